@@ -10,24 +10,24 @@ import type { Editor } from "./main.tsx";
 import { areShortcutsPaused } from "./paused-shortcuts.ts";
 
 /*
- * What the commands of the window do, by topic in the folder beside this file. Each file there exports `commands`: id → what
- * it does. The texts and keys of those that menus show stand in tools/commands/; all others say them here. Menus, palette and
- * keys find a command by its path in these tables, and nothing else names it.
+ * What the window's commands do, grouped by topic in the folder beside this file. Each file there exports `commands`: id → what
+ * it does. Commands in the menus have their text and keys in tools/commands/; all others define them here. Menus, palette and
+ * keys look commands up in these tables.
  */
 export interface Command extends Keys {
-	/** Panels are reached now, not before: an error may have replaced one since the menu was made. */
+	/** Access panels through `editor` only in here: one may have been replaced after an error since the menu was built. */
 	run(editor: Editor): unknown;
 	isEnabled?(editor: Editor): boolean;
-	/** Why it is off, where one can't see that. */
+	/** Why it is disabled, where that isn't obvious. */
 	getDisabledReason?(editor: Editor): string | null;
-	/** The menu shows it as off, for want of anything to do. Its keys reach it all the same, and the text that is typed. */
+	/** The menu shows it as disabled because there is nothing to do. Its keys still work, for instance in the text that is being typed. */
 	isIdle?(editor: Editor, isTyping: boolean): boolean;
 	/** Gives the item a check mark. */
 	isChecked?(editor: Editor): boolean;
 	isHidden?(editor: Editor): boolean;
 	/** For commands that no menu shows. */
 	text?: string;
-	/** Its keys belong to the text that is being typed, if there is one. */
+	/** While the user types, its keys belong to the text. */
 	isSceneKey?: boolean;
 	/** The group of the command palette that lists it. */
 	palette?: "Commands" | "Scene";
@@ -35,7 +35,7 @@ export interface Command extends Keys {
 	icon?: LucideIcon;
 }
 
-// What adds objects stands with their kinds, and more kinds can come.
+// Commands that add objects are defined by the kinds of these objects, including those of plug-ins.
 const topics = import.meta.glob<Record<string, Command>>(["./commands/*.ts", "!**/add.ts", "!**/*.test.ts"], {
 	eager: true,
 	import: "commands",
@@ -69,7 +69,7 @@ export function getCommandKeys(id: string): string | undefined {
 	return command && describeKeys(command);
 }
 
-/** One that can't tell is off, and takes nothing else with it. */
+/** If that fails, only this command is disabled. */
 export function isCommandEnabled(editor: Editor, command: Command): boolean {
 	try {
 		return command.isEnabled?.(editor) ?? true;
@@ -79,7 +79,7 @@ export function isCommandEnabled(editor: Editor, command: Command): boolean {
 	}
 }
 
-/** Menus of the system reach here whatever lies over the window. */
+/** The system's own menu can reach this even while a dialog covers the window. */
 export function runCommand(editor: Editor, id: string): void {
 	const command = findCommand(id);
 	if (command && !isRenderingVideo() && isCommandEnabled(editor, command)) {
@@ -87,7 +87,7 @@ export function runCommand(editor: Editor, id: string): void {
 	}
 }
 
-/** Runs the command of the keys that are pressed. Those that the native menu binds come from there. */
+/** Runs the command for the pressed keys. Keys of the native menu are handled by the main process. */
 export function handleCommandKeys(editor: Editor, event: KeyboardEvent): void {
 	const inMenus = new Set(getMenuItems().map(({ id }) => id));
 	const command = getCommands().find((command) => (command.isSceneKey || !inMenus.has(command.id)) && arePressed(command, event));

@@ -9,7 +9,7 @@ import { ToolbarComponent } from "../ui/toolbar.tsx";
 
 let fate: PageFate | null = null;
 
-/** The page before this one died soon after another: before anything can kill this one, too, its user decides. */
+/** The previous page crashed soon after another one: the user decides what to load before this one can crash, too. */
 export function pauseAfterCrashes(): boolean {
 	fate = messages.requestSync<PageFate | null>("main:page-fate");
 	if (fate !== "rests") {
@@ -33,7 +33,7 @@ function RestingPage() {
 	);
 }
 
-/** Once notices can show. */
+/** As soon as notices can be shown. */
 export function reportRecovery(): void {
 	if (fate === "was revived") {
 		toast.warning("This window had stopped working", {

@@ -3,7 +3,7 @@ import { toast } from "sonner";
 
 const maxAttempts = 3;
 
-/** An error in a dialog closes the dialog and harms nothing else. */
+/** An error in a dialog closes only that dialog. */
 export class DialogBoundary extends Component<{ children: ReactNode }, { hasFailed: boolean }> {
 	override state = { hasFailed: false };
 
@@ -16,7 +16,7 @@ export class DialogBoundary extends Component<{ children: ReactNode }, { hasFail
 	override componentDidCatch(error: Error) {
 		console.error(error);
 		toast.error(`The dialog was closed after an error: ${error.message}`);
-		// Built anew it is closed. One that fails even then stays away.
+		// Mounted again, the dialog is closed. If it fails even then, it stays away.
 		if (++this._attempts < maxAttempts) {
 			this.setState({ hasFailed: false });
 		}

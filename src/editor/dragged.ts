@@ -18,7 +18,7 @@ export interface SpriteDragPayload {
 	spriteNodeId: string;
 }
 
-/** What a drag carries: paths or ids. Rows of sprites and menus are known by numbers. None for foreign and damaged drags. */
+/** The contents of a drag: paths or ids. Rows of sprites and GUIs are identified by numbers. Empty for drags from elsewhere. */
 export function readDragged({ dataTransfer }: Pick<DragEvent, "dataTransfer">, type: string): string[] {
 	try {
 		const list: unknown = JSON.parse(dataTransfer.getData(type));
@@ -28,14 +28,17 @@ export function readDragged({ dataTransfer }: Pick<DragEvent, "dataTransfer">, t
 	}
 }
 
-/** Of several selected files all are meant, whatever kind the dragged one is of. */
+/** Dragging one of several selected files drags them all, whatever their kind. */
 export function readDroppedAssets({ layout }: Editor, event: Pick<DragEvent, "dataTransfer">): readonly string[] {
 	const dragged = readDragged(event, assetsDragType);
 	const { selectedKeys } = layout.assets.state;
 	return dragged.length > 0 && dragged.every((path) => selectedKeys.includes(path)) ? selectedKeys : dragged;
 }
 
-/** For an element that takes drops: its handlers, and whether something is held over it. `onDrop` hears of the first thing dropped, and of all. */
+/**
+ * For drop targets: event handlers, and whether something is held over the element. `onDrop` gets the first dropped thing, and
+ * all of them.
+ */
 export function useDropZone(
 	type: string,
 	onDrop: (dropped: string, all: readonly string[]) => unknown,
@@ -45,7 +48,7 @@ export function useDropZone(
 	const handlers = {
 		onDragOver: (event: DragEvent) => {
 			event.preventDefault();
-			// A slot in a zone takes its drops alone.
+			// A slot inside another drop target handles its drops alone.
 			event.stopPropagation();
 			setOver(!onlyOwn || event.dataTransfer.types.includes(type));
 		},

@@ -8,9 +8,9 @@ import type { EditorCamera } from "./nodes/camera.ts";
 import type { EditorState } from "./state.ts";
 
 /**
- * What operations use of an editor window: its scene, the console, and a few verbs of the panels. Operations take this as
- * their first argument, so that a test or a tool can stand in for a window with little. The component `Editor` is one.
- * Before a member joins, look whether the operation could do without: every feature wants to hang on this one object.
+ * What operations use of an editor window: its scene, the console, and a few methods of the panels. Operations take this as their
+ * first argument, so that a test or a tool can easily stand in for a window. The component `Editor` implements it. Before you add
+ * a member, check whether the operation could do without: otherwise every feature ends up on this one object.
  */
 export interface EditorWindow {
 	readonly layout: EditorPanels;
@@ -33,7 +33,7 @@ export interface EditorPanels {
 }
 
 export interface ViewportPanel {
-	// Absent before the start and while a new engine takes the place of the old one.
+	// Null before the start, and while the engine is being replaced.
 	readonly engine?: Engine;
 	readonly scene?: Scene;
 	camera?: EditorCamera;
@@ -42,7 +42,7 @@ export interface ViewportPanel {
 	readonly gizmo: { readonly attachedObject: Node | Sprite | null; setAttachedObject(object: unknown): void };
 	readonly icons?: { forceUpdate(): void };
 	readonly previewCamera: Camera | null;
-	/** What the last click hit, until the pointer moves on. */
+	/** What the last click hit, until the pointer moves again. */
 	readonly lastPickingInfo?: PickingInfo | null;
 	loadedScenePath: string | null;
 	readonly state: { readonly gizmoSnap: GizmoSnapPreferences };

@@ -8,5 +8,5 @@ export interface NamedObject {
 	metadata?: PlainRecord | null;
 }
 
-/** What has a row in the scene tree, and can so be selected and edited. Its kind (src/kinds) says what it is. */
+/** Anything that has a row in the scene tree, and can therefore be selected and edited. Its kind (src/kinds) describes it. */
 export type GraphObject = Node | Scene | BaseTexture | NamedObject;

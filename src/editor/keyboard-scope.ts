@@ -4,37 +4,37 @@ import type { UndoRedoConfiguration } from "../tools/undoredo.ts";
 import { areShortcutsPaused } from "./paused-shortcuts.ts";
 
 /*
- * Who has the keyboard. It is the scene's: Delete, cut, copy and paste mean what is selected there. Who clicks into a panel, a tab
- * or a list with things of its own, drops something there or gets there by Tab doesn't mean the scene, until he goes elsewhere.
- * The focus says less: panels that are built anew give it to a field, and closed menus give it back.
+ * Which part of the window the keyboard commands apply to. By default that is the scene: Delete, cut, copy and paste affect what
+ * is selected there. After a click, a drop or a Tab into a panel, tab or list with items of its own, they affect these until the
+ * user goes elsewhere. The focus isn't enough to tell: a rebuilt panel gives it to a field, and a closed menu returns it.
  */
 
 export interface KeyboardScope {
-	/** Takes away what is selected in the element itself. */
+	/** Removes what is selected in the element itself. */
 	remove?(): unknown;
 	copy?(): unknown;
 	paste?(): unknown;
 	selectAll?(): unknown;
-	/** Whose things these are. The element keeps the keyboard when it is built anew for the same, as after each undo. */
+	/** Whose items these are. If the element is rebuilt for the same owner, as after each undo, it keeps the keyboard. */
 	owner?: object | null;
-	/** Undo and redo leave all other steps alone; without it, they go on as everywhere. */
+	/** Limits undo and redo to these steps; without it, all steps count. */
 	isOwnStep?(step: UndoRedoConfiguration): boolean;
 }
 
 const removalKeys = ["Delete", "Backspace"];
 
-/** Menus and dialogs leave the keyboard where it is: one goes on there afterwards. */
+/** Menus and dialogs don't change the scope: the user continues there afterwards. */
 const layers = "[role=menubar], [role=menu], [role=dialog], [role=alertdialog], .dialog-overlay, [data-radix-popper-content-wrapper]";
 
 type GetRoot = () => Element | null;
 
-/** Who could have the keyboard, and where they stand. */
+/** Elements with items of their own, and where they are. */
 const takers = new Map<() => KeyboardScope, GetRoot>();
 
-/** Several when one stands within the other. */
+/** Several if they are nested. */
 const holders = new Set<() => KeyboardScope>();
 
-/** What is selected there is blue, and grey elsewhere: see theme.css. */
+/** Its selection is blue, and that of others grey: see theme.css. */
 function markHolders(): void {
 	for (const [getOwn, getRoot] of takers) {
 		getRoot()?.setAttribute("data-keys", holders.has(getOwn) ? "here" : "elsewhere");
@@ -42,12 +42,12 @@ function markHolders(): void {
 	document.documentElement.toggleAttribute("data-keys-mean-scene", isSceneInScope());
 }
 
-/** The owner of an element that had the keyboard and is just being drawn anew. */
+/** The owner of an element that had the keyboard and is being rebuilt. */
 let formerOwner: object | null = null;
 
 export const isSceneInScope = (): boolean => holders.size === 0;
 
-/** For what the user has just added or looked up in the scene, wherever he was before: his next key means that. */
+/** Gives the keyboard to the scene after the user has added or found something there, wherever he was before. */
 export function giveKeyboardToScene(): void {
 	if (holders.size > 0) {
 		holders.clear();
@@ -55,16 +55,16 @@ export function giveKeyboardToScene(): void {
 	}
 }
 
-/** Whether this step is one that the user means by his keys for undo and redo. */
+/** Whether undo and redo apply to this step now. */
 export const isUndoInScope = (step: UndoRedoConfiguration): boolean => [...holders].every((getOwn) => getOwn().isOwnStep?.(step) ?? true);
 
-/** For the menu's item. Without such things, the texts of the page are meant. */
+/** For the menu item. If the element has no items, the text of the page is selected. */
 export function selectAll(): void {
 	const own = [...holders].map((getOwn) => getOwn()).find(({ selectAll }) => selectAll);
 	own ? own.selectAll!() : document.execCommand("selectAll");
 }
 
-/** Lets an element take the keyboard. Returns a function to end that. */
+/** Gives the keyboard to an element when the user goes there. Returns a function to end that. */
 function takeKeys(getRoot: GetRoot, getOwn: () => KeyboardScope): () => void {
 	const listening = new AbortController();
 	const options = { signal: listening.signal, capture: true };

@@ -2,12 +2,12 @@ import { Component, type ReactNode } from "react";
 import { Button } from "../ui/button.tsx";
 import { layoutStorageKey } from "./layout/default-layout.ts";
 
-/** Lasts as long as the window, through its reloads. */
+/** Survives reloads of the window. */
 const reloadedKey = "korvale-editor-layout-reloaded";
 
 /**
- * An error of the layout itself (panels have boundaries of their own) is most likely a stored arrangement that can't
- * be drawn: forget it and load the page again. Once only, or a lasting error would load it for ever.
+ * An error in the layout itself (panels have boundaries of their own) most likely means that the stored arrangement can't be
+ * drawn: discard it and reload the page. Only once, or a permanent error would reload it for ever.
  */
 export class LayoutBoundary extends Component<{ children: ReactNode }, { error: Error | null }> {
 	override state: { error: Error | null } = { error: null };

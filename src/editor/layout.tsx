@@ -31,7 +31,7 @@ export interface LayoutTabOptions {
 	neighborId?: string;
 }
 
-/** Who presses Delete or copies there means what is selected in the scene. */
+/** Delete and copy apply to the selection in the scene while the focus is there. */
 const scenePanels = ["graph", "preview", "inspector"];
 
 const OwnPanel = ({ children }: PropsWithChildren) => (
@@ -40,12 +40,12 @@ const OwnPanel = ({ children }: PropsWithChildren) => (
 	</div>
 );
 
-/** Tabs whose presence the menus tick. */
+/** Tabs that have a check mark in the menus. */
 const trackedTabs = closablePanels.map(({ panel }) => panel.id!);
 
 /**
- * The dock layout: creates every panel once and lets all code reach them (`editor.layout.preview`).
- * To add a panel: a member, an entry in `_components`, a tab in layout/default-layout.ts.
+ * The dock layout: creates every panel once and gives all code access to them (`editor.layout.preview`). To add a panel, add a
+ * member, an entry in `_components`, and a tab in layout/default-layout.ts.
  */
 export class EditorLayout extends Component<{ editor: Editor }> {
 	preview!: EditorPreview;
@@ -57,7 +57,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	terminal!: EditorTerminal;
 	/** Only with experimental features. */
 	assistant: EditorAssistant | null = null;
-	/** Missing while its tab is closed. */
+	/** Undefined while its tab is closed. */
 	marketplace: EditorMarketplaceBrowser | null = null;
 
 	/** Notified after every change of the arrangement, once it is stored. */
@@ -80,7 +80,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		["graph", <EditorGraph key="graph" editor={this.props.editor} ref={(panel) => this._setPanel("graph", panel)} />],
 	]);
 
-	/** The stored arrangement shows one tabset alone. The dock layout would not even make the panels behind it. */
+	/** The stored arrangement has a maximized tabset, behind which the panels would not even be created. */
 	private _maximizedAtStart: string | null = null;
 	private readonly _model: Model = this._restoreModel();
 
@@ -135,7 +135,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		const id = (options.id ??= crypto.randomUUID());
 		const { title: name, enableClose } = options;
 		const front = this._model.getActiveTabset()?.getSelectedNode()?.getId();
-		// A key of its own: a component of the same kind must start anew as well.
+		// A new key, so that a component of the same type is mounted again.
 		this._components.set(id, cloneElement(component, { key: crypto.randomUUID() }));
 
 		if (this._getTab(id)) {
@@ -159,7 +159,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		}
 	}
 
-	/** Closes a panel that may be closed, or brings it back to where it belongs. */
+	/** Closes a closable panel, or reopens it where it belongs. */
 	togglePanel(id: string): void {
 		if (this.hasTab(id)) {
 			this.removeLayoutTab(id);
@@ -181,7 +181,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		if (!tab || tab.isVisible()) {
 			return;
 		}
-		// Behind a maximized panel nobody would see it.
+		// Hidden behind a maximized panel, it would not be visible.
 		const maximized = this._model.getMaximizedTabset();
 		if (maximized && maximized !== tab.getParent()) {
 			this._model.doAction(Actions.maximizeToggle(maximized.getId()));
@@ -195,19 +195,19 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	}
 
 	private _setPanel(name: "preview" | "console" | "inspector" | "graph" | "assets" | "animations" | "terminal", panel: Component | null) {
-		// A panel that is built anew after an error first clears its property here, then sets it again.
+		// When a panel is rebuilt after an error, React first sets its ref to null, and then to the new instance.
 		if (panel) {
 			Object.assign(this, { [name]: panel });
 		}
 		const id = this._maximizedAtStart;
 		if (id) {
 			this._maximizedAtStart = null;
-			// All panels are made at once, so that now none is missing any more.
+			// All panels are created together, so none is missing from here on.
 			queueMicrotask(() => this._model.doAction(Actions.maximizeToggle(id)));
 		}
 	}
 
-	/** What the user does with tabs. One with unsaved work goes only when he has answered. */
+	/** Handles the user's actions on tabs. One with unsaved work is only closed once the user has answered. */
 	private _askBeforeClosing(action: Action): Action | undefined {
 		if (action.type !== Actions.DELETE_TAB) {
 			return action;
@@ -226,7 +226,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		const key = node.getComponent();
 		const component = key === undefined ? undefined : this._components.get(key);
 		if (!component) {
-			// Tabs that were added at run time are stored too, but what they showed ended with the page.
+			// Tabs that were added at run time are stored, too, but their content is gone after a reload.
 			if (key !== undefined) {
 				setTimeout(() => this.removeLayoutTab(key));
 			}
@@ -244,7 +244,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		try {
 			const stored = JSON.parse(localStorage.getItem(layoutStorageKey) ?? "null");
 			if (stored?.version === layoutVersion) {
-				// The measures are this version's, the arrangement is the user's.
+				// Sizes come from this version, the arrangement from the user.
 				const model = Model.fromJson({ ...stored, global: createDefaultLayout(() => true).global });
 				for (const { panel, neighborId } of laterPanels) {
 					const neighbor = model.getNodeById(neighborId);
@@ -261,7 +261,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 				}
 			}
 		} catch {
-			// Rubbish in the store gives the default arrangement.
+			// If the stored arrangement is invalid, the default is used.
 		}
 		return Model.fromJson(createDefaultLayout((key) => this._components.has(key)));
 	}
@@ -270,7 +270,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		try {
 			localStorage.setItem(layoutStorageKey, JSON.stringify({ ...model.toJson(), version: layoutVersion }));
 		} catch {
-			// The arrangement holds for this window all the same.
+			// If it can't be stored, the arrangement still applies to this window.
 		}
 		this._updateOpenedTabs();
 		this.onLayoutChanged.notify();

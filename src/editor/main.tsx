@@ -96,10 +96,10 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		protectScene(this);
 		protectSettings(this);
 		onAssetFailedObservable.add((message) => this.layout.console.error(message));
-		// Whoever runs the project's own server sees what was saved.
+		// The project's own running server then has the latest version.
 		onProjectSavedObservable.add(() => void exportProject(this, { sceneOnly: true, noDialog: true, noProgress: true }));
 
-		// The user's shell may take its time to start. The window does not wait for it longer than a moment.
+		// The user's shell may start slowly, so the window only waits for it briefly.
 		const probe = checkNodeJSAvailable().then(() => this.setState({ nodeJSAvailable }));
 		await Promise.race([probe, wait(1000)]);
 		void checkVisualStudioCodeAvailable().then(() => this.setState({ visualStudioCodeAvailable }));
@@ -134,7 +134,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		);
 	}
 
-	/** The agent in a hidden panel goes on working. */
+	/** The agent keeps working in a hidden panel. */
 	setAssistantOpen(assistantOpen: boolean): void {
 		if (assistantOpen === this.state.assistantOpen || (assistantOpen && !this.state.enableExperimentalFeatures)) {
 			return;

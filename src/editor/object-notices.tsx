@@ -5,10 +5,10 @@ import { isLinked } from "../tools/scene/contents.ts";
 import { Badge } from "../ui/badge.tsx";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "../ui/hover-card.tsx";
 
-/** Locked, or of a linked scene: shown, but not to be changed here. */
+/** Whether the object can only be viewed here, because it is locked or belongs to a linked scene. */
 export const isUneditable = (object: unknown): boolean => isNode(object) && !isNodeEditable(object);
 
-/** What a panel that edits an object has to say about it first. */
+/** Notices that a panel shows above the fields of an object. */
 export function ObjectNotices({ object }: { object: unknown }) {
 	return (
 		<>

@@ -12,10 +12,7 @@ import { showConfirm } from "../ui/dialog.tsx";
 import type { EditorWindow } from "./editor-window.ts";
 import { closeTabsWithWork, offerToSave, updateUnsavedWork } from "./unsaved-work.ts";
 
-/**
- * Opens another project in this window. Its file is read first: a file that can't be read must not cost the user the
- * scene that is open.
- */
+/** Opens another project in this window. Its file is read first: if that fails, the open scene stays. */
 export async function openProjectFile(editor: EditorWindow, chosenPath: string): Promise<void> {
 	const path = await followProjectLink(chosenPath, files.realPath);
 	await readProjectFile(path);
@@ -23,19 +20,19 @@ export async function openProjectFile(editor: EditorWindow, chosenPath: string):
 	if (isSettled === false) {
 		return;
 	}
-	// One question is enough: whoever was asked about his edits knows what comes.
+	// Whoever was just asked about unsaved edits expects the project to change, so there is no second question.
 	if (isSettled === null && !(await showConfirm("Are you sure?", "This will close the current project and open the selected one."))) {
 		return;
 	}
 	if (!(await waitForRunningSave())) {
 		throw new Error("The open project could not be saved completely, so it stays open. See the console.");
 	}
-	// It can write its files only as long as the window belongs to their project.
+	// Its files can only be written as long as the window belongs to their project.
 	await waitForRunningExport();
 	if (!(await askMainProcess("main:replace-project", path))) {
 		throw new Error(`${path} is open in another window. Two windows would save over each other's work.`);
 	}
-	// What belongs to the old project must not reach into the new one.
+	// Nothing of the old project may affect the new one.
 	await endImports();
 	clearUndoRedo();
 	closeTabsWithWork(editor);

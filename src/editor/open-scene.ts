@@ -8,7 +8,7 @@ import type { EditorWindow } from "./editor-window.ts";
 import { updateUnsavedWork } from "./unsaved-work.ts";
 
 export interface OpenSceneOptions {
-	/** Made a moment ago: the user has said already that he wants to see it. */
+	/** For a scene that was just created: the user has already agreed to open it. */
 	isNew?: boolean;
 }
 
@@ -55,7 +55,7 @@ async function isReadyToLeave(editor: EditorWindow, scenePath: string, { isNew }
 async function showScene(editor: EditorWindow, lastOpenedScenePath: string): Promise<void> {
 	const { preview, graph, inspector } = editor.layout;
 	await waitForRunningExport();
-	// What belongs to the old scene must not reach into the new one.
+	// Nothing of the old scene may affect the new one.
 	clearUndoRedo();
 	void updateUnsavedWork();
 	preview.setRenderScene(false); // until the other one is loaded
@@ -64,7 +64,7 @@ async function showScene(editor: EditorWindow, lastOpenedScenePath: string): Pro
 	try {
 		await loadScene(editor, paths.dirname(editor.state.projectPath!), lastOpenedScenePath);
 	} catch {
-		// The loader has told the user.
+		// The loader has reported it.
 	}
 	await graph.refresh();
 	inspector.setEditedObject(preview.scene ?? null);

@@ -12,13 +12,13 @@ import * as surface from "../export.ts";
 import * as commandLinePackage from "../project/pack/package/index.ts";
 import { getApplicationFolder } from "../tools/application-folder.ts";
 
-// Plug-ins, played scripts and agents' scripts run in this page. What they ask for by these names is what the editor
-// itself runs on, never a copy from the project's folder. Loaded for its effect, before the editor starts.
+// Plug-ins, games and agents' scripts run in this page. When they import these modules, they get the instances that the editor
+// itself uses, never copies from the project's folder. Import this file for its side effects before the editor starts.
 
-/** The engine, its siblings and the runtime of games, whichever there are: nobody has to think of a new one here. */
+/** The engine, its sibling packages and the runtime of games. New ones are included automatically. */
 const sources = import.meta.glob<object>("../../packages/korvale*/src/index.ts", { eager: true });
 
-/** Any path inside these packages stands for the whole package. */
+/** Any path inside these packages returns the whole package. */
 const packages = new Map<string, object>([
 	["korvale-editor", surface],
 	...Object.entries(sources).map(([path, exports]) => [path.split("/").at(-3)!, exports] as const),
@@ -43,12 +43,12 @@ for (const [name, exports] of Object.entries(exact)) {
 	modules.provide(name, exports);
 }
 
-/** Other paths inside the UI framework, such as its drawing to text: the editor's installation has them, and they run on the above. */
+/** Other paths inside React, such as its server renderer: they are loaded from the editor's installation, and use the instances above. */
 modules.addProvider((request) => {
 	if (!/^react(-dom)?\//.test(request)) {
 		return undefined;
 	}
-	// The builds for servers want a server; beside them lie those for pages.
+	// Server builds need a server; the builds for pages are beside them.
 	const file = request.replace(/^react-dom\/(server|static)$/, "$&.browser");
 	return modules.require(modules.resolve(file, getApplicationFolder("korvale-packages")));
 });

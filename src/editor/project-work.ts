@@ -6,7 +6,7 @@ import type { EditorWindow } from "./editor-window.ts";
 import { tellFailure } from "./tell-failure.ts";
 import { protectWork } from "./unsaved-work.ts";
 
-/** Whoever closes the window, or opens another project in it, is asked about edits of the scene that its files don't have. */
+/** Before the window closes or opens another project, the user is asked about unsaved edits of the scene. */
 export function protectScene(editor: EditorWindow): void {
 	protectWork({
 		getName: () => paths.basename(editor.state.lastOpenedScenePath ?? "the new scene"),
@@ -18,7 +18,7 @@ export function protectScene(editor: EditorWindow): void {
 	});
 }
 
-/** The same for the settings of the project. In the window of a single scene they end with it. */
+/** The same for the settings of the project. In the window of a single scene they are discarded. */
 export function protectSettings(editor: EditorWindow): void {
 	if (editor.props.editedScenePath !== undefined) {
 		return;

@@ -20,9 +20,9 @@ import type { AssetFormat } from "./formats.ts";
 import { watchAsset } from "./watch.ts";
 
 /*
- * A file of the project while somebody edits it, in a window of its own or in a tab. It reads and saves, asks about unsaved
- * edits before they are lost, goes where the file is moved, and keeps an eye on what others do to it. The editor says only
- * how it shows a content and what it holds now:
+ * A project file that is being edited, in a window of its own or in a tab. This class reads and saves it, asks about unsaved
+ * edits before they are lost, follows the file when it is moved, and watches for changes by others. An editor only defines how to
+ * show a content, and what it holds now:
  *
  *     const file = new AssetFile({ path, format: jsonFile, show: (record) => menu.parse(record), collect: () => menu.serialize() });
  *     await file.open();
@@ -35,19 +35,19 @@ export interface AssetFileOptions<C extends object> {
 	path: string;
 	format: AssetFormat<C>;
 	/**
-	 * Takes a content in place of the one before: at the start, and when others have changed the file while nothing is unsaved.
-	 * Throws for one that can't be edited, and then keeps the one before.
+	 * Shows a content in place of the previous one: at the start, and when others have changed the file while nothing is unsaved.
+	 * Throws if the content can't be edited, and keeps the previous one.
 	 */
 	show(content: C): void | Promise<void>;
-	/** What a save would write now. Unsaved is whatever makes this another content than the last one that was shown or saved. */
+	/** The content that a save would write now. There are unsaved edits as long as it differs from the last one that was shown or saved. */
 	collect(): C;
-	/** For a save adds what is made of the content, and no edit: a thumbnail, compiled data. */
+	/** Adds data to a save that is derived from the content, such as a thumbnail. */
 	complete?(content: C): C | Promise<C>;
-	/** Files of the project have moved: lets what is edited name them by their new paths. Contents themselves follow already. */
+	/** Files of the project have moved: update paths in what is being edited. The content of the file is updated automatically. */
 	followMoves?(moves: Moves): void;
 	/** Shown after a save. */
 	savedNotice: string;
-	/** The kind of the broadcast by which other windows hear of a save, with what was written. */
+	/** The kind of message that tells other windows about a save, together with the content. */
 	broadcast?: string;
 	/** The tab in which it is edited. */
 	tab?: string;
@@ -56,21 +56,21 @@ export interface AssetFileOptions<C extends object> {
 export class AssetFile<C extends object> {
 	/** Where the file lies now. */
 	path: string;
-	/** Why it can't be edited. As long as there is a reason, nothing is ever written. */
+	/** Why the file can't be edited. As long as there is a reason, nothing is ever written. */
 	problem: string | null = null;
-	/** It has been read. */
+	/** The file has been read. */
 	isOpen = false;
 	/** Told when one of these has changed. */
 	readonly onChanged = new Observable<void>();
 
-	/** The content that the disk has, as far as this window knows. */
+	/** The last known content on the disk. */
 	private _stored: C | null = null;
-	/** What `look` has answered for it. */
+	/** The result of `getState` for it. */
 	private _fileState: string | null = null;
-	/** It names by old paths there what has moved since. */
+	/** That content still contains old paths of moved files. */
 	private _isBehind = false;
-	/** What was collected when nothing was unsaved. */
-	private _print = "";
+	/** What `collect` returned when nothing was unsaved. */
+	private _savedFingerprint = "";
 	private _running: Promise<unknown> = Promise.resolve();
 	private _waitingSave: Promise<boolean> | null = null;
 	private _isClosed = false;
@@ -87,7 +87,7 @@ export class AssetFile<C extends object> {
 		return paths.basename(this.path);
 	}
 
-	/** Reads the file. What is wrong with it then stands in `problem`. */
+	/** Reads the file. If that fails, `problem` tells why. */
 	async open(): Promise<void> {
 		const { tab } = this._options;
 		this._stops.push(
@@ -115,7 +115,7 @@ export class AssetFile<C extends object> {
 		this.onChanged.notify();
 	}
 
-	/** Its window or tab goes. Whoever closes it has asked the user before. */
+	/** Call it when the window or tab closes, after the user was asked about unsaved edits. */
 	close(): void {
 		this._isClosed = true;
 		this._stopWatching();
@@ -126,10 +126,10 @@ export class AssetFile<C extends object> {
 	}
 
 	isUnsaved(): boolean {
-		return this.isOpen && this.problem === null && this._options.format.print(this._options.collect()) !== this._print;
+		return this.isOpen && this.problem === null && this._options.format.fingerprint(this._options.collect()) !== this._savedFingerprint;
 	}
 
-	/** One at a time. A call while another save runs gives one more after it, which has the newest edits. */
+	/** Runs one save at a time. A call during a save starts another one after it, with the latest edits. */
 	save(): Promise<boolean> {
 		if (!this.isOpen || this.problem !== null) {
 			return Promise.resolve(false);
@@ -154,7 +154,7 @@ export class AssetFile<C extends object> {
 
 	private async _read(): Promise<void> {
 		const { format, show } = this._options;
-		const fileState = await format.look(this.path);
+		const fileState = await format.getState(this.path);
 		const content = await this._load();
 		if (this._isClosed) {
 			return;
@@ -164,7 +164,7 @@ export class AssetFile<C extends object> {
 		this.problem = null;
 	}
 
-	/** The file may still name by old paths what has moved. */
+	/** The file may still contain old paths of moved files. */
 	private async _load(): Promise<C> {
 		const content = await this._options.format.read(this.path);
 		const moves = await findMovedPathsHere();
@@ -174,16 +174,16 @@ export class AssetFile<C extends object> {
 
 	/** Returns whether the content names any of what has moved. */
 	private _rename(content: C, moves: Moves): boolean {
-		const { print } = this._options.format;
-		const before = moves.size > 0 && print(content);
+		const { fingerprint } = this._options.format;
+		const before = moves.size > 0 && fingerprint(content);
 		followMoves([content], moves);
-		return moves.size > 0 && print(content) !== before;
+		return moves.size > 0 && fingerprint(content) !== before;
 	}
 
-	private _remember(fileState: string | null, stored: C, print = this._options.format.print(this._options.collect())) {
+	private _remember(fileState: string | null, stored: C, fingerprint = this._options.format.fingerprint(this._options.collect())) {
 		this._fileState = fileState;
 		this._stored = stored;
-		this._print = print;
+		this._savedFingerprint = fingerprint;
 		lookForUnsavedWork();
 	}
 
@@ -191,10 +191,10 @@ export class AssetFile<C extends object> {
 		const { format, collect, complete, broadcast, savedNotice } = this._options;
 		try {
 			const collected = collect();
-			const print = format.print(collected);
-			const fileState = await format.look(this.path);
-			if (!complete && !this._isBehind && print === this._print && fileState !== null && fileState === this._fileState) {
-				// Whoever has made the file: without an edit it keeps every byte.
+			const fingerprint = format.fingerprint(collected);
+			const fileState = await format.getState(this.path);
+			if (!complete && !this._isBehind && fingerprint === this._savedFingerprint && fileState !== null && fileState === this._fileState) {
+				// Without an edit the file isn't rewritten, even if another program has formatted it differently.
 				toast.success(savedNotice);
 				return true;
 			}
@@ -202,7 +202,7 @@ export class AssetFile<C extends object> {
 			const isOthers = fileState !== null && fileState !== this._fileState && !(await this._isKnown());
 			await format.write(this.path, content, isOthers);
 			this._isBehind = false;
-			this._remember(await format.look(this.path), structuredClone(content), print);
+			this._remember(await format.getState(this.path), structuredClone(content), fingerprint);
 			this._takeWarningBack();
 			toast.success(savedNotice, isOthers ? { description: "Others had changed the file. Their version is in the trash." } : undefined);
 			if (broadcast) {
@@ -217,11 +217,11 @@ export class AssetFile<C extends object> {
 		}
 	}
 
-	/** It was only written anew, or names what has moved by new paths, as this window does already. */
+	/** The file was only reformatted, or has new paths of moved files, like this window. */
 	private async _isKnown(): Promise<boolean> {
-		const { print } = this._options.format;
+		const { fingerprint } = this._options.format;
 		const content = await this._load().catch(() => null);
-		return content !== null && this._stored !== null && print(content) === print(this._stored);
+		return content !== null && this._stored !== null && fingerprint(content) === fingerprint(this._stored);
 	}
 
 	private _warn(text: string, description: string): void {
@@ -229,7 +229,7 @@ export class AssetFile<C extends object> {
 		toast.warning(text, { id: this._warning, description, duration: Number.POSITIVE_INFINITY, closeButton: true });
 	}
 
-	/** The next warning gets another id: a notice that takes that of one which is still leaving leaves with it, unread. */
+	/** The next warning gets a new id: one that reuses the id of a notice that is just closing would close with it, unread. */
 	private _takeWarningBack(): void {
 		if (this._warning !== null) {
 			toast.dismiss(this._warning);
@@ -239,11 +239,11 @@ export class AssetFile<C extends object> {
 
 	private _watch(): void {
 		this._stopWatching();
-		this._stopWatching = watchAsset(this.path, this._options.format.isFolder, () => void this._runExclusively(() => this._look()));
+		this._stopWatching = watchAsset(this.path, this._options.format.isFolder, () => void this._runExclusively(() => this._followDisk()));
 	}
 
-	private async _look(): Promise<void> {
-		const fileState = await this._options.format.look(this.path);
+	private async _followDisk(): Promise<void> {
+		const fileState = await this._options.format.getState(this.path);
 		if (this._isClosed || fileState === this._fileState) {
 			return;
 		}
@@ -274,14 +274,14 @@ export class AssetFile<C extends object> {
 		this.onChanged.notify();
 	}
 
-	/** What is edited says the same already: it holds what the file only names. */
+	/** The editor has the same content already: the file only spells it differently. */
 	private _followRewriting({ path, before, after }: RewrittenAsset): void {
 		const { format, collect } = this._options;
-		const print = (record: PlainRecord | null) => record && format.print(record as C); // the content of this very file
-		if (path === this.path && this._stored && print(before) === format.print(this._stored)) {
+		const fingerprint = (record: PlainRecord | null) => record && format.fingerprint(record as C); // that content comes from this file
+		if (path === this.path && this._stored && fingerprint(before) === format.fingerprint(this._stored)) {
 			this._stored = after as C;
-			const present = this.problem === null && format.print(collect());
-			this._print = present === print(after) ? present : this._print;
+			const present = this.problem === null && format.fingerprint(collect());
+			this._savedFingerprint = present === fingerprint(after) ? present : this._savedFingerprint;
 		}
 	}
 
@@ -293,7 +293,7 @@ export class AssetFile<C extends object> {
 		if (this.problem === null) {
 			followInEditor?.(moves);
 			if (!wasUnsaved) {
-				this._print = format.print(collect());
+				this._savedFingerprint = format.fingerprint(collect());
 			}
 		}
 		const path = followPath(this.path, change);

@@ -6,15 +6,15 @@ import { recoverInterruptedTransaction } from "../../project/recover-transaction
 import { replaceOthers } from "../../project/replace-others.ts";
 import { digestBytes } from "../../tools/digest.ts";
 
-/** How a kind of asset lies on the disk. */
+/** How a kind of asset is stored on the disk. */
 export interface AssetFormat<C> {
-	/** Differs after whatever anybody has written. Null when there is nothing. */
-	look(path: string): Promise<string | null>;
+	/** A value that changes whenever somebody writes the file. Null when it doesn't exist. */
+	getState(path: string): Promise<string | null>;
 	read(path: string): Promise<C>;
-	/** All of it or nothing. Somebody else's version goes to the trash first. */
+	/** Writes everything or nothing. A version by somebody else goes to the trash first. */
 	write(path: string, content: C, isOthers: boolean): Promise<void>;
 	/** Equal for equal contents. */
-	print(content: C): string;
+	fingerprint(content: C): string;
 	/** It is a folder, whose files are watched. */
 	isFolder?: boolean;
 }
@@ -29,33 +29,36 @@ async function readRecord(path: string): Promise<PlainRecord> {
 
 /** One file that holds a record. */
 export const jsonFile = (indentation: number | "\t"): AssetFormat<PlainRecord> => ({
-	async look(path) {
+	async getState(path) {
 		const status = await files.stat(path);
 		return status && `${status.size} ${status.modified}`;
 	},
 	read: readRecord,
 	async write(path, content, isOthers) {
 		const text = toTextAsRead(content, indentation);
-		// A new name takes the place of the old one, which a mark on the file doesn't prevent.
+		// Files are replaced by renaming, which would ignore their read-only flag.
 		if ((await files.stat(path))?.isReadOnly) {
 			throw new Error(`"${paths.basename(path)}" is read-only`);
 		}
 		await files.createFolder(paths.dirname(path));
 		await (isOthers ? replaceOthers(path, text) : files.write(path, text));
 	},
-	print: (content) => JSON.stringify(content),
+	fingerprint: (content) => JSON.stringify(content),
 });
 
-/** What a package says of itself: without it, nobody knows what its other files are for. */
+/** A package is described by its config.json: without it, the other files mean nothing. */
 const packageRecord = "config.json";
 
-/** Of a folder that is one asset to its user, by names in it: "config.json" as a record, all else as bytes. */
+/** For a folder that is one asset to the user, by the names of its files: "config.json" as a record, all others as bytes. */
 export type PackageContent = Record<string, PlainRecord | Uint8Array>;
 
-/** Other files that can't be read are missing from the content. They go to the trash with a save, and so do those that its content doesn't have. */
+/**
+ * Other files that can't be read are missing from the content. A save moves them to the trash, like all files that the content
+ * doesn't have.
+ */
 export const packageFolder: AssetFormat<PackageContent> = {
 	isFolder: true,
-	async look(path) {
+	async getState(path) {
 		return (await files.exists(path)) ? JSON.stringify([...(await files.listTree(path))]) : null;
 	},
 	async read(path) {
@@ -97,5 +100,5 @@ export const packageFolder: AssetFormat<PackageContent> = {
 			await transaction.close();
 		}
 	},
-	print: (content) => JSON.stringify(content, (_, value) => (value instanceof Uint8Array ? digestBytes(value) : value)),
+	fingerprint: (content) => JSON.stringify(content, (_, value) => (value instanceof Uint8Array ? digestBytes(value) : value)),
 };

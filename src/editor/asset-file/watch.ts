@@ -1,10 +1,10 @@
 import { paths, watchers } from "desktop-shell/page";
 import { clearTimeout, setTimeout } from "../../tools/load-time-timers.ts";
 
-/** Programs write in several steps, and a file that is moved is gone before the news of it comes. */
+/** Programs write in several steps, and when a file is moved, it disappears before the message about that arrives. */
 const settleTime = 300;
 
-/** Tells, a moment later, that somebody may have done something to an asset, at first since it was read. Returns a function to stop. */
+/** Reports, after a short delay, possible changes to an asset by others, including those since it was read. Returns a function to stop. */
 export function watchAsset(path: string, isFolder: boolean | undefined, onChange: () => void): () => void {
 	let timer: ReturnType<typeof setTimeout> | undefined;
 	const tell = () => {

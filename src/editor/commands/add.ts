@@ -10,13 +10,13 @@ import { giveKeyboardToScene } from "../keyboard-scope.ts";
 
 // What adds an object stands with its kind, in src/kinds.
 
-/** Makes the object of a command as a step of the history. */
+/** Runs a command that adds an object, as one undo step. */
 export function addObject(editor: EditorWindow, { make }: AddCommand, parent?: Node): void {
 	createObjects(editor, () => [make(editor, parent) as GraphObject]); // what can be added has a row
 	giveKeyboardToScene();
 }
 
-/** The commands of each kind, with the submenu that gathers them if they have one. */
+/** The commands of each kind, with their submenu if there is one. */
 export interface AddGroup {
 	commands: readonly AddCommand[];
 	menu?: string | undefined;
@@ -31,7 +31,7 @@ export function getAddGroups({ lightsFirst = false, isOffered = ({ offeredBelow 
 	}));
 }
 
-/** Of the kinds that are there by now, those of plug-ins included. */
+/** Includes kinds that plug-ins have registered by now. */
 export const getAddCommands = (): Record<string, Command> =>
 	Object.fromEntries(
 		getAddGroups()

@@ -7,7 +7,7 @@ import { isSceneInScope, isUndoInScope, selectAll } from "../keyboard-scope.ts";
 
 type Direction = "undo" | "redo";
 
-/** Who works in a tab with a file of its own doesn't mean what he has done in the scene before. */
+/** Someone who works in a tab with a file of its own doesn't mean earlier edits of the scene. */
 function hasStep(direction: Direction): boolean {
 	const step = getNextStep(direction);
 	return step !== undefined && isUndoInScope(step);
@@ -23,16 +23,16 @@ function takeStep(direction: Direction): void {
 
 const undoStep = () => editText("undo", () => takeStep("undo"));
 
-/** Texts have steps of their own, of which only the browser knows. */
+/** Text fields have an undo history of their own, which only the browser knows. */
 const hasNoStep = (direction: Direction) => (_: unknown, isTyping: boolean) => !isTyping && !hasStep(direction);
 
 export const commands: Record<string, Command> = {
 	undo: { isIdle: hasNoStep("undo"), run: undoStep },
-	// Whoever still holds Shift from the last click means the same. macOS has these keys for Redo.
+	// Shift may still be held from the last click. On macOS, these keys mean Redo.
 	"undo-with-shift": { text: "Undo", keys: "CommandOrControl+Shift+Z", macKeys: "", isSceneKey: true, run: undoStep },
 	redo: { isIdle: hasNoStep("redo"), run: () => editText("redo", () => takeStep("redo")) },
 	"select-all": { run: () => editText("selectAll", selectAll) },
-	// Whoever has the keyboard hears of it, as by the keys.
+	// The focused element gets the event, just as with the keys.
 	copy: { run: () => document.execCommand("copy") },
 	paste: { run: () => editText("paste", () => document.dispatchEvent(new ClipboardEvent("paste"))) },
 	cut: {

@@ -24,7 +24,7 @@ export const commands: Record<string, Command> = {
 	"save-project": { palette: "Commands", run: save },
 	"generate-project": { run: (editor) => editor.setState({ generateProject: true }) },
 	"generate-scene": { run: generateScene },
-	// What is missing stands on the console.
+	// The console tells what is missing.
 	"run-project": { run: (editor) => startProjectDevProcess(editor).catch((error) => console.error(error)) },
 	"open-in-code-editor": {
 		isEnabled: ({ state }) => state.visualStudioCodeAvailable,
@@ -37,7 +37,7 @@ export const commands: Record<string, Command> = {
 };
 
 async function save(editor: EditorWindow) {
-	// They are quick. Who then sees "Project saved" and plays has them in the game.
+	// These are fast, and whoever plays right after "Project saved" expects them in the game.
 	try {
 		await saveTabs();
 	} finally {

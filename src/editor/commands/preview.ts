@@ -6,7 +6,7 @@ import type { Command } from "../commands.ts";
 const screenshots = screenshotSizes.map(({ width, height }): [string, Command] => [
 	`screenshot-${width}x${height}`,
 	{
-		// It shows the edited scene, which nobody draws meanwhile.
+		// The edited scene isn't drawn while a game runs.
 		isEnabled: () => !isPlaying(),
 		run: ({ layout: { preview } }) => preview.scene && saveSceneScreenshot(preview.scene, { width, height }),
 	},
@@ -28,7 +28,7 @@ export const commands: Record<string, Command> = {
 	...Object.fromEntries(screenshots),
 	"play-scene": {
 		run: ({ layout }) => {
-			// By the keys, from a panel that hides it.
+			// The panel may be hidden when the keys are used.
 			layout.selectTab("preview");
 			return layout.preview.play?.triggerPlayScene();
 		},

@@ -13,14 +13,14 @@ export interface AnimatedObject {
 	animations: Animation[];
 }
 
-/** Keys on one frame keep their order: that of `before`, or the one in which they stand. */
+/** Keys on the same frame keep their order: that in `before`, or else the present one. */
 export function sortKeys(track: Animation, before: readonly AnimationKey[] = []): void {
 	const indices = new Map(before.map((key, index) => [key, index]));
 	const indexOf = (key: AnimationKey) => indices.get(key) ?? 0;
 	track.getKeys().sort((a, b) => a.frame - b.frame || indexOf(a) - indexOf(b));
 }
 
-/** Animates one more property, which stays as it is until a key is changed. */
+/** Adds a track for one more property. Its value stays the same until a key is changed. */
 export function addTrack(object: AnimatedObject, path: string): void {
 	const rotateBack = rotateByEulerAngles(object, path);
 	const value = readAnimatedValue(object, path);
@@ -53,7 +53,7 @@ export function removeTrack(object: AnimatedObject, track: Animation): void {
 	});
 }
 
-/** Keys with what the object shows now, on those tracks that have none on this frame. */
+/** Adds keys with the present values to those tracks that have none on this frame. */
 export function addKeys(object: AnimatedObject, tracks: readonly Animation[], frame: number): void {
 	const added = tracks
 		.filter((track) => fitsTrack(object, track) && !track.getKeys().some((key) => key.frame === frame))
@@ -89,7 +89,7 @@ export function removeKey(object: AnimatedObject, track: Animation, key: Animati
 	});
 }
 
-/** Keys that move together. They go along with the pointer at once; their tracks are sorted, and the move recorded, at its end. */
+/** Keys that are dragged together. They follow the pointer at once; tracks are sorted and the undo step is recorded at the end. */
 export class KeysMove {
 	/** The tracks on which they stand, each with its keys in their order. */
 	private readonly _before: Map<Animation, AnimationKey[]>;
@@ -130,7 +130,7 @@ export class KeysMove {
 	}
 }
 
-/** Tracks from a file. They are no step of the history, as other imports are none. */
+/** Adds tracks from a file. Like all imports, this can't be undone. */
 export function appendTracks(object: AnimatedObject, tracks: readonly Animation[]): void {
 	for (const track of tracks) {
 		sortKeys(track);

@@ -10,7 +10,7 @@ import { assignMaterial, findCurrent, holdMaterial, keepWithScene } from "./assi
 import { showDropHint } from "./drop-hint.ts";
 import { runEdit } from "./edit.ts";
 
-/** Gives a material to a mesh and to its levels of detail. Others than plain meshes keep what they have. */
+/** Gives a material to a mesh and its levels of detail. Other objects keep what they have. */
 export function applyMaterialToObject(_editor: EditorWindow, object: unknown, material: Material): void {
 	if (!isMesh(object) || object.isDisposed()) {
 		return;
@@ -24,10 +24,10 @@ export function applyMaterialToObject(_editor: EditorWindow, object: unknown, ma
 	});
 }
 
-/** Does something with the material of a ".material" file. One that can't be read changes nothing, and is told. */
+/** Loads the material of a ".material" file and passes it on. If it can't be read, nothing changes and the user is told. */
 async function withMaterialAsset(editor: EditorWindow, scene: Scene, path: string, apply: (material: Material) => void): Promise<void> {
 	if (!isUndoRedoEnabled()) {
-		system.beep(); // while a game runs, no mesh would ever use it
+		system.beep(); // in a running game, no mesh would use it
 		return;
 	}
 	const former = new Set<Material>(listOwnMaterials(scene));
@@ -44,12 +44,12 @@ async function withMaterialAsset(editor: EditorWindow, scene: Scene, path: strin
 	}
 }
 
-/** Gives the material of a ".material" file to a mesh. For others it isn't read: nothing would use it. */
+/** Gives the material of a ".material" file to a mesh. For other objects the file isn't even read. */
 export async function applyMaterialAssetToObject(editor: EditorWindow, object: unknown, path: string): Promise<void> {
 	if (isMesh(object)) {
 		await withMaterialAsset(editor, object.getScene(), path, (material) => applyMaterialToObject(editor, object, material));
 	} else if (isInstancedMesh(object)) {
-		// Pasted copies are instances, which nobody sees by looking at them.
+		// Pasted copies are instances and share their source's material, which isn't visible.
 		showDropHint(`"${object.name}" is an instance: it wears the material of "${object.sourceMesh.name}".`);
 	} else {
 		showDropHint("Drop materials on a mesh.");

@@ -10,7 +10,7 @@ import { tellFailure } from "../tell-failure.ts";
 import { createObjects } from "./create-objects.ts";
 import { showDropHint } from "./drop-hint.ts";
 
-/** Places the effect of a ".npss" file below a mesh. Fails, and leaves nothing, for files that describe none. */
+/** Places the effect of a ".npss" file below a mesh. Fails, without leaving anything behind, if the file holds no effect. */
 export async function loadImportedParticleSystemFile(scene: Scene, target: AbstractMesh, path: string): Promise<NodeParticleSystemSetMesh> {
 	const record = await readNamingAsset(path);
 	const mesh = giveNewIds(new NodeParticleSystemSetMesh(paths.basename(path, paths.extname(path)), scene, target));

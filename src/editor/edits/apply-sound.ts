@@ -9,7 +9,7 @@ import { tellFailure } from "../tell-failure.ts";
 import { createObjects } from "./create-objects.ts";
 import { showDropHint } from "./drop-hint.ts";
 
-/** Places a sound of the project below an object; at the top for the scene itself, or without a parent. */
+/** Places a sound of the project below an object; at the top level for the scene itself, or without a parent. */
 export async function applySoundAsset(editor: EditorWindow, parent: unknown, path: string): Promise<void> {
 	const scene = editor.layout.preview.scene;
 	const isAtTop = isScene(parent) || parent === null || parent === undefined;
@@ -32,7 +32,7 @@ export async function applySoundAsset(editor: EditorWindow, parent: unknown, pat
 		tellFailure(editor, error, `"${paths.basename(path)}" can't be heard: `);
 		return;
 	}
-	// It ends with its parent and with its scene. A game may have begun since.
+	// Its parent or scene may have been disposed while it loaded, or a game may have started.
 	if (node.isDisposed() || !isUndoRedoEnabled()) {
 		node.dispose();
 		return;

@@ -3,10 +3,10 @@ import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { isMaterialUsed } from "../../tools/material/in-use.ts";
 import { findOwn } from "../../tools/scene/contents.ts";
 
-/** How many steps of the history can give each material to something. What came with the scene is held by that, too. */
+/** How many undo steps can assign each material again. Materials that came with the scene are kept by it, too. */
 const holders = new WeakMap<Material, number>();
 
-/** A removed mesh may use it, which undo brings back. */
+/** A removed mesh may use it, and undo can bring that back. */
 export function keepWithScene(material: Material): void {
 	if (!holders.has(material)) {
 		holders.set(material, 1);
@@ -14,8 +14,9 @@ export function keepWithScene(material: Material): void {
 }
 
 /**
- * For a step that gives the material: to be called before the step is recorded, which may end others that hold it. The result
- * is called once the step is lost, and ends what nobody holds or uses any more.
+ * For an undo step that assigns the material. Call it before the step is recorded, since recording may discard others that refer
+ * to the same material. Call the result when the step is discarded: it disposes a material that nothing uses or refers to any
+ * more.
  */
 export function holdMaterial(material: Material): () => void {
 	holders.set(material, (holders.get(material) ?? 0) + 1);
@@ -28,14 +29,14 @@ export function holdMaterial(material: Material): () => void {
 	};
 }
 
-/** When the file of a material has changed, the scene has another one in its place, with the same number. */
+/** After a change of its file, a material may have been replaced by another one with the same id. */
 export function findCurrent(material: Material | null): Material | null {
 	return (material?.isDisposed && findOwn(material.getScene(), "materials", "uniqueId", material.uniqueId)) || material;
 }
 
-/** A step of an edit: a mesh that is gone takes nothing. Its levels of detail get the same, as they do when the scene is opened. */
+/** For undo steps: a mesh that is gone is skipped. Levels of detail get the same material, as they do when the scene is opened. */
 export function assignMaterial(target: AbstractMesh, material: Material | null): void {
-	// An instance looks as its source does.
+	// An instance uses the material of its source.
 	const mesh = isInstancedMesh(target) ? target.sourceMesh : target;
 	if (mesh.isDisposed()) {
 		return;

@@ -2,7 +2,7 @@ import { type AbstractMesh, PhysicsAggregate, type PhysicsBody, type PhysicsMoti
 import { getPhysicsShapeForMesh } from "../../kinds/mesh/body.ts";
 import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
 
-/** A body for the mesh, which takes it with `attachBody`. */
+/** Creates a physics body for a mesh. `attachBody` then gives it to the mesh. */
 export function createAggregate(mesh: AbstractMesh, type = getPhysicsShapeForMesh(mesh), mass = 1): PhysicsAggregate {
 	const aggregate = new PhysicsAggregate(mesh, type, { mass });
 	// While a scene is edited, its bodies stay where the user puts them.
@@ -10,16 +10,16 @@ export function createAggregate(mesh: AbstractMesh, type = getPhysicsShapeForMes
 	return aggregate;
 }
 
-/** To be called once the mesh has got another `physicsAggregate`, or none. */
+/** Call it after the mesh's `physicsAggregate` has changed. */
 export function attachBody(mesh: AbstractMesh) {
 	mesh.physicsBody = mesh.physicsAggregate?.body ?? null;
 	if (!mesh.physicsAggregate && mesh.metadata) {
-		// The next save would write it.
+		// Otherwise the next save would write the old one.
 		delete mesh.metadata["physicsAggregate"];
 	}
 }
 
-/** The mesh whose triangles a body can have. */
+/** The mesh whose triangles a body can use as its shape. */
 const getMeshOfShape = (mesh: AbstractMesh) => (isInstancedMesh(mesh) ? mesh.sourceMesh : isMesh(mesh) ? mesh : undefined);
 
 export const canHaveShape = (mesh: AbstractMesh, type: PhysicsShapeType): boolean =>
@@ -30,7 +30,7 @@ export function createShape(type: PhysicsShapeType, mesh: AbstractMesh): Physics
 	return new PhysicsShape({ type, parameters: type === PhysicsShapeType.MESH && source ? { mesh: source } : {} }, mesh.getScene());
 }
 
-/** What a body only tells and takes by calls. */
+/** Gives fields access to values of a body that can only be read and set by methods. */
 export class BodyValues {
 	constructor(private readonly _body: PhysicsBody) {}
 

@@ -2,7 +2,7 @@ import type { AbstractMesh } from "korvale";
 import { getOwnShadowLists } from "../../tools/light/casters.ts";
 import { registerUndoRedo } from "../../tools/undoredo.ts";
 
-/** Whether the mesh can cast shadows at all. Lights of linked scenes know only the meshes of their own scene. */
+/** Whether the mesh can cast shadows at all. Lights of linked scenes only affect meshes of their own scene. */
 export const hasShadows = (mesh: AbstractMesh): boolean => getOwnShadowLists(mesh.getScene()).length > 0;
 
 /** Whether at least one light of the scene lets the mesh throw a shadow. */
@@ -11,7 +11,7 @@ export const castsShadows = (mesh: AbstractMesh): boolean => getOwnShadowLists(m
 /** Lets the mesh cast shadows from all lights that have them, or from none. */
 export function setCastsShadows(mesh: AbstractMesh, isCaster: boolean): void {
 	const lists = getOwnShadowLists(mesh.getScene());
-	// Some lights may have had it, and others not.
+	// Before, some lights may have had the mesh in their lists, and others not.
 	const before = lists.map((list) => list.indexOf(mesh));
 	registerUndoRedo({
 		objects: [mesh],

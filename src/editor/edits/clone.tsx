@@ -22,7 +22,7 @@ export function cloneObject(editor: EditorWindow, object: GraphObject, options: 
 	});
 }
 
-/** Asks first what the clones of meshes share with their sources. */
+/** First asks which data the cloned meshes should share with their sources. */
 export async function cloneWithOptions(editor: EditorWindow, object: GraphObject): Promise<void> {
 	const options: CloneNodeOptions = { shareGeometry: true, shareSkeleton: true, cloneMaterial: true, cloneThinInstances: true };
 	const cloned = isNode(object) ? [object, ...object.getDescendants()].filter((node) => isNodeVisibleInGraph(node)) : [];
@@ -33,7 +33,7 @@ export async function cloneWithOptions(editor: EditorWindow, object: GraphObject
 			confirmText: "Clone",
 			isHarmless: true,
 		}));
-	// While the question stood there, the object may have gone.
+	// The object may have been removed while the question was open.
 	if (isWanted && (!isNode(object) || isPresent(editor, object))) {
 		cloneObject(editor, object, options);
 	}

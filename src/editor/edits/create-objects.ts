@@ -12,8 +12,8 @@ import { selectObject } from "./select-object.ts";
 import { takeOut } from "./take-out.ts";
 
 /**
- * Makes objects as one step of the history and selects the first of them. Undo takes them out of the scene and redo brings
- * the very same ones back, so that later edits of them can be redone too. They end when nothing can bring them back.
+ * Creates objects as one undo step and selects the first of them. Undo removes them, and redo brings the same objects back, so
+ * that later edits of them can be redone too. They are disposed once no step can bring them back.
  */
 export function createObjects(editor: EditorWindow, create: () => GraphObject[]): void {
 	const created: GraphObject[] = [];
@@ -50,11 +50,11 @@ export function createObjects(editor: EditorWindow, create: () => GraphObject[])
 const withDescendants = (objects: readonly GraphObject[]) => objects.filter(isNode).flatMap((node) => [node, ...node.getDescendants()]);
 
 /**
- * What hangs below new objects by no step of the history, such as the work of an agent, stays in the scene where it stands. The
- * result hangs it there again, unless somebody has moved it on.
+ * When new objects are removed by an undo, children that were added without an undo step (by an agent, say) stay in the scene at
+ * the same position. The result makes them children again, unless somebody has moved them since.
  */
 function leaveOthers(editor: EditorWindow, brought: ReadonlySet<Node>): () => void {
-	// What the editor or a linked scene keeps there is no work of anybody's.
+	// Children that belong to the editor or to a linked scene are no one's work.
 	const isOther = (node: Node) => !brought.has(node) && !isLinked(node) && isNodeVisibleInGraph(node);
 	const left = [...brought].flatMap((parent) => {
 		const others = parent.getChildren(isOther);
@@ -77,12 +77,12 @@ function leaveOthers(editor: EditorWindow, brought: ReadonlySet<Node>): () => vo
 	};
 }
 
-/** With the materials, textures and skeletons that came along: a model can bring many. */
+/** Includes materials, textures and skeletons that came along: a model can bring many. */
 function disposeAll({ layout: { preview } }: EditorWindow, objects: readonly GraphObject[]) {
 	const nodes = withDescendants(objects);
 	const belongings = new NodeDependencies(new Set(nodes), nodes.filter(isAbstractMesh));
 	for (const object of objects) {
-		(object as Node).dispose(); // whatever can be made can end
+		(object as Node).dispose(); // everything that can be created can be disposed
 	}
 	if (preview.scene) {
 		belongings.dispose(preview.scene);

@@ -21,7 +21,7 @@ export interface DecalPlacement {
 	normal: Vector3 | null;
 }
 
-/** From now on a new decal belongs to the scene, and can be changed. */
+/** Adds a new decal to the scene for good, so that it can be edited. */
 export function keepDecal(decal: Mesh, source: AbstractMesh, { angle, size, position, normal }: DecalPlacement): void {
 	const normals = normal && { normal: normal.asArray() };
 	setDecalRecord(

@@ -1,4 +1,4 @@
 import { toast } from "../../ui/toaster.tsx";
 
-/** For drops that do nothing: where else they would. Files that are dropped together tell it once. */
+/** Tells the user where to drop something that does nothing here; once for several files dropped together. */
 export const showDropHint = (text: string): unknown => toast.info(text, { id: "drop-place" });

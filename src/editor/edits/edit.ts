@@ -2,19 +2,19 @@ import { system } from "desktop-shell/page";
 import { isUndoRedoEnabled, noteOtherEdit, registerUndoRedo, type UndoRedoConfiguration } from "../../tools/undoredo.ts";
 
 /*
- * The door for edits. An edit says what it touches, how it is made and how it is taken back; what follows it (tree,
- * inspector, gizmo, shadows, …) hears of it by itself, see followers.ts. Each edit has a module here: remove.ts is a good
- * one to copy. Values that a field writes are recorded by `registerSimpleUndoRedo`.
+ * The entry point for edits. An edit defines what it affects, how it is done and how it is undone. Everything that must be
+ * updated afterwards (scene tree, inspector, gizmo, shadows …) is notified automatically: see followers.ts. Each edit has a
+ * module here; remove.ts is a good one to copy. Values written by inspector fields are recorded by `registerSimpleUndoRedo`.
  */
 
 export interface Edit extends Omit<UndoRedoConfiguration, "executeRedo"> {
-	/** What it changes, brings or takes away. The list may grow while the edit runs. */
+	/** The objects that it changes, adds or removes. The list may grow while the edit runs. */
 	objects: readonly object[];
 }
 
 /**
- * Changes what the scene holds, as one step of the history. While a game runs nothing happens: the step could not be taken
- * back. Values may still be written then, with `registerUndoRedo`.
+ * Changes the contents of the scene as one undo step. Does nothing while a game runs, since the step couldn't be undone. Values
+ * can still be changed then, with `registerUndoRedo`.
  */
 export function runEdit(edit: Edit): void {
 	if (isUndoRedoEnabled()) {
@@ -24,7 +24,7 @@ export function runEdit(edit: Edit): void {
 	}
 }
 
-/** The same for a list of the inspector that shows its own changes: it isn't drawn anew, and keeps selection and search. */
+/** The same for lists in the inspector that show their own changes: the inspector isn't redrawn, so they keep selection and search. */
 export function runListedEdit(edit: Edit): void {
 	if (isUndoRedoEnabled()) {
 		edit.redo();
@@ -34,7 +34,7 @@ export function runListedEdit(edit: Edit): void {
 	}
 }
 
-/** Says that an object, and maybe others of its scene, have changed by what is no step of the history, such as the switch of a row. */
+/** Reports that an object, and maybe others in its scene, were changed without an undo step, for instance by a switch in the scene tree. */
 export function tellFollowers(object: object): void {
 	noteOtherEdit({ object });
 }

@@ -9,35 +9,35 @@ import { keepSelectionTogether } from "./select-object.ts";
 
 /** All edits of one frame. */
 export interface Edits {
-	/** Each was made in the place where it shows, such as a field of the inspector. */
+	/** All of them were made where their result is visible already, such as in a field of the inspector. */
 	readonly areShown: boolean;
-	/** What they changed, brought or took away; null when somebody hasn't said it. */
+	/** The objects that were changed, added or removed; null if some edit didn't tell. */
 	readonly objects: ReadonlySet<object> | null;
 }
 
 type Follower = (editor: EditorWindow, edits: Edits) => unknown;
 
-/** The observers of edits. Each brings up to date what it is named after. To add one, put it in here. */
+/** Everything that is updated after edits; each entry is named after what it updates. To add one, put it here. */
 const followers: Record<string, Follower> = {
-	// It would show by itself, a moment later.
+	// It would also happen by itself, but a moment later.
 	viewport: ({ layout: { preview } }) => preview.engine?.wake(),
-	// The maps themselves are kept current by the engine, but an edit may have brought a light.
+	// The engine updates the shadow maps themselves, but an edit may have added a light.
 	shadows: ({ layout: { preview } }) => preview.scene && limitShadowsByRange(preview.scene),
 	iblShadows: ({ layout: { preview } }) => preview.scene && updateIblShadowsRenderPipeline(preview.scene),
 	links: (editor) => editor.layout.preview.scene && void completeLinks(editor),
-	// Linked scenes have copies of materials and menus of the scene itself.
+	// Linked scenes have copies of the scene's own materials and GUIs.
 	linkedMaterials: ({ layout: { preview } }, { objects }) => preview.scene && void followMaterials(preview.scene, objects),
 	linkedMenus: ({ layout: { preview } }) => preview.scene && drawMenusOnce(preview.scene),
 	tree: ({ layout }) => void layout.graph.refresh(),
 	selection: (editor, { areShown }) => !areShown && keepSelectionTogether(editor),
-	// Drawn anew, it would take the keys from the field that is being left for the next one.
+	// A redraw would take the focus from the field that the user is just moving to.
 	inspector: ({ layout }, { areShown }) => !areShown && layout.inspector.refresh(),
 	animations: ({ layout }) => layout.animations.refresh(),
 	icons: ({ layout }) => layout.preview.icons?.forceUpdate(),
 	cameraPreview: ({ layout: { preview } }) => preview.previewCamera && preview.forceUpdate(),
 };
 
-/** Lets the followers hear of the edits, once a frame. */
+/** Notifies the followers of all edits, once per frame. */
 export function followEdits(editor: EditorWindow): void {
 	let areShown = true;
 	let objects: Set<object> | null = new Set();
@@ -69,7 +69,7 @@ export function followEdits(editor: EditorWindow): void {
 	for (const observable of [onUndoObservable, onRedoObservable]) {
 		observable.add(() => {
 			areShown = false;
-			// After a step of the history its objects are known.
+			// If the undone step was reported just before, its objects are known.
 			objects = isWaiting ? objects : null;
 			wait();
 		});

@@ -23,14 +23,14 @@ function setLevels(mesh: Mesh, levels: readonly LevelOfDetail[]): void {
 	}
 }
 
-/** How far apart the levels are: where the nearest of them begins. */
+/** The distance between levels, which is also where the first one begins. */
 const getLinearDistance = (mesh: Mesh): number => mesh.getLODLevels().at(-1)?.distanceOrScreenCoverage ?? usualDistance;
 
 /** The levels as they are ordered, the nearest at `distance`, the next at twice that, and so on. */
 const spread = (levels: readonly LevelOfDetail[], distance: number): LevelOfDetail[] =>
 	levels.map((level, index) => ({ ...level, distanceOrScreenCoverage: distance * (levels.length - index) }));
 
-/** The finest is the nearest. Where nothing is drawn any more stays the farthest. */
+/** The finest level is the nearest. The distance beyond which nothing is drawn stays the farthest. */
 function sortLevels(levels: readonly LevelOfDetail[]): LevelOfDetail[] {
 	const detail = ({ mesh }: LevelOfDetail) => (mesh ? mesh.getTotalIndices() : -1);
 	return levels.toSorted((one, other) => detail(one) - detail(other));
@@ -48,7 +48,7 @@ export function removeLevel(mesh: Mesh, level: Mesh | null): void {
 	editLevels(mesh, spread(sortLevels(rest), getLinearDistance(mesh)));
 }
 
-/** Meshes become levels and leave their positions: they are drawn where `mesh` stands. */
+/** Turns meshes into levels of detail: they are then drawn at the position of `mesh`. */
 export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 	const selected = editor.layout.graph.getSelectedNodes().map(({ nodeData }) => nodeData);
 	const isNew = (level: Mesh) => level !== mesh && !level.isBlocked && level.getLODLevels().length === 0;
@@ -80,7 +80,7 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 				}
 			}
 		},
-		// The dragged ones were selected, and lose their rows.
+		// The dragged meshes were selected, but now have no rows in the scene tree.
 		action: () => selectObject(editor, mesh),
 	});
 }
@@ -101,7 +101,7 @@ export class LevelSpacing {
 		setLevels(this.mesh, isAsBefore ? this._before : spread(this._before, distance));
 	}
 
-	/** The levels before the edit and after it; null when nothing was edited. */
+	/** The levels before and after the edit; null when nothing was changed. */
 	finish(): [LevelOfDetail[], LevelOfDetail[]] | null {
 		const { _before: before, mesh } = this;
 		this._before = null;

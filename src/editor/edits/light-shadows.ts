@@ -6,7 +6,7 @@ import { updatePointLightShadowMapRenderListPredicate } from "../../tools/light/
 import { ensureNodeMetadata } from "../../tools/node/metadata.ts";
 import type { ListValue } from "../fields/list.tsx";
 
-/** What fields edit of a light's shadows. A former generator is brought back as it was, with all its settings. */
+/** The fields for the shadows of a light. Switching back to a previous generator restores all of its settings. */
 export class LightShadows {
 	constructor(readonly light: Light) {}
 
@@ -17,7 +17,7 @@ export class LightShadows {
 	set generator(generator: ShadowGenerator | null) {
 		this.generator?.detach();
 		generator?.attach();
-		renewLinkedCasters(this.light.getScene()); // links may have been read anew while it was away
+		renewLinkedCasters(this.light.getScene()); // linked meshes may have been loaded again while the generator was detached
 	}
 
 	get mapSize(): number | undefined {
@@ -43,12 +43,12 @@ export class LightShadows {
 
 const defaultSize = 1024;
 
-/** Between the generator that a light has and the kind that a list shows. */
+/** Converts between a light's generator and the items of the list. */
 export const generatorTypes = ({ light }: LightShadows) => ({
 	show: typeOf,
 	store: (type: ListValue) => {
 		const present = light.getShadowGenerator();
-		// Only the sun can have cascades.
+		// Only directional lights can have cascades.
 		const possible = type === "cascaded" && !isDirectionalLight(light) ? "classic" : type;
 		return possible === typeOf(present) ? present : possible === "none" ? null : makeGenerator(light, possible === "cascaded");
 	},
@@ -57,7 +57,7 @@ export const generatorTypes = ({ light }: LightShadows) => ({
 const typeOf = (generator: ShadowGenerator | null) =>
 	generator ? (isCascadedShadowGenerator(generator) ? "cascaded" : "classic") : "none";
 
-/** A new one with the size and the casters of the one before. */
+/** Creates a generator with the size and casters of the previous one. */
 function makeGenerator(light: Light, isCascaded: boolean): ShadowGenerator {
 	const formerMap = light.getShadowGenerator()?.getShadowMap();
 	const generator = createShadows(light, isCascaded, formerMap?.getRenderSize());
@@ -67,9 +67,12 @@ function makeGenerator(light: Light, isCascaded: boolean): ShadowGenerator {
 	return generator;
 }
 
-/** All meshes throw shadows in this light now. What it had before is detached, not ended: a step of the history may hold it. */
+/**
+ * Creates a generator for a light, with all meshes as casters. The previous one is detached but not disposed, since an undo step
+ * may refer to it.
+ */
 export function createShadows(light: Light, isCascaded: boolean, mapSize = defaultSize): ShadowGenerator {
-	// The constructor ends what the light has.
+	// The constructor would dispose the light's generator.
 	light.getShadowGenerator()?.detach();
 	const Generator = isCascaded ? CascadedShadowGenerator : ShadowGenerator;
 	const generator = new Generator(mapSize, light, true);

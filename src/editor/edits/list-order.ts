@@ -1,6 +1,6 @@
 import { isDisposed } from "../../tools/disposed.ts";
 
-/** Where some elements stand in lists, to bring them back there after they have left or moved. */
+/** Remembers the positions of elements in arrays, to restore them after the elements were removed or moved. */
 export class ListOrder {
 	private readonly _indices = new Map<unknown[], Map<unknown, number>>();
 
@@ -14,11 +14,11 @@ export class ListOrder {
 		return this._indices.get(list)?.has(element) ?? false;
 	}
 
-	/** Missing elements join again, those that `belongs` refuses stay out. What came since stands around them. */
+	/** Inserts missing elements again, except for those that `belongs` rejects. Elements that were added since stay around them. */
 	restore(belongs: (element: unknown, list: unknown[]) => boolean): void {
 		for (const [list, indices] of this._indices) {
 			removeFrom(list, indices.keys());
-			// From the lowest index to the highest, so that each counts those before it.
+			// From the lowest index up, so that each one counts those before it.
 			for (const [element, index] of indices) {
 				if (belongs(element, list)) {
 					list.splice(index, 0, element);
@@ -31,7 +31,7 @@ export class ListOrder {
 /** In the order of the list. */
 function findIndices(list: unknown[], elements: ReadonlySet<unknown>): Map<unknown, number> {
 	if (elements.size < 20) {
-		// The engine finds an element in a long list faster than any loop could.
+		// `indexOf` is faster on long arrays than any loop.
 		const indices = [...elements].map((element) => [element, list.indexOf(element)] as const).filter(([, index]) => index >= 0);
 		return new Map(indices.sort(([, a], [, b]) => a - b));
 	}
@@ -44,7 +44,7 @@ function findIndices(list: unknown[], elements: ReadonlySet<unknown>): Map<unkno
 	return indices;
 }
 
-/** Takes elements out of a list. The result puts them back where they stood. */
+/** Removes elements from an array. The result puts them back where they were. */
 export function takeOutOf<T>(list: T[], elements: ReadonlySet<unknown>): () => void {
 	const order = new ListOrder([list], elements);
 	removeFrom(list, elements);

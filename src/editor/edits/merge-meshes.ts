@@ -7,7 +7,7 @@ import { onBeforeStepObservable } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFollowers } from "./edit.ts";
 
-/** Merges meshes into a new one under the given parent. The sources stay as they are. No step of the history. */
+/** Merges meshes into a new one under the given parent. The sources stay as they are. Doesn't record an undo step. */
 export function mergeMeshes(editor: EditorWindow, meshes: Mesh[], parent: Node | null): void {
 	onBeforeStepObservable.notify(null);
 	try {

@@ -17,8 +17,8 @@ import { rememberOrder } from "./scene-order.ts";
 export type NewParent = Node | Scene | null;
 
 /**
- * The move of some nodes. With `keepWorldTransform` they stay where they are in the world,
- * otherwise their local values stay. Undo also gives them back their order among the siblings.
+ * Moves nodes to another parent. With `keepWorldTransform` they keep their place in the world, otherwise their local values. Undo
+ * also restores their order among the siblings.
  */
 export function createMove(editor: EditorWindow, nodes: readonly Node[], newParent: NewParent, keepWorldTransform: boolean): Edit {
 	const putBack = rememberOrder(editor, nodes);
@@ -26,7 +26,7 @@ export function createMove(editor: EditorWindow, nodes: readonly Node[], newPare
 	return {
 		objects: nodes,
 		redo: () => {
-			// Only now: previews of animations and cinematics have given back the user's transforms.
+			// Only now have previews of animations and cinematics restored the user's transforms.
 			before = nodes.map(getNodeParentingConfiguration);
 			runMove(editor, keepWorldTransform, (temporary) => {
 				if (newParent && !isScene(newParent) && newParent.isDisposed()) {
@@ -53,7 +53,7 @@ export function createMove(editor: EditorWindow, nodes: readonly Node[], newPare
 
 function moveNode(editor: EditorWindow, node: Node, newParent: NewParent, temporary: TransformNode | null) {
 	if (isClusteredLightContainer(newParent)) {
-		newParent.addLight(node as Light); // refuses all others
+		newParent.addLight(node as Light); // it rejects all others
 		return;
 	}
 	if (isLight(node) && isClusteredLight(node, editor)) {
@@ -67,7 +67,7 @@ function moveNode(editor: EditorWindow, node: Node, newParent: NewParent, tempor
 	}
 }
 
-/** A node never goes under itself. */
+/** A node can't become its own descendant. */
 export const isAround = (node: Node, target: NewParent): boolean =>
 	target !== null && !isScene(target) && (target === node || target.isDescendantOf(node));
 
@@ -81,7 +81,7 @@ export function canMove(editor: EditorWindow, node: Node, newParent: NewParent):
 	return !isAround(node, parent) && (isClustered || node.parent !== parent);
 }
 
-/** Nodes that keep their world transform go through a temporary parent. An error ends the step, what was done stays. */
+/** Nodes that keep their world transform go through a temporary parent. After an error, those that were moved already stay moved. */
 export function runMove(editor: EditorWindow, keepWorldTransform: boolean, run: (temporary: TransformNode | null) => void): void {
 	const temporary = keepWorldTransform ? new TransformNode("tempParent", editor.layout.preview.scene!) : null; // edits run on a scene
 	try {

@@ -1,20 +1,20 @@
 import type { ArcRotateCamera, Vector3 } from "korvale";
 
 /**
- * Where an orbiting camera stands. It finds new angles whenever its position or its target moves, and rounding would leave
- * others after a move and its undo: who takes such a move back applies this.
+ * The exact state of an orbiting camera. It computes new angles whenever its position or target changes, and rounding would leave
+ * them slightly different after a move and its undo. Apply this state to undo such a move.
  */
 export class Orbit {
 	private readonly _angles;
 	private readonly _target: Vector3;
 
 	constructor(private readonly _camera: ArcRotateCamera) {
-		_camera.getWorldMatrix(); // angles follow only when somebody asks where the camera is
+		_camera.getWorldMatrix(); // angles are only computed when the camera's position is read
 		this._angles = { alpha: _camera.alpha, beta: _camera.beta, radius: _camera.radius };
 		this._target = _camera.target.clone();
 	}
 
-	/** Whether the camera still stands there. */
+	/** Whether the camera still has this state. */
 	get isCurrent(): boolean {
 		const { _camera: camera, _angles: angles, _target: target } = this;
 		camera.getWorldMatrix();

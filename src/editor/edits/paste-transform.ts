@@ -11,7 +11,7 @@ const vectors = ["position", "rotation", "scaling", "direction"] as const;
 /** Kinds of nodes differ in which of these they have. */
 type Transform = { [K in (typeof vectors)[number]]?: Vector3 } & { rotationQuaternion?: Quaternion | null };
 
-/** Gives a node the transform of another one, as far as both have its parts. */
+/** Copies the transform of one node to another, as far as both kinds have its members. */
 export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 	const source = sourceNode as Node & Transform;
 	const target = targetNode as Node & Transform;
@@ -49,7 +49,7 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 	});
 }
 
-/** By its own tracks and by animation groups. */
+/** Whether it is animated, by its own tracks or by an animation group. */
 function listAnimatedPaths(node: Node): string[] {
 	const moving = listOwn(node.getScene(), "animationGroups").flatMap(({ targetedAnimations }) => targetedAnimations);
 	const ofGroups = moving.filter(({ target }) => target === node).map(({ animation }) => animation);

@@ -13,7 +13,7 @@ import { runEdit } from "./edit.ts";
 import { createMove, isAround, runMove } from "./move-nodes.ts";
 import { listUppermost } from "./uppermost.ts";
 
-/** Moves cut nodes under the target, or to the root. */
+/** Moves cut nodes under the target, or to the top level. */
 export function pasteCutNodes(editor: EditorWindow, cut: readonly Node[], target: Node | null, keepWorldTransform: boolean): void {
 	const nodes = listUppermost(cut.filter((node) => !isAround(node, target)));
 	if (nodes.length > 0) {
@@ -21,7 +21,7 @@ export function pasteCutNodes(editor: EditorWindow, cut: readonly Node[], target
 	}
 }
 
-/** Adds as many copies of a node, each with all below it, where the node stands. Fewer where it can't be copied. */
+/** Adds several copies of a node with everything below it, at the same position. Fewer if some can't be copied. */
 export function copyNode(editor: EditorWindow, node: Node, count: number): Node[] {
 	const clones: GraphObject[] = [];
 	const made = Array.from({ length: count }, () => {
@@ -65,19 +65,19 @@ export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[]
 	});
 }
 
-/** New instances of a mesh get a collision shape each. The mesh is measured for them, so once for each. */
+/** Gives each new instance of a mesh a collision shape. That is only computed once for each mesh. */
 function addCollisionShapes(clones: readonly GraphObject[]) {
 	for (const mesh of new Set(clones.filter(isInstancedMesh).map((instance) => instance.sourceMesh))) {
 		getCollisionMeshFor(mesh)?.addMissingInstances(mesh);
 	}
 }
 
-/** Where a node gives no clone (a link to another scene), nothing below it is copied either. */
+/** If a node can't be cloned (a link to another scene), nothing below it is copied either. */
 function cloneWithChildren(editor: EditorWindow, object: GraphObject, clones: GraphObject[], copies: Copies): GraphObject | null {
-	// Instances get their collision shapes by themselves, and sprite maps their planes.
+	// These are created automatically: collision shapes of instances, and the planes of sprite maps.
 	const isCopied = (child: Node) => isNode(child) && !isCollisionInstancedMesh(child) && isNodeVisibleInGraph(child);
 	const children = isNode(object) ? object.getChildren(isCopied) : [];
-	const copy = getKind(object)?.copy as ((object: GraphObject) => GraphObject | null) | undefined; // of the same sort as the object
+	const copy = getKind(object)?.copy as ((object: GraphObject) => GraphObject | null) | undefined; // of the same kind as the object
 	const clone = copy ? copy(object) : clonePart(editor, object, { doNotCloneChildren: true }, copies);
 	if (!clone) {
 		if (isNode(object) && getKind(object)?.isClosed) {

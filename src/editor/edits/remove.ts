@@ -8,7 +8,7 @@ import { runEdit } from "./edit.ts";
 import { takeOut } from "./take-out.ts";
 import { listUppermost } from "./uppermost.ts";
 
-/** Removes the objects selected in the scene tree, with all that hangs on them. */
+/** Removes the objects selected in the scene tree, with everything that depends on them. */
 export function removeNodes(editor: EditorWindow): void {
 	const objects = editor.layout.graph
 		.getSelectedNodes()
@@ -20,13 +20,13 @@ export function removeNodes(editor: EditorWindow): void {
 	}
 }
 
-/** Of the meshes among these objects and below them: those that stand elsewhere. */
+/** Instances of these meshes, and of meshes below them, that are elsewhere in the scene. */
 function listInstancesElsewhere(objects: readonly GraphObject[]): InstancedMesh[] {
 	const nodes = new Set(objects.filter(isNode).flatMap((node) => [node, ...node.getDescendants(false)]));
 	return [...nodes].flatMap((node) => (isMesh(node) ? node.instances : [])).filter((instance) => !nodes.has(instance));
 }
 
-/** As one step of the history. The answer tells of instances that stand elsewhere and went along; it is empty without any. */
+/** Removes objects as one undo step. Returns a message about instances elsewhere that were removed, too; empty if there are none. */
 export function removeObjects(editor: EditorWindow, objects: readonly GraphObject[]): string {
 	const { graph, preview, inspector } = editor.layout;
 	const scene = preview.scene;
@@ -42,7 +42,7 @@ export function removeObjects(editor: EditorWindow, objects: readonly GraphObjec
 		},
 		undo: () => putBack(),
 		action: () => {
-			// Undone or done again later, it may find something else selected.
+			// When this runs for an undo or redo, something else may be selected.
 			const selected = graph.getSelectedNodes()[0]?.nodeData ?? null;
 			preview.gizmo.setAttachedObject(selected);
 			inspector.setEditedObject(selected ?? scene);
@@ -50,7 +50,7 @@ export function removeObjects(editor: EditorWindow, objects: readonly GraphObjec
 	});
 	preview.selectionOutlineLayer?.clearSelection();
 
-	// Pasted copies are instances, which nobody sees by looking at them, and they may stand out of view.
+	// Pasted copies are instances, which isn't visible, and they may be out of view.
 	const count = listUppermost(instances.filter((instance) => !instance._isInScene)).length;
 	const lost = count === 1 ? "An instance" : `${count} instances`;
 	return count > 0 ? `${lost} of what you removed went with it. Undo brings all of it back.` : "";

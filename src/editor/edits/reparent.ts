@@ -7,8 +7,8 @@ import { canMove, createMove, isAround } from "./move-nodes.ts";
 import { listUppermost } from "./uppermost.ts";
 
 /**
- * Moves the selected objects under a node, the scene (the root) or the clustered light container, as one undo entry.
- * Particle systems and the like don't hang under anything: a mesh becomes their new owner.
+ * Moves the selected objects under a node, the scene (the top level) or the clustered light container, as one undo step. Particle
+ * systems and the like have no parent: a mesh becomes their new owner instead.
  */
 export function setNewParentForGraphSelectedNodes(editor: EditorWindow, newParent: Node | Scene, keepWorldTransform: boolean): void {
 	const { graph, preview } = editor.layout;

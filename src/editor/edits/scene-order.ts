@@ -5,18 +5,18 @@ import { getSiblings, listShown } from "../../tools/scene/contents.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { ListOrder, removeFrom } from "./list-order.ts";
 
-/** Removed nodes are still alive, but neither in the scene nor in its clustered light container. */
+/** Removed nodes aren't disposed, but are neither in the scene nor in its clustered light container. */
 export function isPresent(editor: EditorWindow, node: Node): boolean {
 	const { scene, clusteredLightContainer } = editor.layout.preview;
 	return node.getScene() === scene && (node._isInScene || (clusteredLightContainer?.lights as Node[] | undefined)?.includes(node) === true);
 }
 
-/** While a game runs, it is the game's scene that is edited. */
+/** While a game runs, edits apply to the game's scene. */
 export function getSceneOf(editor: EditorWindow, nodes: readonly Node[]): Scene {
 	return nodes[0]?.getScene() ?? editor.layout.preview.scene!; // edits run on a scene
 }
 
-/** All lists that can hold some of the nodes. */
+/** All arrays that may contain some of the nodes. */
 function getLists(scene: Scene, clusteredLights: Light[], nodes: readonly Node[]): Set<unknown[]> {
 	const names = new Set(nodes.map((node) => node._listName));
 	return new Set<unknown[]>([
@@ -29,8 +29,8 @@ function getLists(scene: Scene, clusteredLights: Light[], nodes: readonly Node[]
 }
 
 /**
- * Remembers where nodes stand: their parents, and their indices among the siblings and in the lists of the scene. The
- * result brings the very same nodes back there, from wherever they are by then. Those disposed since stay away.
+ * Remembers the parents of nodes, and their indices among the siblings and in the scene's lists. The result puts the same nodes
+ * back there, wherever they are by then. Nodes that were disposed since are skipped.
  */
 export function rememberOrder(editor: EditorWindow, nodes: readonly Node[]): () => void {
 	const { preview } = editor.layout;
@@ -59,24 +59,24 @@ export function rememberOrder(editor: EditorWindow, nodes: readonly Node[]): () 
 			return !node.isDisposed() && (!siblings.has(list as Node[]) || getSiblings(node) === list);
 		});
 		if (nodes.some((node) => node._listName === "lights")) {
-			renewLinkedCasters(scene); // links may have been read anew while the light was away
+			renewLinkedCasters(scene); // linked meshes may have been loaded again while the light was removed
 		}
 	};
 }
 
-/** Takes nodes out of the scene, alive. The result puts them back where they stood. */
+/** Removes nodes from the scene without disposing them. The result puts them back where they were. */
 export function takeOutNodes(editor: EditorWindow, nodes: readonly Node[]): () => void {
 	const { preview } = editor.layout;
 	const scene = getSceneOf(editor, nodes);
 	const putBack = rememberOrder(editor, nodes);
 	const removed = new Set<unknown>(nodes);
-	// The last ones first: lists are searched from their end.
+	// Back to front, since arrays are searched from their end.
 	for (const node of nodes.toReversed()) {
-		preview.clusteredLightContainer?.removeLight(node as Light); // others are not found there
+		preview.clusteredLightContainer?.removeLight(node as Light); // other nodes aren't found there
 		if (node._listName) {
 			scene._leave(node._listName, node);
 		}
-		// Left under its parent, it would come back with the parent's next clone.
+		// Still a child of its parent, it would be cloned with it.
 		if (node.parent && !removed.has(node.parent)) {
 			node.parent = null;
 		}

@@ -9,13 +9,13 @@ import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 
 interface SelectOptions {
-	/** It joins the selection of the tree. */
+	/** Adds it to the selection in the scene tree. */
 	add?: boolean;
-	/** The viewport turns to it. */
+	/** Turns the viewport to it. */
 	focus?: boolean;
 }
 
-/** Selects an object in tree, gizmo and inspector, at once: the next key may be Delete. */
+/** Selects an object in scene tree, gizmo and inspector, synchronously: the next key may be Delete. */
 export function selectObject({ layout }: EditorWindow, object: GraphObject, { add = false, focus = false }: SelectOptions = {}): void {
 	const { graph, preview, inspector } = layout;
 	if (add) {
@@ -30,7 +30,7 @@ export function selectObject({ layout }: EditorWindow, object: GraphObject, { ad
 	}
 }
 
-/** Whoever clicks on a camera also sees what it sees. */
+/** Selecting a camera also shows its view. */
 export function showCameraView({ layout }: EditorWindow, object: object): void {
 	if (isCamera(object)) {
 		layout.preview.setCameraPreviewActive(object);
@@ -39,7 +39,7 @@ export function showCameraView({ layout }: EditorWindow, object: object): void {
 
 const isListed = anyOf<{ getScene(): Scene | null }>(isAnyParticleSystem, isSkeleton, isAdvancedDynamicTexture);
 
-/** What was removed lives on, for undo, but belongs to no scene any more. */
+/** Removed objects still exist for undo, but belong to no scene. */
 function isRemoved(object: unknown): boolean {
 	if (isSprite(object)) {
 		return !object.manager.sprites.includes(object);
@@ -57,18 +57,18 @@ function isRemoved(object: unknown): boolean {
 }
 
 /**
- * Gizmo and inspector let go of what an edit took from the selection, and take what is still selected. Otherwise Delete
- * would remove another object than the gizmo shows.
+ * Updates gizmo and inspector after an edit has removed selected objects. Otherwise Delete would remove another object than the
+ * gizmo shows.
  */
 export function keepSelectionTogether({ layout: { graph, preview, inspector } }: EditorWindow): void {
 	const selected = graph.getSelectedNodes().map((row) => row.nodeData);
 	const first = selected[0] ?? null;
 	const held = preview.gizmo.attachedObject;
 	const inspected = inspector.state.editedObject;
-	// Lights of the cluster are in no list, but are selected.
+	// Clustered lights can be selected, though they are in none of the scene's lists.
 	const hasLeft = isRemoved(inspected) && !selected.includes(inspected as GraphObject);
 
-	// A locked object has no gizmo, and an unlocked one has it again.
+	// A locked object has no gizmo, so its lock may just have changed.
 	preview.gizmo.setAttachedObject(held && selected.includes(held) ? held : first);
 	if (hasLeft || (held && inspected === held && !selected.includes(held))) {
 		inspector.setEditedObject(first);

@@ -6,7 +6,7 @@ import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { tellFollowers } from "./edit.ts";
 
-// The switches of rows and their menus. They are no steps of the history: the same click takes them back.
+// The switches in rows of the scene tree and in their menus. They have no undo steps, since the same click reverts them.
 
 function getSelectedSceneNodes(editor: EditorWindow): Node[] {
 	return editor.layout.graph
@@ -51,7 +51,7 @@ export function toggleEnabled(editor: EditorWindow, clicked: GraphObject & { isE
 	tellFollowers(clicked);
 }
 
-/** Only clears the view for editing: no file stores it, so there is nothing to save. */
+/** This only hides objects while editing. No file stores it, so there is nothing to save. */
 export function toggleMenu(layer: Layer): void {
 	layer.isEnabled = !layer.isEnabled;
 	onEditedObservable.notify({ isShown: false });

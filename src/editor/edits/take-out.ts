@@ -10,8 +10,8 @@ import { takeOutOf } from "./list-order.ts";
 import { getSceneOf, takeOutNodes } from "./scene-order.ts";
 
 /**
- * Takes objects out of the scene with all that hangs on them. Nothing is disposed: the result puts the very same
- * objects back where they stood, whatever else has joined the scene since.
+ * Removes objects from the scene with everything that depends on them. Nothing is disposed: the result puts the same objects back
+ * where they were, whatever was added to the scene since.
  */
 export function takeOut(editor: EditorWindow, objects: readonly GraphObject[]): () => void {
 	const nodes = collectNodes(objects.filter(isNode));
@@ -36,7 +36,7 @@ export function takeOut(editor: EditorWindow, objects: readonly GraphObject[]): 
 	};
 }
 
-/** The viewport must not go on looking through a camera that is no longer there. */
+/** The viewport can't use a removed camera. */
 function leaveCameras({ layout: { preview } }: EditorWindow, removed: ReadonlySet<unknown>) {
 	if (preview.camera && removed.has(preview.scene?.activeCamera)) {
 		preview.switchToCamera(preview.camera);
@@ -89,7 +89,7 @@ function collectUsed<T>(scene: Scene, nodes: readonly Node[], read: (mesh: Abstr
 
 const listTargets = (shapes: MorphTargetManager) => Array.from({ length: shapes.numTargets }, (_, index) => shapes.getTarget(index));
 
-/** The meshes that remain stand as the saved scene will show them: no skeleton bends them any more. */
+/** The remaining meshes look as they will when the scene is opened again: their skeleton is gone, too. */
 function leaveSkeletons(scene: Scene, skeletons: ReadonlySet<unknown>): () => void {
 	const bent = (listShown(scene, "meshes") as AbstractMesh[]).flatMap((mesh) =>
 		mesh.skeleton && skeletons.has(mesh.skeleton) ? [{ mesh, skeleton: mesh.skeleton }] : [],
@@ -105,8 +105,8 @@ function leaveSkeletons(scene: Scene, skeletons: ReadonlySet<unknown>): () => vo
 }
 
 /**
- * Groups lose the animations of these objects; one that keeps none leaves the scene. Bones go on moving while another mesh
- * uses their skeleton.
+ * Animation groups lose the animations of these objects, and are removed when none is left. Bones stay animated as long as
+ * another mesh uses their skeleton.
  */
 function takeOutAnimations(scene: Scene, objects: object[], skeletons: ReadonlySet<Skeleton>): () => void {
 	const linked = getLinkedAnimationGroupsFor(objects, scene);
@@ -127,7 +127,7 @@ function takeOutAnimations(scene: Scene, objects: object[], skeletons: ReadonlyS
 	};
 }
 
-/** What is neither node nor skeleton: chosen itself, below a removed node, or a companion of such an object. */
+/** Objects that are neither nodes nor skeletons: selected themselves, below a removed node, or removed together with such an object. */
 function collectOthers(scene: Scene, removed: ReadonlySet<unknown>, chosen: readonly GraphObject[]): object[] {
 	const owned = kinds.flatMap(({ owner, list }) =>
 		((owner && list?.(scene)) || []).filter((object) => removed.has((object as PlainRecord)[owner!.property])),

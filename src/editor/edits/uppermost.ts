@@ -3,8 +3,8 @@ import { getKind } from "../../kinds/index.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
 
 /**
- * The objects that hang below no other of them. The others come along and keep their parents: a span of rows also holds what
- * is inside the collapsed ones, and a model whose parts went one by one would fall apart.
+ * Of these objects, those without an ancestor among them. All others are moved with their parents: a range of selected rows also
+ * contains the children in collapsed rows, and a model would fall apart if its parts were moved one by one.
  */
 export function listUppermost<T extends object>(objects: readonly T[]): T[] {
 	const all = new Set<unknown>(objects);

@@ -12,11 +12,11 @@ import { Slot } from "./slot.tsx";
 import type { ValueConversion } from "./value.ts";
 
 export interface EditorInspectorAssetFieldProps extends EditorInspectorFieldOptions {
-	/** Which files it takes; any file when absent or unknown. */
+	/** Which kind of files it accepts; any file when absent or unknown. */
 	assetType?: string;
 	/** Of materials only those of this class, such as "PBRMaterial". */
 	typeRestriction?: string;
-	/** Where the object holds something else than a path or null. */
+	/** Where the object stores something else than a path or null. */
 	convert?: ValueConversion;
 	onChange?: (path: string | null) => void;
 }
@@ -29,7 +29,7 @@ async function readJson(path: string): Promise<{ customType?: unknown } | null |
 	}
 }
 
-/** Why the slot doesn't take a file; null when it does. */
+/** Why the slot doesn't accept a file; null when it does. */
 export async function findRefusal(path: string, assetType = "", typeRestriction = "AnyMaterial"): Promise<ReactNode> {
 	if (assetType === "json") {
 		return (await readJson(path)) === undefined ? "Only parsable JSON files are supported." : null;
@@ -53,7 +53,7 @@ export async function findRefusal(path: string, assetType = "", typeRestriction 
 	);
 }
 
-/** Links a file of the project, by its path there. Files are dropped on it. */
+/** Links a file of the project by its path. Files can be dropped on it. */
 export function EditorInspectorAssetField(props: EditorInspectorAssetFieldProps) {
 	const { label, tooltip, assetType, typeRestriction, onChange, ...binding } = props;
 	const path = useBoundValue<string | null>(binding, null);

@@ -7,7 +7,10 @@ interface Binding extends EditedValue {
 	convert?: ValueConversion;
 }
 
-/** The value of a field of one control: read whenever the field is drawn and nobody edits it, never watched. */
+/**
+ * Connects one control to the value that it edits. The value is read whenever the field is drawn and not being edited; it is
+ * never watched.
+ */
 class BoundValue<T> {
 	/** What the field shows. */
 	value: T;
@@ -18,7 +21,7 @@ class BoundValue<T> {
 		empty: T,
 		redraw: () => void,
 	) {
-		// Without an empty value of its own, a field tells null from a missing value, and undo brings back the right one.
+		// Unless the field has an empty value of its own, null and undefined are kept apart, so that undo restores the right one.
 		const take = (held: unknown) => (this._binding.convert ? held : (held ?? empty ?? held));
 		this._edit = new ValueEdit(_binding, take, (stored) => {
 			this.value = this._show(stored);
@@ -27,7 +30,7 @@ class BoundValue<T> {
 		this.value = this._show(this._edit.value);
 	}
 
-	/** Something was changed since the last commit. */
+	/** There are changes since the last commit. */
 	get isEdited(): boolean {
 		return this._edit.isChanged;
 	}
@@ -35,7 +38,7 @@ class BoundValue<T> {
 	adopt(binding: Binding): void {
 		const isSame = binding.object === this._binding.object && binding.property === this._binding.property;
 		this._binding = this._edit.edited = binding;
-		// Some owners answer each change with a new record of the same values; the edit then goes on.
+		// Some owners replace the edited record at each change by another one with the same values. The edit then continues.
 		if (!this.isEdited || !(isSame || this._edit.isCurrent)) {
 			this._edit.begin();
 			this.value = this._show(this._edit.value);
@@ -51,12 +54,12 @@ class BoundValue<T> {
 		this._edit.write(convert ? convert.store(value as never) : value); // the row pairs the conversion with its kind of field
 	}
 
-	/** Ends the edit: one undo entry for all changes since the last one. */
+	/** Ends the edit: records one undo step for all changes since the last commit. */
 	commit(): void {
 		this._edit.commit();
 	}
 
-	/** Forgets what came since the last commit. */
+	/** Reverts all changes since the last commit. */
 	cancel(): void {
 		this._edit.cancel();
 	}
@@ -71,7 +74,7 @@ export function useBoundValue<T>(binding: Binding, empty: T): BoundValue<T> {
 	const redraw = useRedraw();
 	const [bound] = useState(() => new BoundValue(binding, empty, redraw));
 	bound.adopt(binding);
-	// A panel may be rebuilt under the user's hands: what was changed until then is an edit too.
+	// A panel may be rebuilt while the user is editing: the changes until then are still recorded.
 	useEffect(() => () => bound.commit(), [bound]);
 	return bound;
 }

@@ -40,8 +40,8 @@ function writeChannels(color: EditableColor, { r, g, b, a }: Rgba | EditableColo
 }
 
 /**
- * Edits the channels of the colour in place. Showing a colour changes nothing in it, also when it leaves the range:
- * only a channel that the user edits, or a pick, is brought into 0 to 1.
+ * Edits the channels of the colour in place. Displaying a colour doesn't change it, even if it is out of range: only channels
+ * that the user edits or picks are clamped to 0 to 1.
  */
 export function EditorInspectorColorField(props: EditorInspectorColorFieldProps) {
 	const { label, tooltip, noClamp, noColorPicker, onChange, onFinishChange, ...edited } = props;
@@ -49,14 +49,14 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 	const color = readValue(edited) as EditableColor; // the caller names a colour
 	const [picks, countPick] = useReducer((count: number) => count + 1, 0);
 	const swatch = useRef<HTMLSpanElement>(null);
-	/** The colour at the last commit, and whose it was. */
+	/** The colour at the last commit, and the object that it belongs to. */
 	const last = useRef({ color, committed: color.clone() });
 	if (last.current.color !== color) {
 		last.current = { color, committed: color.clone() };
 	}
 	const hasAlpha = isColor4(color);
 
-	/** Without drawing the field anew. */
+	/** Without redrawing the field. */
 	const showSwatch = () => {
 		const element = swatch.current;
 		const isDragged =

@@ -7,9 +7,9 @@ import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
 import { leaveWithEnter } from "./leave-with-enter.ts";
 import type { EditorInspectorFieldOptions } from "./options.ts";
 
-/** Any colour of a style sheet, with two digits a channel. */
+/** Converts any CSS colour to hexadecimal, with two digits for each channel. */
 function toHex(color: string): string {
-	const context = new OffscreenCanvas(1, 1).getContext("2d")!; // the first that is asked for
+	const context = new OffscreenCanvas(1, 1).getContext("2d")!; // no other kind of context was requested
 	context.fillStyle = color;
 	context.fillRect(0, 0, 1, 1);
 	const [r = 0, g = 0, b = 0, a = 0] = [...context.getImageData(0, 0, 1, 1).data].map((channel) => channel / 255);
@@ -18,7 +18,7 @@ function toHex(color: string): string {
 
 const toCss = (color: Rgba) => formatHex(color, color.a < 1);
 
-/** A colour as style sheets write it: "white", "#1d1f26", "rgb(0 0 0 / 50%)". An empty text stands for none. */
+/** A CSS colour: "white", "#1d1f26", "rgb(0 0 0 / 50%)". An empty text means none. */
 export function EditorInspectorCssColorField({ label, tooltip, ...binding }: EditorInspectorFieldOptions) {
 	const color = useBoundValue(binding, "");
 	const name = nameOf(label, binding.property);

@@ -1,20 +1,21 @@
 export type DrawCallback = (context: CanvasRenderingContext2D, width: number, height: number) => void;
 
-/** Milliseconds between two looks of a field: nobody reads more numbers in a second. */
+/** Milliseconds between two updates of a field: nobody can read more numbers in a second. */
 const pause = 100;
 
 /** There is one pointer, so there is one drag. */
 let present: DragLayer | undefined;
 
 /**
- * Lies over the page while a number is dragged, and keeps the drag's cursor. What follows the drag is painted here, and changes
- * itself only when the drag ends: the page takes longer to lay out and paint a panel than to draw the scene's next frame.
+ * Covers the page while a number is dragged, and keeps the drag's cursor. Whatever changes during the drag is painted here, and
+ * the real elements are only updated at its end: laying out and painting a panel takes longer than drawing the scene's next
+ * frame.
  */
 export class DragLayer {
-	// A cursor by a class for the whole page would have every element looked at.
+	// A cursor set by a class on the whole page would make the browser restyle every element.
 	private readonly _element = document.createElement("div");
 	private readonly _contexts = new Map<HTMLElement, CanvasRenderingContext2D>();
-	/** What elements have come to look like since they were painted last. */
+	/** What has been painted in place of elements. */
 	private readonly _waiting = new Map<HTMLElement, DrawCallback>();
 	private readonly _timer = window.setInterval(() => this._paint(), pause);
 
@@ -40,21 +41,21 @@ export class DragLayer {
 		this._waiting.clear();
 	}
 
-	/** Covers what the element's border encloses, round as all fields are. */
+	/** Covers the area inside the element's border, with the rounded corners that all fields have. */
 	private _cover(element: HTMLElement, classes: string): CanvasRenderingContext2D {
 		const canvas = document.createElement("canvas");
 		canvas.className = `pointer-events-none fixed will-change-transform ${classes}`;
 		const { left, top, right, bottom } = element.getBoundingClientRect();
 		this._element.append(canvas);
-		// Texts are sharp on whole pixels only.
+		// Text is only sharp at whole pixels.
 		const scale = window.devicePixelRatio;
 		const x = Math.round((left + element.clientLeft) * scale);
 		const y = Math.round((top + element.clientTop) * scale);
 		canvas.width = Math.round((right - element.clientLeft) * scale) - x;
 		canvas.height = Math.round((bottom - element.clientTop) * scale) - y;
 		canvas.style.cssText = `left: ${x / scale}px; top: ${y / scale}px; width: ${canvas.width / scale}px`;
-		// So it is drawn in software: the page would wait for the GPU to make room.
-		const context = canvas.getContext("2d", { willReadFrequently: true })!; // the first that is asked for
+		// This option makes the browser draw in software: with the GPU, the page would wait for the scene.
+		const context = canvas.getContext("2d", { willReadFrequently: true })!; // no other kind of context was requested
 		const { fontWeight, fontSize, fontFamily } = getComputedStyle(element);
 		context.font = `${fontWeight} ${fontSize} ${fontFamily}`;
 		context.scale(scale, scale);
@@ -71,7 +72,7 @@ export class DragLayer {
 	}
 }
 
-/** Shows this in place of an element until the drag ends. False if nothing is dragged: the element has to change itself. */
+/** Paints this in place of an element until the drag ends. False if nothing is being dragged: the element must then update itself. */
 export function showDragged(element: HTMLElement, classes: string, paint: DrawCallback): boolean {
 	present?.show(element, classes, paint);
 	return present !== undefined;

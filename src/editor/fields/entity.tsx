@@ -21,9 +21,9 @@ export interface SceneEntity {
 const entityTypes = { node: isNode, sound: isSoundNode, particleSystem: isAnyParticleSystem };
 
 export interface EditorInspectorSceneEntityFieldProps extends EditorInspectorFieldOptions {
-	/** Where ids are looked up. */
+	/** The scene in which ids are looked up. */
 	scene: Scene;
-	/** Which kind it takes; any when absent. */
+	/** Which kind it accepts; any when absent. */
 	type?: keyof typeof entityTypes;
 	/** For owners that store ids: `{ show: (id) => id, store: (entity) => entity?.id ?? null }`. */
 	convert?: ValueConversion;
@@ -37,7 +37,7 @@ const findEntity = (scene: Scene, id: string): SceneEntity | null =>
 		id,
 	);
 
-/** Links an object of the scene, whose row is dropped on it. The property may hold the object or its id, and gets the object. */
+/** Links an object of the scene, whose row can be dropped on it. The property may hold the object or its id, and is set to the object. */
 export function EditorInspectorSceneEntityField(props: EditorInspectorSceneEntityFieldProps) {
 	const { label, tooltip, scene, type, onChange, ...binding } = props;
 	const bound = useBoundValue<SceneEntity | string | null>(binding, null);

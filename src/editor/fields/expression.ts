@@ -6,7 +6,7 @@
  * value   = number | "pi" | "(" sum ")"
  */
 
-// Many keypads have a comma where others have the point.
+// Many keypads have a comma instead of a point.
 const tokenPattern = /\s*(?:(\d+[.,]?\d*(?:e[+-]?\d+)?|[.,]\d+(?:e[+-]?\d+)?)|(pi)\b|(\*\*|[-+*/%^()]))/iy;
 
 type Token = number | string;
@@ -27,7 +27,7 @@ function readTokens(text: string): Token[] {
 	return tokens;
 }
 
-/** The value of an arithmetic expression such as "360 / 7". Fails for anything else; it knows no names but pi. */
+/** Evaluates an arithmetic expression such as "360 / 7". Throws for anything else. The only known name is pi. */
 function evaluateExpression(text: string): number {
 	const tokens = readTokens(text);
 	let offset = 0;
@@ -75,13 +75,13 @@ function evaluateExpression(text: string): number {
 	return result;
 }
 
-/** What a typed text stands for: its value as an expression, else the number that it begins with, else NaN. */
+/** The value of a typed text: as an expression, or else the number that it begins with, or else NaN. */
 export function readNumber(text: string): number {
 	try {
 		return evaluateExpression(text);
 	} catch {
 		const number = Number.parseFloat(text.replace(",", "."));
-		// An object at infinity is lost, and files can't hold such a number.
+		// An object at infinity can't be found again, and files can't store such a number.
 		return Number.isFinite(number) ? number : Number.NaN;
 	}
 }

@@ -15,18 +15,18 @@ export interface FieldRowProps {
 	children: ReactNode;
 }
 
-// Panels hold hundreds of rows, and are built anew after every undo: each element and each style here counts.
+// Panels have hundreds of rows and are rebuilt after every undo, so each element and each style here matters.
 const rowClasses = "group flex min-h-6 w-full items-center gap-2 px-1 text-sm *:last:min-w-0 *:last:flex-1";
-/** Steps back behind the value. */
+/** Less prominent than the value. */
 export const labelColor = "text-foreground/80";
-/** Panels are narrow: what doesn't fit in a line goes on below. */
+/** Panels are narrow: what doesn't fit wraps to the next line. */
 export const labelWrap = "py-0.5 whitespace-normal wrap-break-word leading-tight";
 // A third, or more where a word needs it.
 const labelWidth = "w-min min-w-1/3 max-w-1/2 shrink-0";
 const labelClasses = `${labelWidth} ${labelWrap} ${labelColor}`;
 const grayLabelClasses = `${labelWidth} ${labelWrap} text-muted-foreground transition-colors group-hover:text-foreground`;
 
-/** The panel's width counts, not the window's. Only rows that need it have a container of their own. */
+/** This depends on the width of the panel, not of the window. Only rows that need it are containers. */
 const wideClasses =
 	"@max-3xs:flex-col @max-3xs:items-stretch @max-3xs:gap-0.5 @max-3xs:*:first:w-auto @max-3xs:*:first:max-w-none @max-3xs:*:last:flex-none";
 
@@ -56,10 +56,10 @@ export function FieldRow({ label, tooltip, grayLabel, isWide, children }: FieldR
 	return isWide ? <div className="@container">{row}</div> : row;
 }
 
-/** Several controls in the place of one. */
+/** Several controls in place of one. */
 export const FieldControls = ({ children }: { children: ReactNode }) => <div className="flex min-w-0 items-center gap-1">{children}</div>;
 
-/** What a control is called for those who don't see its label. */
+/** The accessible name of a control, for screen readers. */
 export const nameOf = (label: ReactNode, property: string) => readElementText(label).trim() || property;
 
 /** An information icon that explains at once. */

@@ -9,7 +9,7 @@ export interface EditorInspectorKeyFieldProps {
 	onChange: (code: number) => void;
 }
 
-/** Keys that write no character, as cameras and scripts know them. */
+/** Keys without a character, under the names that cameras and scripts use. */
 const keyNames: Record<number, string> = {
 	9: "Tab",
 	13: "Enter",
@@ -42,7 +42,7 @@ export function EditorInspectorKeyField({ label, value, onChange }: EditorInspec
 			return;
 		}
 		const listening = new AbortController();
-		// Before anybody else acts on the key: it is only being named.
+		// Before anything else handles the key: it is only being recorded.
 		const options = { capture: true, signal: listening.signal };
 		window.addEventListener(
 			"keydown",

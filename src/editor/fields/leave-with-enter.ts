@@ -3,8 +3,8 @@ import type { KeyboardEvent } from "react";
 let pressedIn: EventTarget | undefined;
 
 /**
- * For both key events of a one-line field: releasing Enter leaves it. Only where the key went down, though: that press may
- * have opened the popover in which the field stands.
+ * For both key events of a one-line field: releasing Enter leaves the field, but only if the key was also pressed there.
+ * Otherwise the press may have opened the popover that contains the field.
  */
 export function leaveWithEnter({ type, key, currentTarget }: KeyboardEvent<HTMLElement>): void {
 	if (type === "keydown") {

@@ -11,7 +11,7 @@ export type LengthUnit = (typeof lengthUnits)[number];
 type Length = number | string;
 
 export interface EditorInspectorLengthFieldProps extends EditorInspectorFieldOptions {
-	/** How many pixels the length is now, and its room. A length gets another unit without changing its size. */
+	/** The present length in pixels, and the available space. With these, the unit can be changed without changing the size. */
 	measure: () => { pixels: number; room: number };
 }
 
@@ -24,7 +24,7 @@ function getUnit(length: Length): LengthUnit {
 	return length.trim().endsWith("%") ? "%" : "auto";
 }
 
-/** Of a typed text that says its unit, such as "50%", "300 px" or "auto". Undefined for a plain number. */
+/** Parses a text that contains a unit, such as "50%", "300 px" or "auto". Undefined for a plain number. */
 export function readTypedLength(text: string): Length | undefined {
 	const typed = text.trim();
 	if (typed === "auto") {
@@ -51,7 +51,7 @@ class LengthNumber {
 	}
 }
 
-/** A length as style sheets know it: a number of pixels, "50%" or "auto". */
+/** A CSS length: a number of pixels, "50%" or "auto". */
 export function EditorInspectorLengthField({ label, tooltip, measure, ...binding }: EditorInspectorLengthFieldProps) {
 	const { object, property, follow, settle } = binding;
 	const number = useMemo(() => new LengthNumber(object, property), [object, property]);

@@ -25,7 +25,7 @@ export interface EditorInspectorListFieldProps extends EditorInspectorFieldOptio
 	search?: boolean;
 	/** Offers "None", whose value is null, above the items. Only with `search`. */
 	hasNullSearchValue?: boolean;
-	/** Where the object holds something else than the items' values. */
+	/** Where the object stores something else than the items' values. */
 	convert?: ValueConversion;
 	onChange?: (value: ListValue, oldValue: ListValue) => void;
 }
@@ -80,7 +80,7 @@ interface ListProps {
 	onChoose: (item: EditorInspectorListFieldItem) => void;
 }
 
-/** Closed, a plain button that looks like the real select: mounting that one takes thirty times as long. */
+/** While closed, this is a plain button that looks like the real select, which takes thirty times as long to mount. */
 function PlainList({ name, items, chosen, onChoose }: ListProps) {
 	const [isOpen, setOpen] = useState(false);
 	const wasOpen = useRef(false);
@@ -93,7 +93,7 @@ function PlainList({ name, items, chosen, onChoose }: ListProps) {
 				aria-expanded={false}
 				className={`${buttonClasses} ${chosen ? "" : "text-muted-foreground"}`}
 				ref={(button) => {
-					// Called without a button too, when the list takes its place.
+					// May be called without an element, when the list replaces the button.
 					if (button && wasOpen.current) {
 						wasOpen.current = false;
 						button.focus();
@@ -123,7 +123,8 @@ function PlainList({ name, items, chosen, onChoose }: ListProps) {
 				<SelectValue placeholder={placeholder} />
 			</SelectTrigger>
 			<SelectContent
-				// The Enter that chooses would go on to the button, which has the keyboard again by then, and open the list anew.
+				// Otherwise the Enter that chooses an item would also reach the button, which has the focus again by then, and
+				// reopen the list.
 				onKeyDown={(event) => event.key === "Enter" && event.preventDefault()}
 			>
 				{items.map((item) => (

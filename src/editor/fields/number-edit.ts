@@ -3,18 +3,18 @@ import type { EditedValue, ValueConversion } from "./value.ts";
 import { ValueEdit } from "./value-edit.ts";
 
 export interface NumberOptions extends EditedValue {
-	/** Change for each pixel of a drag and each press of an arrow key, in shown units. */
+	/** The change for each pixel of a drag or press of an arrow key, in displayed units. */
 	step?: number;
 	/** Bounds, in stored units. */
 	min?: number;
 	max?: number;
-	/** Stored in radians, shown in degrees. */
+	/** Stored in radians, displayed in degrees. */
 	asDegrees?: boolean;
-	/** Another unit or rounding; the bounds stay in stored units. */
+	/** Converts to another unit or rounding; the bounds stay in stored units. */
 	convert?: ValueConversion;
-	/** What holds while the object has no value of its own; 0 when absent. */
+	/** The value that applies while the object has none of its own; 0 when absent. */
 	fallback?: number;
-	/** For texts that say more than a number, such as one with a unit: what they do once they are committed. */
+	/** For texts with more than a number, such as a unit: what to do when they are committed. */
 	readMore?: (text: string) => (() => void) | undefined;
 	onChange?: (value: number) => void;
 	onFinishChange?: (value: number, oldValue: number) => void;
@@ -26,26 +26,26 @@ const inDegrees: ValueConversion = {
 	store: (degrees: number) => degrees / degreesPerRadian,
 };
 
-/** Adding decimal fractions leaves ends such as 0.30000000000000004, which nobody typed or dragged. */
+/** Adding decimal fractions gives results such as 0.30000000000000004, which nobody typed or dragged. */
 const withoutNoise = (value: number) => Number(value.toPrecision(12));
-/** What that may change, as a part of the value. */
+/** The largest change by that rounding, relative to the value. */
 const minChange = 1e-11;
 
 /**
- * The editing of one number, without the screen. `text` is what the input shows. Every accepted change goes into the
- * object at once; a commit makes one undo entry of all that came since the last one.
+ * The logic of editing a number, without any user interface. `text` is what the input displays. Every accepted change is written
+ * to the object at once; a commit records one undo step for all changes since the last one.
  */
 export class NumberEdit {
 	text = "";
-	/** What is typed was refused. */
+	/** The typed text was rejected. */
 	isWarned = false;
 
 	private readonly _edit: ValueEdit<number>;
 	/** The text at the last commit. */
 	private _committed = "";
-	/** A text that was rounded for display, and the stored value that it stands for. */
+	/** A text that was rounded for display, and the exact value that it represents. */
 	private _exact = { text: "", value: 0 };
-	/** `current` is the shown value, before it is rounded. */
+	/** `current` is the displayed value before rounding. */
 	private _drag: { current: number; rate: number; textBefore: string } | undefined;
 
 	constructor(private _options: NumberOptions) {
@@ -57,12 +57,15 @@ export class NumberEdit {
 		this.read();
 	}
 
-	/** The options of the next display. Another object or property is read; the same keeps what is being typed. */
+	/**
+	 * Takes the options of the next render. If the object or property has changed, the value is read again; otherwise the text
+	 * being typed stays.
+	 */
 	adopt(options: NumberOptions): void {
 		const { object, property, step } = this._options;
 		const isSame = object === options.object && property === options.property && step === options.step;
 		this._options = this._edit.edited = options;
-		// Some owners answer each change with a new record of the same values.
+		// Some owners replace the edited record at each change by another one with the same values.
 		const isEditing = this._drag !== undefined || (this.isEdited && !this.isWarned);
 		const { isCurrent } = this._edit;
 		if (isSame ? !(isEditing || this.isWarned || isCurrent) : !(isEditing && isCurrent)) {
@@ -70,7 +73,7 @@ export class NumberEdit {
 		}
 	}
 
-	/** Takes the value as it is now in the object. */
+	/** Reads the present value of the object. */
 	read(): void {
 		this._edit.begin();
 		const { value } = this._edit;
@@ -91,7 +94,7 @@ export class NumberEdit {
 		}
 	}
 
-	/** What a drag does, by the keyboard. */
+	/** Does by the keyboard what a drag does. */
 	stepBy(steps: number): void {
 		const shown = withoutNoise(this._toShown(this._readText() || 0) + steps * (this._options.step ?? 0.01));
 		const value = this._clamp(this._toStored(shown));
@@ -100,14 +103,14 @@ export class NumberEdit {
 		this._edit.write(value);
 	}
 
-	/** The user leaves the input. A drag ends by itself. */
+	/** The user leaves the input. Drags end separately. */
 	commit(): void {
 		if (!this.isEdited || this._drag) {
 			return;
 		}
 		const doMore = this._options.readMore?.(this.text);
 		if (doMore) {
-			// The number in it was written while it was typed.
+			// Already written while it was typed.
 			this._edit.cancel();
 			doMore();
 			this.read();
@@ -118,7 +121,7 @@ export class NumberEdit {
 			this._finish();
 			return;
 		}
-		// Its first digits may have been accepted while it was typed: nothing of a refused text stays in the object.
+		// While the text was typed, its first digits may have been accepted. If the whole text is rejected, they are reverted.
 		this._edit.cancel();
 		this.isWarned = this.text.trim() !== "";
 		if (!this.isWarned) {
@@ -126,7 +129,7 @@ export class NumberEdit {
 		}
 	}
 
-	/** Forgets what came since the last commit. */
+	/** Reverts all changes since the last commit. */
 	cancel(): void {
 		this.text = this._committed;
 		this.isWarned = false;
@@ -134,7 +137,7 @@ export class NumberEdit {
 	}
 
 	startDrag(isFast: boolean): void {
-		// Not the number that the text begins with: it may be an expression, or others may have changed the value since.
+		// Not parsed from the text: that may be an expression, or the value may have been changed elsewhere.
 		this._edit.begin();
 		this._drag = { current: this._toShown(this._clamp(this._edit.value)), rate: isFast ? 10 : 1, textBefore: this.text };
 	}
@@ -143,7 +146,7 @@ export class NumberEdit {
 		const drag = this._drag!;
 		const moved = withoutNoise(drag.current + pixels * (this._options.step ?? 0.01) * drag.rate);
 		const value = this._clamp(this._toStored(moved));
-		// At a bound it turns round at once, without pixels to make up for.
+		// Beyond a bound, the pointer's distance isn't accumulated: when the drag turns back, the value follows at once.
 		drag.current = value === this._toStored(moved) ? moved : this._toShown(value);
 		this.isWarned = false;
 		this._show(value, drag.current.toFixed(this._decimals));
@@ -153,7 +156,7 @@ export class NumberEdit {
 	finishDrag(): void {
 		const { value, before } = this._edit;
 		if (Math.abs(value - before.value) <= Math.abs(before.value) * minChange) {
-			// Back at its start, but for noise.
+			// Back at its start, except for rounding.
 			this.cancelDrag();
 			return;
 		}
@@ -172,7 +175,7 @@ export class NumberEdit {
 		return this.text !== this._committed;
 	}
 
-	/** How far the value is between its bounds, in percent; nothing without both. */
+	/** The position of the value between its bounds, in percent; undefined unless there are both. */
 	get filled(): number | undefined {
 		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this._options;
 		if (!Number.isFinite(max - min) || this.isWarned) {
@@ -181,7 +184,7 @@ export class NumberEdit {
 		return Math.round(Math.min(1, Math.max(0, (this._edit.value - min) / (max - min))) * 100);
 	}
 
-	/** What is accepted, in shown units, for those whose number was refused. */
+	/** The accepted range in displayed units, to explain why a number was rejected. */
 	get allowed(): string {
 		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this._options;
 		const [lower, upper] = [min, max].map((bound) => String(withoutNoise(this._toShown(bound))));
@@ -191,7 +194,7 @@ export class NumberEdit {
 		return max === Number.POSITIVE_INFINITY ? `${lower} or more` : `${lower} to ${upper}`;
 	}
 
-	/** The stored value that the text stands for, NaN for none. */
+	/** The stored value that the text represents, or NaN. */
 	private _readText(): number {
 		return this.text === this._exact.text ? this._exact.value : this._toStored(readNumber(this.text));
 	}
@@ -230,7 +233,7 @@ export class NumberEdit {
 		return this._conversion ? Number(this._conversion.show(stored as never)) : stored;
 	}
 
-	/** The shortest text that gives the stored value back: 30° stay "30", though radians can't hold them exactly. */
+	/** The shortest text that converts back to the stored value: 30° is shown as "30", though radians can't represent it exactly. */
 	private _formatStored(value: number): string {
 		const shown = this._toShown(value);
 		const short = Number(shown.toPrecision(15));

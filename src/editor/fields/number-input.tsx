@@ -10,7 +10,7 @@ import { followSidewaysDrag } from "./sideways-drag.ts";
 export interface NumberInputProps extends NumberOptions {
 	/** For screen readers: what the number is. */
 	name?: string;
-	/** Class that colours the left edge, to tell components apart. */
+	/** CSS class that colours the left edge, to distinguish components. */
 	mark?: string;
 }
 
@@ -20,14 +20,14 @@ const warnedClasses = `${inputClasses} outline-2! outline-warning!`;
 
 const arrows: Record<string, number> = { ArrowUp: 1, ArrowDown: -1 };
 
-/** A number to type, to drag sideways and to step with the arrow keys. The rules are NumberEdit's. */
+/** A number that can be typed, dragged sideways and stepped with the arrow keys. NumberEdit has the rules. */
 export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 	const [edit] = useState(() => new NumberEdit(options));
 	const redraw = useRedraw();
 	const anchor = `--${useId()}`;
 	edit.adopt(options);
 
-	// A panel may be rebuilt under the user's hands: what was typed until then is an edit too.
+	// A panel may be rebuilt while the user is typing: the changes until then are still recorded.
 	useEffect(() => () => edit.commit(), [edit]);
 
 	const handlePress = (event: PointerEvent<HTMLInputElement>) => {
@@ -44,7 +44,7 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 		let paint: ReturnType<typeof numberPainter>;
 		followSidewaysDrag(input, event, {
 			start: () => {
-				// Whatever was being typed, here or elsewhere, is finished before this edit begins.
+				// Commit whatever is being typed, here or elsewhere, before this edit begins.
 				(document.activeElement as HTMLElement | null)?.blur();
 				edit.startDrag(shiftKey);
 				paint = numberPainter(input, mark !== undefined);
@@ -102,14 +102,14 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 					edit.commit();
 					redraw();
 				}}
-				// The end of a cut number would be taken for its end.
+				// Without this, a number that is cut off would look like a complete one.
 				onPointerEnter={({ currentTarget }) => {
 					currentTarget.title = currentTarget.scrollWidth > currentTarget.clientWidth ? currentTarget.value : "";
 				}}
 				onKeyDown={handleKey}
 				onKeyUp={leaveWithEnter}
 				onPointerDown={handlePress}
-				// The press alone neither focuses nor selects: it may become a drag.
+				// The press alone must neither focus nor select, since it may become a drag.
 				onMouseDown={(event) => document.activeElement !== event.currentTarget && event.preventDefault()}
 			/>
 			{edit.isWarned && createPortal(<Refusal anchor={anchor}>{edit.allowed}</Refusal>, document.body)}
@@ -122,7 +122,7 @@ const Refusal = ({ anchor, children }: { anchor: string; children: string }) => 
 	<div
 		role="alert"
 		className="pointer-events-none fixed z-50 mt-1 rounded-md bg-warning px-2 py-0.5 text-black text-sm [position-visibility:anchors-visible] [top:anchor(bottom)] [left:anchor(left)]"
-		style={{ positionAnchor: anchor } as CSSProperties} // newer than the type
+		style={{ positionAnchor: anchor } as CSSProperties} // newer than the type definitions
 	>
 		{children}
 	</div>

@@ -1,6 +1,6 @@
 import type { DrawCallback } from "./drag-layer.ts";
 
-/** As the input cuts it: a number without its end would be taken for another one. */
+/** Cut off like in the input, with an ellipsis: otherwise it would look like a complete number. */
 function cutText(context: CanvasRenderingContext2D, text: string, width: number): string {
 	let shown = text;
 	for (let end = text.length - 1; end > 0 && context.measureText(shown).width > width; end--) {
@@ -9,7 +9,10 @@ function cutText(context: CanvasRenderingContext2D, text: string, width: number)
 	return shown;
 }
 
-/** Paints a number's input as it will look with a text, `filled` percent of it in the colour that shows how far it is. */
+/**
+ * Paints the input of a number as it will look with this text. `filled` percent of it get the colour that shows the value between
+ * its bounds.
+ */
 export function numberPainter(input: HTMLInputElement, isMarked: boolean): (text: string, filled?: number) => DrawCallback {
 	const style = getComputedStyle(input);
 	const { color, backgroundColor } = style;

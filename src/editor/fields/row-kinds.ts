@@ -16,17 +16,17 @@ import type { EditorInspectorTextureFieldProps } from "./texture/texture.tsx";
 import type { ComponentFieldOptions, EditorInspectorVectorFieldProps } from "./vector.tsx";
 
 /*
- * What the tables of fields are made of. rows.tsx draws them:
+ * The building blocks of field tables, which rows.tsx renders:
  *
  *     export const fogRows: Row<Scene>[] = [
  *     	{ kind: "switch", label: "Enabled", property: "fogEnabled" },
  *     	{ kind: "number", label: "Density", property: "fogDensity", min: 0, step: 0.001, when: (scene) => scene.fogEnabled },
  *     ];
  *
- * Whenever a field's edit is complete, the rows around it are looked at again: nobody needs to say that one depends on another.
+ * After each complete edit, all rows are evaluated again, so there is no need to declare that one depends on another.
  */
 
-/** The kinds of fields with all their options. A new one joins here, and in rows.tsx its component. */
+/** The kinds of fields with their options. To add one, put it in here, and its component in rows.tsx. */
 export interface FieldKinds {
 	number: EditorInspectorNumberFieldProps;
 	slider: EditorInspectorSliderFieldProps;
@@ -38,25 +38,25 @@ export interface FieldKinds {
 	vector: EditorInspectorVectorFieldProps;
 	/** Width and height. */
 	dimensions: ComponentFieldOptions;
-	/** Pixels, a share of the room, or as much as the content needs. */
+	/** In pixels, as a percentage of the available space, or automatic. */
 	length: EditorInspectorLengthFieldProps;
-	/** As style sheets write it. */
+	/** A CSS colour. */
 	"css-color": EditorInspectorFieldOptions;
 	/** A slot for a file of the project. */
 	asset: EditorInspectorAssetFieldProps;
 	/** A slot for an object of the scene. */
 	entity: EditorInspectorSceneEntityFieldProps;
-	/** A slot for an image, with its settings. Its own `rows` stand below it while there is a texture. */
+	/** A slot for an image, with its settings. The row's own `rows` are shown below while there is a texture. */
 	texture: EditorInspectorTextureFieldProps;
 }
 
-/** Options that a row says in its own way. */
+/** Options that rows define in another way. */
 type RowsOwn = "object" | "property" | "follow" | "settle" | "onChange" | "onFinishChange" | "children";
 
-/** Each option as it stands, or computed from the object whenever the row is drawn. */
+/** Each option is either a value, or a function of the object that runs whenever the row is drawn. */
 type Computed<T, P, E> = { [N in keyof P]: P[N] | ((object: T, editor: E) => P[N]) };
 
-/** Only the first name is checked: the whole tree of the engine's types would keep the compiler busy for minutes. */
+/** Only the first name is type-checked: all nested properties of the engine's types would take the compiler minutes. */
 export type PropertyOf<T> = (keyof T & string) | `${keyof T & string}.${string}`;
 
 interface Shown<T, E> {
@@ -64,11 +64,11 @@ interface Shown<T, E> {
 }
 
 interface Bound<T, E> extends Shown<T, E> {
-	/** Dotted path from the object to the value. What hangs on a part of the object stands in `on`. */
+	/** Dotted path from the object to the value. For several fields of a nested object, use `on`. */
 	property: PropertyOf<T>;
-	/** What must happen after each write of the value: the user's, and those of undo and redo. */
+	/** Runs after each write of the value, by the user as well as by undo and redo. */
 	follow?(object: T, editor: E): void;
-	/** What must happen when an edit is complete, and after its undo and redo: for what is too slow at each step of a drag. */
+	/** Runs when an edit is complete, and after its undo and redo: for updates that are too slow for each step of a drag. */
 	settle?(object: T, editor: E): void;
 }
 
@@ -81,13 +81,13 @@ export type FieldRow<T, E = EditorWindow> = {
 export interface SectionRow<T, E = EditorWindow> extends Shown<T, E> {
 	kind: "section";
 	title: string | ((object: T) => string);
-	/** Muted, at the right of the title. */
+	/** Muted text at the right of the title. */
 	label?(object: T): ReactNode;
 	tooltip?: ReactNode;
 	rows: RowsOf<T, E>;
 }
 
-/** Sets some rows off from the others of their section. */
+/** Groups some rows of a section visually. */
 export interface BlockRow<T, E = EditorWindow> extends Shown<T, E> {
 	kind: "block";
 	title?: string;
@@ -127,20 +127,20 @@ export interface ButtonsRow<T, E = EditorWindow> extends Shown<T, E> {
 	buttons: readonly RowButton<T, E>[];
 }
 
-/** What is no field: a list of files, a drop zone, a whole editor. It stands among sections or among fields. */
+/** For anything that isn't a field: a list of files, a drop zone, a whole editor. It can stand among sections or among fields. */
 export interface ComponentRow<T, E = EditorWindow> extends Shown<T, E> {
 	kind: "component";
 	component(props: { editor: E; object: T }): ReactNode;
 }
 
-/** Rows of a part of the object, or of something that belongs to it. Made by `on`. */
+/** Rows for a nested object, or for another one that belongs to it. Created by `on`. */
 export interface PartRow<T, E = EditorWindow> extends Shown<T, E> {
 	kind: "part";
 	pick(object: T, editor: E): object | null | undefined;
 	rows: RowsOf<never>;
 }
 
-/** Tables of windows that are no editor windows name what their functions get in place of one. */
+/** `E` is what the functions of a table get as their second argument: the editor window, or something else in other windows. */
 export type Row<T, E = EditorWindow> =
 	| FieldRow<T, E>
 	| SectionRow<T, E>
@@ -152,12 +152,12 @@ export type Row<T, E = EditorWindow> =
 	| ComponentRow<T, E>
 	| PartRow<T, E>;
 
-/** A function where the object decides which rows there are: one for each of its morph targets. */
+/** A function if the rows depend on the object: for instance, one for each of its morph targets. */
 export type RowsOf<T, E = EditorWindow> = readonly Row<T, E>[] | ((object: T, editor: E) => readonly Row<T, E>[]);
 
 /**
- * Rows that edit a part of the object: its metadata, the shadows of a light, or an object with accessors where a write
- * means more than an assignment. While there is no such part, they don't show. Undo writes into the part that was edited.
+ * Rows that edit a nested object: metadata, the shadows of a light, or an object whose setters do more than assign. If `pick`
+ * returns null, they aren't shown. Undo writes to the same nested object.
  *
  *     on((material: PBRMaterial) => material.sheen, [{ kind: "switch", label: "Enabled", property: "isEnabled" }])
  */
@@ -165,10 +165,10 @@ export function on<T, P extends object, E = EditorWindow>(
 	pick: (object: T, editor: E) => P | null | undefined,
 	rows: RowsOf<P, E>,
 ): PartRow<T, E> {
-	return { kind: "part", pick, rows: rows as RowsOf<never> }; // they only ever meet what `pick` gives
+	return { kind: "part", pick, rows: rows as RowsOf<never> }; // they only ever get what `pick` returns
 }
 
-/** Rows for what belongs to a file of its own, and not to the scene. */
+/** Marks all fields of the rows as editing a file of its own, and not the scene. */
 export const aside = <T, E = EditorWindow>(rows: readonly Row<T, E>[], source: StepSource): Row<T, E>[] =>
 	rows.map((row) => {
 		const parts = "rows" in row && Array.isArray(row.rows) ? { rows: aside(row.rows, source) } : {};

@@ -42,17 +42,17 @@ const fields: { [K in keyof kinds.FieldKinds]: ComponentType<kinds.FieldKinds[K]
 
 type AnyRow = kinds.Row<never>;
 
-/** A row that shows now, with the object that it edits. */
+/** A visible row, with the object that it edits. */
 export interface ShownRow {
 	row: AnyRow;
 	object: object;
-	/** Its indices in the tables, from the outermost on, whatever else shows. */
+	/** The row's index path in the nested tables. It doesn't depend on which other rows are visible. */
 	key: string;
 }
 
-/** The rows that the object has now; those of its parts stand where the part stands. */
+/** The rows that are visible for the object. Rows of nested objects are inserted where their `on` is. */
 export function getShownRows(rows: kinds.RowsOf<never>, object: object, editor: EditorWindow, parentKey = ""): ShownRow[] {
-	const target = object as never; // a table is drawn for the objects that it was written for
+	const target = object as never; // a table is only drawn for objects of its type
 	return (typeof rows === "function" ? rows(target, editor) : rows).flatMap((row: AnyRow, index) => {
 		const key = `${parentKey}${index}`;
 		if (row.when && !row.when(target, editor)) {
@@ -68,7 +68,7 @@ export function getShownRows(rows: kinds.RowsOf<never>, object: object, editor: 
 
 export const isFieldRow = (row: AnyRow): row is kinds.FieldRow<never> => Object.hasOwn(fields, row.kind);
 
-/** The options of a field, with those computed that the row computes. */
+/** The options of a field, with all functions among them evaluated. */
 export function getFieldOptions(row: kinds.FieldRow<never>, object: object, editor: EditorWindow): kinds.FieldKinds[typeof row.kind] {
 	const { kind, when, follow, settle, rows, ...options } = row;
 	const computed = Object.entries(options).map(([name, value]) => [
@@ -80,19 +80,19 @@ export function getFieldOptions(row: kinds.FieldRow<never>, object: object, edit
 
 const Redraw = createContext<(() => void) | null>(null);
 
-/** For components among the rows: draws all rows again, after a change that others may depend on. What is being typed stays. */
+/** For components among the rows: redraws all rows after a change that others may depend on. Text that is being typed stays. */
 export const useRowsRedraw = (): (() => void) => useContext(Redraw) ?? (() => {});
 
 export interface RowsProps<T, E = EditorWindow> {
 	rows: kinds.RowsOf<T, E>;
 	object: T;
-	/** For the functions of the table. */
+	/** Passed to the functions of the table. */
 	editor: E;
 }
 
 /** Draws a table of fields for an object. */
 export function Rows<T extends object, E = EditorWindow>({ rows, object, editor: owner }: RowsProps<T, E>) {
-	const editor = owner as EditorWindow; // only handed on, to functions that were written for this owner
+	const editor = owner as EditorWindow; // only passed on to functions that were written for this type
 	const redrawThese = useRedraw();
 	const redraw = useContext(Redraw) ?? redrawThese;
 	const shown = getShownRows(rows as kinds.RowsOf<never>, object, editor);

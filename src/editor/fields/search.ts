@@ -8,24 +8,24 @@ export function setInspectorSearch(search: string): void {
 	inspectorSearch = search;
 }
 
-/** Whether the search hides fields here. They stand in dialogs and menus too, where it means nothing. */
+/** Whether the search hides fields here. Fields in dialogs and menus aren't affected. */
 export const IsSearched = createContext(false);
 
 export const useIsSearching = (): boolean => useContext(IsSearched) && inspectorSearch.trim() !== "";
 
-/** Whether a field is shown. One without a label is found with what it belongs to. */
+/** Whether a field is visible. One without a label is found by its section or block. */
 export function useIsFound(label: ReactNode): boolean {
 	const isSearching = useIsSearching();
 	return !isSearching || readElementText(label).toLowerCase().includes(inspectorSearch.trim().toLowerCase());
 }
 
-/** What is no field, but is found and hidden like one, with all that is in it. */
+/** For elements that aren't fields but are found and hidden like one, with everything in them. */
 export function Searched({ label, children }: { label: string; children: ReactNode }): ReactNode {
 	return useIsFound(label) ? createElement(IsSearched, { value: false }, children) : null;
 }
 
-/** For what holds fields, while somebody searches: it is there for those that were found. Buttons of a heading are none. */
+/** For containers of fields during a search: visible if any field in them was found. Buttons in a heading don't count. */
 export const hiddenWithoutFields = "not-has-[input,textarea,[data-fields]_button:not([data-heading]_*),output]:hidden";
 
-/** For what stands in the place of all fields of a `group/fields` when none was found. */
+/** For a message in place of all fields of a `group/fields`, when none was found. */
 export const hiddenWithFields = "group-has-[input,textarea,[data-fields]_button:not([data-heading]_*),output]/fields:hidden";

@@ -10,19 +10,19 @@ export interface EditorInspectorSectionFieldProps {
 	/** Muted, at the right of the header. */
 	label?: ReactNode;
 	tooltip?: ReactNode;
-	/** Something in it is being made. */
+	/** Something in it is still loading. */
 	isProcessing?: boolean;
-	/** Tells it from others of its title in the same panel. */
+	/** Distinguishes it from other sections with the same title in the panel. */
 	sectionKey?: string;
 	children?: ReactNode;
 }
 
-/** How high sections were when they were last seen. */
+/** The last known heights of sections. */
 const heights = new Map<string, number>();
 
 /**
- * Panels are long and built anew after every undo, so only sections that are seen are laid out. The others keep the height
- * that they had: the panel must not scroll by itself.
+ * Panels are long and rebuilt after every undo, so only visible sections are laid out. The others keep their last height, so that
+ * the panel doesn't scroll by itself.
  */
 function useKnownHeight(heightKey: string) {
 	const section = useRef<HTMLElement>(null);

@@ -5,7 +5,7 @@ export interface SidewaysGesture {
 	move(pixels: number): void;
 	finish(): void;
 	cancel(): void;
-	/** The press was released where it was made. */
+	/** The pointer was released without moving: a click. */
 	click(): void;
 }
 
@@ -14,17 +14,17 @@ const clickTolerance = 3;
 
 let finishCurrent = () => {};
 
-/** Whoever drags lets go, as far as the page knows. */
+/** Ends the current drag, as if the pointer had been released. */
 export const finishSidewaysDrag = (): void => finishCurrent();
 
 /**
- * Follows the pointer from a press to its release, over the whole window and, locked, beyond its edges.
- * Escape takes everything back. Where the platform refuses the lock, the drag ends at the window's edge.
+ * Follows the pointer from a press to its release, over the whole window and, with a pointer lock, beyond its edges. Escape
+ * reverts everything. If the platform refuses the lock, the drag ends at the window's edge.
  */
 export function followSidewaysDrag(element: HTMLElement, press: { clientX: number }, gesture: SidewaysGesture): void {
 	const listening = new AbortController();
 	const { signal } = listening;
-	/** Where the pointer would be, had it no bounds, and how far the gesture has followed it. */
+	/** Where the pointer would be if nothing stopped it, and up to where the drag has been handled. */
 	let pointerX = press.clientX;
 	let followed = pointerX;
 	let isDragging = false;
@@ -54,20 +54,20 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 				document.exitPointerLock();
 			}
 		} catch {
-			// The drag goes on within the window.
+			// Without the lock, the drag continues within the window.
 		}
 	};
 
 	const listen = <K extends keyof DocumentEventMap>(name: K, listener: (event: DocumentEventMap[K]) => void) =>
 		document.addEventListener(name, listener, { signal, capture: true });
 
-	// The rest of the page needn't look at each move of a drag.
+	// No other handler needs to run at each move of a drag.
 	listen("mousemove", (event) => event.stopPropagation());
 	listen("pointermove", (event) => {
 		event.stopPropagation();
 		const { movementX } = event;
 		pointerX += movementX;
-		// Windows without a screen put a locked pointer back into their corner after each move, and tell of that too.
+		// In headless browsers, a locked pointer jumps back into the corner after each move, and that is reported as a move, too.
 		const isPutBack = isLocked && Math.abs(pointerX) < 1;
 		if (movementX === 0 || isPutBack) {
 			return;
@@ -94,7 +94,7 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 	listen("pointerlockchange", () => {
 		if (isLocked && document.pointerLockElement !== element) {
 			isLocked = false;
-			// A panel that is built anew during the drag takes the element away; the drag goes on.
+			// If the panel is rebuilt during the drag, the element is gone, but the drag continues.
 			if (element.isConnected) {
 				end(document.hasFocus() ? gesture.cancel : gesture.finish);
 			}

@@ -9,15 +9,15 @@ export interface SlotProps {
 	name: string;
 	label?: ReactNode;
 	tooltip?: ReactNode;
-	/** What is in it. */
+	/** The name of its content. */
 	text: string | undefined;
 	zone: ReturnType<typeof useDropZone>;
 	onClear: () => void;
-	/** Another way to fill it. */
+	/** Another way to fill it, such as a button. */
 	button?: ReactNode;
 }
 
-/** A slot for one dragged thing, with its name, and a button that empties it. */
+/** A slot for one dragged object or file: shows its name, and a button that clears it. */
 export function Slot({ name, label, tooltip, text, zone, onClear, button }: SlotProps) {
 	return (
 		<FieldRow label={label} tooltip={tooltip}>

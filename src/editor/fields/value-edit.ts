@@ -1,13 +1,13 @@
 import { type EditedValue, readValue, recordEdit, writeValue } from "./value.ts";
 
-/** The editing of one value: each change goes into the object at once, and all of them make one undo entry, or are taken back. */
+/** The edit of a single value: changes are written to the object at once, and are then either recorded as one undo step or reverted. */
 export class ValueEdit<T> {
-	/** What the object holds, as the field takes it. */
+	/** The object's value, converted for the field. */
 	value!: T;
-	/** The same before the edit, and what was in the object itself: undo must not leave a 0 or an empty text where there was nothing. */
+	/** The value before the edit, converted and as it was stored: if there was none, undo must not leave a 0 or an empty text. */
 	before!: { value: T; held: unknown };
 
-	/** `_take` turns what the object holds into a value of the field. `_onWrite` runs after each change, also when it is taken back. */
+	/** `_take` converts the stored value for the field. `_onWrite` runs after each write, including when the edit is reverted. */
 	constructor(
 		public edited: EditedValue,
 		private readonly _take: (held: unknown) => T,
@@ -20,12 +20,12 @@ export class ValueEdit<T> {
 		return this.value !== this.before.value;
 	}
 
-	/** Nobody else has changed the value since it was read or written here. */
+	/** Whether the value is still the one that was last read or written here. */
 	get isCurrent(): boolean {
 		return this.value === this._take(readValue(this.edited));
 	}
 
-	/** Starts from what the object holds now: others may have changed it since it was shown. */
+	/** Starts from the present value, which may have changed since it was displayed. */
 	begin(): void {
 		const held = readValue(this.edited);
 		this.value = this._take(held);

@@ -3,9 +3,9 @@ import { inParentSpace } from "../../tools/node/parent-space.ts";
 import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../../tools/property.ts";
 import { registerUndoRedo, type StepSource } from "../../tools/undoredo.ts";
 
-// The one way by which fields reach what they edit, and the only place where their edits enter the history.
+// How all fields access what they edit, and the only place where their edits are recorded.
 
-/** Between the value that an object holds and the one that a field shows. */
+/** Converts between the stored value and the one that a field displays. */
 export interface ValueConversion {
 	show(stored: never): unknown;
 	store(shown: never): unknown;
@@ -17,14 +17,14 @@ export interface EditedValue {
 	object: object;
 	/** Dotted path from the object to the value, such as "position.x". */
 	property: string;
-	/** The owner records the edit itself, in `onFinishChange`, or it can't be undone. */
+	/** The owner records the edit itself in `onFinishChange`, or it can't be undone. */
 	noUndoRedo?: boolean;
-	/** Nothing that belongs to the scene changes, which then has no unsaved edits. */
+	/** The value isn't part of the scene, which therefore has no unsaved changes. */
 	isAside?: boolean;
 	source?: StepSource;
-	/** Runs after each write: the user's, and those of undo and redo. */
+	/** Runs after each write, by the user as well as by undo and redo. */
 	follow?: () => void;
-	/** Runs once an edit is complete, and after its undo and redo: for what would be too slow at each step of a drag. */
+	/** Runs when an edit is complete, and after its undo and redo: for updates that are too slow for each step of a drag. */
 	settle?: () => void;
 }
 
@@ -35,7 +35,7 @@ export function writeValue({ object, property, follow }: EditedValue, value: unk
 	follow?.();
 }
 
-/** Makes one undo entry of an edit that is already in the object. `onLost`: nothing can bring the new value back. */
+/** Records an undo step for an edit that was already written. `onLost` runs when nothing can restore the new value any more. */
 export function recordEdit<T>(
 	edited: EditedValue,
 	oldValue: T,

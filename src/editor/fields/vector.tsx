@@ -5,7 +5,7 @@ import { readValue } from "./value.ts";
 
 export interface ComponentFieldOptions extends EditorInspectorFieldOptions {
 	step?: number;
-	/** One for all components, or one each. */
+	/** One value for all components, or one for each. */
 	min?: number | number[];
 	max?: number | number[];
 	grayLabel?: boolean;
@@ -14,7 +14,7 @@ export interface ComponentFieldOptions extends EditorInspectorFieldOptions {
 	onFinishChange?: () => void;
 }
 
-/** Several numbers in one row. Each makes its own undo entries. */
+/** Several numbers in one row, each with its own undo steps. */
 export function ComponentsField({
 	components,
 	label,

@@ -5,7 +5,7 @@ import { EditorFreeCameraPanInput } from "./pan-input.ts";
 /** Local-storage key of the user's own keys and pan speed. */
 const preferencesKey = "editor-camera-controls";
 
-/** A list of key codes for each direction, and the physical key that has it on a keyboard of the common layout. */
+/** A list of key codes for each direction, and the physical key at that position on a QWERTY keyboard. */
 export const flightKeys = {
 	keysUp: { text: "Forward", code: 87, key: "KeyW" },
 	keysDown: { text: "Backward", code: 83, key: "KeyS" },
@@ -20,19 +20,19 @@ export const keyListNames = Object.keys(flightKeys) as KeyList[];
 
 type Preferences = Partial<Record<KeyList, number[]> & { panSensitivityMultiplier: number }>;
 
-/** Which character each physical key types; not every browser tells. */
+/** The character of each physical key; some browsers don't provide this. */
 interface KeyboardWithLayout {
 	keyboard?: { getLayoutMap(): Promise<Map<string, string>> };
 }
 
 /**
- * The camera with which the user flies through the edited scene. It is a tool, not content: it is saved in the scene's
- * settings and never exported. Shift slows it down; while Ctrl or Meta is held, keys and pointer belong to commands.
+ * The camera with which the user flies through the edited scene. It is part of the editor: saved with the scene's settings, but
+ * never exported. Shift slows it down; while Ctrl or Meta is held, keys and pointer belong to commands.
  */
 export class EditorCamera extends FreeCamera {
-	// Defined without being enumerable: the animation prompt walks a camera's fields.
+	// Not enumerable, since the prompt for new animation tracks lists a camera's fields.
 	declare readonly _panInput: EditorFreeCameraPanInput;
-	/** The speed to go back to when Shift is released. */
+	/** The speed to restore when Shift is released. */
 	declare _savedSpeed: number | null;
 	declare _isControlDown: boolean;
 	declare private readonly _listening: AbortController;
@@ -53,7 +53,7 @@ export class EditorCamera extends FreeCamera {
 		const { window } = globalThis;
 		window?.addEventListener("keydown", (event) => this._onKeyDown(event), { signal: listening.signal });
 		window?.addEventListener("keyup", (event) => this._onKeyUp(event), { signal: listening.signal });
-		// Keys released in another window are never heard of here.
+		// If a key is released in another window, this one doesn't get the event.
 		window?.addEventListener("blur", () => this._releaseModifiers(), { signal: listening.signal });
 	}
 
@@ -99,7 +99,7 @@ export class EditorCamera extends FreeCamera {
 		localStorage.setItem(preferencesKey, JSON.stringify({ ...keys, panSensitivityMultiplier: this.panSensitivityMultiplier }));
 	}
 
-	/** The keys are the user's own, whatever the scene. A save while Shift is held must not keep the slow speed. */
+	/** Keys are settings of the user, not of the scene. A save while Shift is held must not store the slow speed. */
 	override serialize(record?: PlainRecord): PlainRecord {
 		const saved = super.serialize(record);
 		for (const name of keyListNames) {
@@ -120,7 +120,7 @@ export class EditorCamera extends FreeCamera {
 		}
 	}
 
-	/** The keys in the places of W, A, S and D, whatever letters the user's keyboard has there. */
+	/** Uses the keys at the positions of W, A, S and D, whatever the keyboard layout. */
 	private _setLayoutKeys() {
 		this._setDefaultKeys();
 		(globalThis.navigator as KeyboardWithLayout | undefined)?.keyboard

@@ -2,10 +2,10 @@ import { type Camera, type CameraInput, type TargetCamera, Vector3 } from "korva
 
 /** Drags the view sideways and up, with Alt and the left button or with the middle button. The scene follows the pointer. */
 export class EditorFreeCameraPanInput implements CameraInput {
-	/** Bounds of the distance that sets the speed, in scene units. */
+	/** Limits of the distance that determines the speed, in scene units. */
 	static readonly _panMinDistance = 2;
 	static readonly _panMaxDistance = 200;
-	/** The largest step in pixels: a late frame must not throw the camera. */
+	/** The largest step in pixels, so that a late frame doesn't throw the camera far away. */
 	static readonly _panMaxPixelDelta = 40;
 	static readonly _defaultFov = Math.PI / 4;
 
@@ -18,7 +18,7 @@ export class EditorFreeCameraPanInput implements CameraInput {
 	private _isPanning = false;
 	private _lastClientX = 0;
 	private _lastClientY = 0;
-	/** What else would turn the camera during the drag. */
+	/** Inputs that would also rotate the camera during the drag. */
 	private _detachedMouseInput: CameraInput | null = null;
 
 	getClassName(): string {
@@ -39,7 +39,7 @@ export class EditorFreeCameraPanInput implements CameraInput {
 			return;
 		}
 		this._listening = new AbortController();
-		// On the document and first, so that a drag is known before the canvas sees it.
+		// On the document and in the capture phase, to detect a drag before the canvas gets the event.
 		const listen = (type: "pointerdown" | "pointermove" | "pointerup" | "pointercancel", react: (event: PointerEvent) => boolean) =>
 			document.addEventListener(
 				type,
@@ -104,11 +104,11 @@ export class EditorFreeCameraPanInput implements CameraInput {
 		const distancePerPixel = ((2 * Math.tan(fov / 2) * this._getDistance(camera)) / height) * this.panSensitivityMultiplier;
 		const right = camera.getDirection(Vector3.Right());
 		const up = camera.getDirection(Vector3.Up());
-		// The target lies straight ahead and comes along, so the view keeps its direction.
+		// The target is straight ahead and moves along, so the view direction stays the same.
 		camera.position.addInPlace(right.scale(-stepX * distancePerPixel)).addInPlace(up.scale(stepY * distancePerPixel));
 	}
 
-	/** The further away what lies under the pointer, the faster the drag. */
+	/** The farther away the object under the pointer is, the faster the drag. */
 	private _getDistance(camera: TargetCamera): number {
 		let distance = 10;
 		attempt(() => {
@@ -135,7 +135,10 @@ export class EditorFreeCameraPanInput implements CameraInput {
 	}
 }
 
-/** A made-up pointer can't be captured, and a camera may be gone by the end of a drag: the drag goes on without. */
+/**
+ * The pointer of a synthetic event can't be captured, and a camera may be gone by the end of a drag. The drag works without
+ * capture, too.
+ */
 function attempt(step: () => unknown) {
 	try {
 		step();

@@ -17,7 +17,7 @@ import type { Editor } from "../../main.tsx";
 
 /** A line of the palette. */
 interface Entry {
-	/** Tells it from others with the same text. */
+	/** Distinguishes it from others with the same text. */
 	key: string;
 	text: string;
 	isDisabled?: boolean;
@@ -152,7 +152,7 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 				})),
 			});
 		} catch {
-			// The rows of the last walk that succeeded stay.
+			// If a search fails, the rows of the last successful one stay.
 		}
 	}
 }

@@ -22,7 +22,7 @@ import { Separator } from "../../../ui/separator.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { Editor } from "../../main.tsx";
 
-/** The plug-ins of the project. Each change holds at once; the next save of the project stores the list. */
+/** The plug-ins of the project. Changes apply at once; the next save of the project stores the list. */
 export function EditorEditProjectPluginComponent({ editor }: { editor: Editor }) {
 	const [installing, setInstalling] = useState(false);
 	const { plugins, projectPath } = editor.state;
@@ -58,7 +58,7 @@ export function EditorEditProjectPluginComponent({ editor }: { editor: Editor })
 			tellInvalid(editor, "Invalid plugin.", new Error(`"${answer}" is not the name of a package.`));
 			return;
 		}
-		// A version says what to install now, not what the plug-in is called.
+		// A version only says what to install now, and isn't part of the plug-in's name.
 		const name = answer.replace(/(?<=.)@[^@/]*$/, "");
 		await add(name, (folder) => addPackage(editor.state.packageManager ?? "yarn", folder, answer));
 	}
@@ -92,7 +92,7 @@ export function EditorEditProjectPluginComponent({ editor }: { editor: Editor })
 			</div>
 			{plugins.map((pathOrName, index) => (
 				<EditorEditProjectPluginItemComponent
-					// One plug-in may be listed twice.
+					// The list may contain a plug-in twice.
 					key={`${pathOrName} ${plugins.slice(0, index).filter((other) => other === pathOrName).length}`}
 					editor={editor}
 					pathOrName={pathOrName}
@@ -203,7 +203,7 @@ function Description({ title, small, children }: { title?: string; small: string
 	);
 }
 
-/** Nothing else can be done meanwhile, nor can it be closed. */
+/** The dialog is blocked meanwhile and can't be closed. */
 function Waiting({ open, title }: { open: boolean; title: string }) {
 	return (
 		<Dialog open={open}>
@@ -217,7 +217,7 @@ function Waiting({ open, title }: { open: boolean; title: string }) {
 	);
 }
 
-/** What a plug-in says of itself. Until the user trusts the project none of its code runs, and only its manifest is read. */
+/** How a plug-in describes itself. Until the user trusts the project, only its manifest is read and none of its code runs. */
 async function readInformation(pathOrName: string, projectPath: string): Promise<PluginInformation> {
 	const location = locatePlugin(pathOrName, projectPath);
 	if (!location) {

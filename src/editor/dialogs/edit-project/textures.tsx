@@ -91,7 +91,7 @@ export function EditorEditProjectTextureComponent({ editor }: { editor: Editor }
 	);
 }
 
-/** Kept for this computer, whichever project is open. */
+/** Stored for this computer, whichever project is open. */
 function ProgramPath() {
 	const id = useId();
 	const [path, setPath] = useState(getCompressedTexturesCliPath);

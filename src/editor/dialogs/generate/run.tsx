@@ -33,7 +33,7 @@ export class EditorGenerateComponent extends Component<GenerateProps, GenerateSt
 	override async componentDidMount() {
 		const { editor, onDone } = this.props;
 		const { preview, console } = editor.layout;
-		// The viewport leaves the main thread to the work.
+		// The viewport pauses, so that the work gets the main thread.
 		preview.setRenderScene(false);
 		let outcome: GenerateOutcome = { failures: [] };
 		try {
@@ -47,7 +47,7 @@ export class EditorGenerateComponent extends Component<GenerateProps, GenerateSt
 		} finally {
 			preview.setRenderScene(true);
 		}
-		// The last step is seen before it makes way.
+		// Show the last step for a moment before the result replaces it.
 		await wait(300);
 		onDone(outcome);
 	}
@@ -77,7 +77,7 @@ export class EditorGenerateComponent extends Component<GenerateProps, GenerateSt
 			onStepChanged: (step, details) => this._showStep(step, details),
 		});
 		if (options.uploadToS3 && failures.length > 0) {
-			// Players go on with the whole game that they have.
+			// The previous complete game stays in place for players.
 			failures.push("Nothing was uploaded, since the game is not complete.");
 		} else if (options.uploadToS3) {
 			await s3(projectFolder, {

@@ -18,7 +18,7 @@ interface EditorEditPreferencesProps {
 	onClose: () => void;
 }
 
-/** What the user sets for himself, in all projects. Every change applies and is kept at once. */
+/** Settings of the user for all projects. Every change applies and is stored at once. */
 export function EditorEditPreferencesComponent({ editor, open, onClose }: EditorEditPreferencesProps) {
 	const camera = editor.layout?.preview?.camera;
 	return (

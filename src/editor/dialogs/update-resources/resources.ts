@@ -22,7 +22,7 @@ import { runEdit } from "../../edits/edit.ts";
 
 interface AssetMesh {
 	object: Mesh;
-	/** Takes the file's shape. */
+	/** Replaces the mesh's geometry with that of the file. */
 	matchedResource: Mesh | null;
 	update: boolean;
 }
@@ -48,13 +48,13 @@ export interface Resources {
 export async function loadResources(scene: Scene, object: Node, path: string): Promise<Resources> {
 	const container = await readModel(scene, path);
 	if (!isAsset(path, "korvale")) {
-		// As the hierarchy was when it came into the scene.
+		// With the same conversions as when the hierarchy was imported.
 		convertGltfToLeftHanded(container);
 	}
 	giveOwnIdentity(container);
 	const nodes: unknown[] = [object, ...object.getDescendants()];
 	const objectMeshes = nodes.filter(isMesh);
-	// The root of a model often has the name of a mesh below it, but no shape.
+	// The root of a model often has the same name as a mesh below it, but no geometry.
 	const findTarget = (name: string) => {
 		const named = objectMeshes.filter((mesh) => mesh.name === name);
 		return named.find(({ geometry }) => geometry) ?? named[0] ?? null;
@@ -77,7 +77,7 @@ export async function loadResources(scene: Scene, object: Node, path: string): P
 
 interface Shape {
 	geometry: Geometry | null;
-	/** Fits the vertices of one geometry only. */
+	/** It only fits the vertices of one geometry. */
 	morphTargetManager: MorphTargetManager | null;
 	parts: { materialIndex: number; verticesStart: number; verticesCount: number; indexStart: number; indexCount: number }[];
 }
@@ -112,7 +112,7 @@ function takeOut<T>(list: T[], object: T): boolean {
 	return index >= 0 && list.splice(index, 1).length > 0;
 }
 
-/** Gives the marked shapes and animations to the hierarchy, as one step of the history. All else of it stays. */
+/** Applies the marked geometry and animations to the hierarchy, as one undo step. Everything else stays. */
 export function updateResources(scene: Scene, { container, assetMeshes, assetAnimationGroups }: Resources): void {
 	const shapes = assetMeshes.flatMap(({ object, matchedResource: mesh, update }) => {
 		const geometry = update && mesh ? object.geometry : null;
@@ -121,7 +121,7 @@ export function updateResources(scene: Scene, { container, assetMeshes, assetAni
 		}
 		const isSameSize = geometry.getTotalVertices() === mesh.getTotalVertices();
 		const morphTargetManager = isSameSize ? mesh.morphTargetManager : object.morphTargetManager;
-		// What is no longer listed lives on when the rest of the file goes.
+		// What isn't listed any more is now in use, and isn't disposed with the rest of the file.
 		if (takeOut(container.geometries, geometry)) {
 			scene.addGeometry(geometry);
 		}

@@ -19,7 +19,7 @@ const filters = [
 	{ name: "Korvale Scene File", extensions: ["korvale"] },
 ];
 
-/** Lets the user take shapes and animations from a model file into what already stands in the scene. */
+/** Lets the user replace geometry and animations of an imported model with those of a file. */
 export async function showUpdateResourcesFromAsset(editor: Editor, node: Node): Promise<void> {
 	const path = openSingleFileDialog({
 		title: "Select the asset to update the hierarchy from",
@@ -49,7 +49,7 @@ function UpdateResourcesFromAsset({ editor, object, filename, onClose }: UpdateR
 	const scene = useRef<Scene>(object.getScene()).current;
 	const close = useRef(onClose).current;
 
-	// The file's objects end with the dialog, also when it closes before they are there.
+	// The file's objects are disposed with the dialog, even if it closes before they have loaded.
 	useEffect(() => {
 		const loading = loadResources(scene, object, filename);
 		loading.then(setResources, (error) => {
@@ -201,7 +201,7 @@ interface NodeSelectProps<T extends Node> {
 	onChoose(node: T): void;
 }
 
-/** Of several nodes with one name, the first is meant. */
+/** If several nodes share a name, the first is used. */
 function NodeSelect<T extends Node>({ label, nodes, value, isDisabled, onChoose }: NodeSelectProps<T>) {
 	const names = [...new Set(nodes.map(({ name }) => name).filter(Boolean))];
 	return (

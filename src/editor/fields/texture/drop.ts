@@ -14,7 +14,7 @@ export interface AcceptedTextures {
 }
 
 function load(path: string, scene: Scene, { acceptCubeTexture, accept3dlTexture }: AcceptedTextures): BaseTexture | null {
-	// First: a flat image would be spread over each surface instead of surrounding it.
+	// Checked first: otherwise the image would be mapped onto each surface instead of surrounding it.
 	if (acceptCubeTexture && isAsset(path, "panorama", "exr")) {
 		return new HDRCubeTexture(path, scene, 512);
 	}
@@ -27,17 +27,17 @@ function load(path: string, scene: Scene, { acceptCubeTexture, accept3dlTexture 
 	return acceptCubeTexture && isAsset(path, "environment") ? CubeTexture.CreateFromPrefilteredData(path, scene) : null;
 }
 
-/** The texture of a dropped file, whose image is still to be read; null for files that aren't taken. */
+/** Creates the texture for a dropped file, whose image is still loading; null for unsupported files. */
 export function loadDroppedTexture(path: string, scene: Scene, accepted: AcceptedTextures): BaseTexture | null {
 	const texture = load(path, scene, accepted);
 	if (texture) {
-		// Others may show the file as it was, and it shares their image.
+		// Other textures may show an older version of the file, and would share their image with this one.
 		void reloadChangedImages(scene, path);
 	}
 	return texture && configureImportedTexture(texture);
 }
 
-/** Resolves once the image has been read or has failed. */
+/** Resolves once the image has loaded or failed. */
 const settled = ({ internalTexture }: BaseTexture) =>
 	new Promise<void>((resolve) => {
 		if (!internalTexture || internalTexture.isReady || internalTexture.error !== null) {
@@ -47,7 +47,7 @@ const settled = ({ internalTexture }: BaseTexture) =>
 		}
 	});
 
-/** Waits for the image, so that nobody loses a texture to a file that can't be read. Null for such a file, which is told. */
+/** Waits for the image, so that a broken file never replaces a texture. In that case the user is told, and this returns null. */
 export async function readDroppedTexture(path: string, scene: Scene, accepted: AcceptedTextures): Promise<BaseTexture | null> {
 	const texture = loadDroppedTexture(path, scene, accepted);
 	if (!texture) {

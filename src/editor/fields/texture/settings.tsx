@@ -31,7 +31,7 @@ const addressModes = [
 	{ text: "Mirror", value: BaseTexture.MIRROR_ADDRESSMODE },
 ];
 const wholeNumbers = { show: (stored: number) => stored, store: (shown: number) => Math.round(shown) };
-/** As long as nobody has decided, undo brings that back: the slot then knows what it expects. */
+/** Null until the user chooses, so that undo can restore that: the slot then uses its default. */
 const gammaSpace = { show: (stored: boolean | null) => stored ?? true, store: (shown: boolean) => shown };
 
 interface TextureSettingsProps {

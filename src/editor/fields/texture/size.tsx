@@ -7,9 +7,9 @@ type Scales = Pick<Texture, "uScale" | "vScale">;
 
 const readScales = ({ uScale, vScale }: Scales): Scales => ({ uScale, vScale });
 
-/** Both scales as one number. Textures of imported models stand on their heads, and stay so. */
+/** Both scales as one number. Textures of imported models are upside down, and stay that way. */
 class TextureSize {
-	/** The scales before the edit that goes on. */
+	/** The scales before the current edit. */
 	private _before: Scales | null = null;
 
 	constructor(readonly texture: Texture) {}

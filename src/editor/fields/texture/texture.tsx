@@ -24,16 +24,16 @@ import { useThumbnail } from "./thumbnails.ts";
 export interface EditorInspectorTextureFieldProps extends EditedValue, AcceptedTextures {
 	/** Above the settings. */
 	label?: string;
-	/** Where dropped textures are made; without it, in the scene of the object. */
+	/** The scene in which dropped textures are created; by default that of the object. */
 	scene?: Scene;
 	hideLevel?: boolean;
 	hideSize?: boolean;
 	hideInvert?: boolean;
-	/** A click on the thumbnail opens no settings. */
+	/** A click on the thumbnail doesn't open the settings. */
 	noPopover?: boolean;
 	/** After every change of the texture and of its settings, undo and redo included. */
 	onChange?: (texture: BaseTexture | null) => void;
-	/** Under the slot, while there is a texture. */
+	/** Shown below the slot while there is a texture. */
 	children?: ReactNode;
 }
 
@@ -54,7 +54,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 
 	const write = (next: unknown) => {
 		writeValue(edited, next);
-		onChange?.(next as BaseTexture | null); // only textures and nothing are ever written
+		onChange?.(next as BaseTexture | null); // the field only writes textures and null
 		redraw();
 	};
 	const assign = (next: BaseTexture | null) => {
@@ -129,9 +129,9 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 	);
 }
 
-const findScene = (object: object): Scene | undefined => (isScene(object) ? object : (object as { getScene?(): Scene }).getScene?.()); // all that have textures live in one
+const findScene = (object: object): Scene | undefined => (isScene(object) ? object : (object as { getScene?(): Scene }).getScene?.()); // objects with textures have one
 
-/** Takes files, of which the last counts. */
+/** Loads files, of which the last one counts. */
 function useTextureReader(getScene: () => Scene | undefined, accepted: AcceptedTextures, assign: (texture: BaseTexture) => void) {
 	const lastDrop = useRef("");
 	return async (path: string) => {
@@ -139,7 +139,7 @@ function useTextureReader(getScene: () => Scene | undefined, accepted: AcceptedT
 		lastDrop.current = path;
 		const dropped = scene && (await readDroppedTexture(path, scene, accepted));
 		if (dropped && lastDrop.current !== path) {
-			// A smaller file came after it, and was read first.
+			// A smaller file was dropped later, but has loaded earlier.
 			dropped.dispose();
 		} else if (dropped) {
 			assign(dropped);
@@ -157,7 +157,7 @@ type QuickSettingsProps = Pick<EditorInspectorTextureFieldProps, "noUndoRedo" | 
 	onInvert(): void;
 };
 
-/** What is changed most, beside the image. */
+/** The setting that is changed most often. */
 function QuickSettings({ texture, noUndoRedo, settle, hideLevel, hideSize, hideInvert, onChange, onInvert }: QuickSettingsProps) {
 	const live = { object: texture, noUndoRedo, settle, follow: onChange };
 	const invert = () => {
@@ -186,7 +186,7 @@ function QuickSettings({ texture, noUndoRedo, settle, hideLevel, hideSize, hideI
 	);
 }
 
-/** Shows whether the texture has loaded or failed. */
+/** Shows whether the texture has loaded. */
 function useLoadedTexture(texture: BaseTexture | null, redraw: () => void) {
 	const internalTexture = texture?.internalTexture;
 	useEffect(() => {

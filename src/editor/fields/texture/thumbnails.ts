@@ -6,21 +6,21 @@ import { createLimiter } from "../../../tools/limiter.ts";
 import { getAssetPath } from "../../../tools/project-configuration.ts";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 
-// Thumbnails of textures and image files. Panels are built anew after every undo, and cells of the assets browser when
-// they come back into view: what was shown once is there at once, and only then looked at again.
+// Thumbnails of textures and image files. Panels are rebuilt after every undo, and cells of the assets browser whenever they come
+// into view: known thumbnails are shown at once, and only checked afterwards.
 
 export interface Thumbnail {
 	/** For an image element; null while the file is missing, or can't be shown. */
 	url: string | null;
 	isMissing: boolean;
-	/** Tells whether the file is still the same. */
+	/** Used to check whether the file has changed. */
 	stamp: string;
 }
 
 const size = 256;
-/** Some 20 KB each. */
+/** About 20 KB each. */
 const maxCount = 300;
-/** The main process reads files with the same few threads. */
+/** The main process needs the same few threads to read files. */
 const limit = createLimiter(2);
 const thumbnails = new Map<string, Thumbnail>();
 
@@ -35,14 +35,14 @@ function keep(key: string, thumbnail: Thumbnail): Thumbnail {
 	}
 	for (const { url } of lost.filter((entry) => entry !== undefined)) {
 		if (url && url !== thumbnail.url) {
-			// Later than the image that takes its place.
+			// Later than the image that replaces it.
 			setTimeout(() => URL.revokeObjectURL(url), 1000);
 		}
 	}
 	return thumbnail;
 }
 
-/** Some formats are known to the browser only. */
+/** Some formats can only be read by the browser. */
 async function shrinkHere(source: string | Uint8Array<ArrayBuffer>): Promise<Blob> {
 	const bytes = typeof source === "string" ? await files.read(source) : source;
 	const image = await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>]));
@@ -69,7 +69,7 @@ async function make(key: string, stamp: string, source: string | Uint8Array<Arra
 	}
 }
 
-/** Null when nobody waits for it any more. */
+/** Null when nobody needs it any more. */
 async function lookAtFile(path: string, isWanted: () => boolean): Promise<Thumbnail | null> {
 	const info = await files.stat(path);
 	const stamp = info ? `${info.size} ${info.modified}` : "";
@@ -92,7 +92,7 @@ const findFile = (path: string): Source => ({ key: path, look: (isWanted) => loo
 
 const readDataUrl = async (url: string) => new Uint8Array(await (await fetch(url)).arrayBuffer());
 
-/** Where the image of a texture is found; null for textures without one. */
+/** How to read the image of a texture; null for textures without one. */
 function findSource(texture: BaseTexture): Source | null {
 	const { url } = texture;
 	const buffer = isTexture(texture) ? texture._buffer : null;
@@ -116,7 +116,7 @@ function findSource(texture: BaseTexture): Source | null {
 /** The thumbnail of a texture, null while it is made, and a function that looks at its file again. */
 export const useThumbnail = (texture: BaseTexture | null): [Thumbnail | null, () => void] => useSource(texture && findSource(texture));
 
-/** That of an image file, null while it is made. */
+/** The same for an image file. */
 export const useFileThumbnail = (path: string): Thumbnail | null => useSource(findFile(path))[0];
 
 function useSource(source: Source | null): [Thumbnail | null, () => void] {
@@ -130,7 +130,7 @@ function useSource(source: Source | null): [Thumbnail | null, () => void] {
 			?.look(() => isShown)
 			.then(
 				() => isShown && redraw(),
-				() => {}, // a window that closes
+				() => {}, // the window is closing
 			);
 		return () => {
 			isShown = false;
