@@ -9,8 +9,10 @@ import type { MovedAssets } from "../../tools/asset-broadcasts.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { loadScene } from "../load/scene.ts";
 import { toMaterialText } from "../material-files.ts";
+import { packOutdatedScenes } from "../pack/outdated-scenes.ts";
 import { packProject } from "../pack/pack.ts";
 import { saveScene } from "../save/scene.ts";
+import { withSceneLock } from "../scene-lock.ts";
 import { findMovedPaths, recordMoves } from "./asset-moves.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { moveAssets } from "./move-assets.ts";
@@ -180,4 +182,31 @@ test("a picture that another application has renamed stays on all that shows it,
 	expect(readdirSync(inProject("trash"))).toEqual([]);
 	const { wood } = await open();
 	expect([wood.albedoTexture!.name, wood.roughness]).toEqual(["assets/oak.png", 0.123]);
+});
+
+test("after a rename Play makes games anew whose scenes have changed, no others, and doesn't wait until all files know the new name", async () => {
+	await createScene();
+	for (const name of ["same", "changed"]) {
+		cpSync(scenePath(), inProject(`assets/${name}.scene`), { recursive: true });
+	}
+	const { editor, rename } = await open();
+	const prepareToPlay = () => packOutdatedScenes(editor, project(), scenePath());
+	const replaceText = (path: string, from: string, to: string) =>
+		writeFileSync(inProject(path), readFileSync(inProject(path), "utf8").replace(from, to));
+	await prepareToPlay();
+	replaceText("public/scene/same.korvale", '"Lamp"', '"As it was exported"');
+	replaceText("assets/changed.scene/lights/lamp.json", '"Lamp"', '"By a colleague"');
+
+	expect(await rename("assets/wood.png", "assets/oak.png")).toEqual([]);
+	let rewriting: Promise<void> | undefined;
+	await withSceneLock(inProject("assets/same.scene"), async () => {
+		rewriting = waitForRewriting(project());
+		await prepareToPlay();
+	});
+	await rewriting;
+	await prepareToPlay();
+	const readGame = (name: string) => readFileSync(inProject(`public/scene/${name}.korvale`), "utf8");
+	expect(readGame("same")).toContain("As it was exported");
+	expect(readGame("changed")).toContain("By a colleague");
+	expect(readGame("same") + readGame("changed")).not.toContain("assets/wood.png");
 });

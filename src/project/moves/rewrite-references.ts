@@ -4,7 +4,9 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { broadcastAssetChange } from "../../tools/asset-broadcasts.ts";
 import { clearTimeout, setTimeout } from "../../tools/load-time-timers.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { getExportFolder, getGamePath } from "../export/exported-scene.ts";
 import { listFiles } from "../export/files.ts";
+import { findOutdatedGames, keepOutdatedGames } from "../pack/outdated-games.ts";
 import { recoverInterruptedTransaction } from "../recover-transaction.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { findMovedPaths, forgetMoves, listRecordedMoves } from "./asset-moves.ts";
@@ -16,9 +18,6 @@ import { SearchedFiles } from "./searched-files.ts";
 
 // After a move, the project's files learn the new paths in the background. What has not got there yet finds them in the list of
 // asset-moves.ts.
-
-/** Games come last: "Play" exports those anew that are older than their scenes and assets. */
-const folders = ["assets", "public/scene"];
 
 /** One run after the other, whichever window it belongs to. */
 const withLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> =>
@@ -35,7 +34,7 @@ export function rewriteReferences(editor: EditorWindow, projectFolder: string): 
 	}
 	const run = withLock(projectFolder, () => {
 		waiting.delete(editor);
-		return rewriteAll(editor, projectFolder);
+		return keepOutdatedGames(() => rewriteAll(editor, projectFolder));
 	});
 	waiting.set(editor, run);
 	return run;
@@ -57,7 +56,7 @@ export function rewriteSoon(editor: EditorWindow, projectFolder: string): void {
 	coming = { timer: setTimeout(start, pause), start };
 }
 
-/** For those who compare the times of files. */
+/** For those who read games: until a move has reached them, they name what has moved by its old path. */
 export async function waitForRewriting(projectFolder: string): Promise<void> {
 	await coming?.start();
 	await withLock(projectFolder, async () => {});
@@ -117,9 +116,8 @@ class Rewriting {
 
 	async run(): Promise<boolean> {
 		try {
-			for (const folder of folders) {
-				await this._rewriteFolder(paths.join(this._projectFolder, folder));
-			}
+			await this._rewriteAssets();
+			await this._rewriteGames();
 			for (const [path, message] of this._failures) {
 				this._editor.layout.console.error(`Failed to update the paths of moved assets in "${path}": ${message}`);
 			}
@@ -142,10 +140,34 @@ class Rewriting {
 		}
 	}
 
-	private async _rewriteFolder(folder: string): Promise<void> {
+	private async _rewriteAssets(): Promise<void> {
+		const folder = paths.join(this._projectFolder, "assets");
+		const found = await this._search(folder);
+		if (found.length > 0) {
+			await findOutdatedGames(this._projectFolder);
+			await this._rewriteFound(folder, found);
+		}
+	}
+
+	/** After the assets, which would be newer otherwise. An outdated game stays as old as it is: "Play" must make it anew. */
+	private async _rewriteGames(): Promise<void> {
+		const folder = getExportFolder(this._projectFolder);
+		const found = await this._search(folder);
+		if (found.length > 0) {
+			const outdated = new Set(
+				[...(await findOutdatedGames(this._projectFolder)).values()].map((path) => getGamePath(this._projectFolder, path)),
+			);
+			await this._rewriteFound(
+				folder,
+				found.filter(({ path }) => !outdated.has(path)),
+			);
+		}
+	}
+
+	private async _rewriteFound(folder: string, found: RewrittenFile[]): Promise<void> {
 		const scenes = new Map<string, string[]>();
 		const others: RewrittenFile[] = [];
-		for (const file of await this._search(folder)) {
+		for (const file of found) {
 			const name = findPackage(paths.relative(folder, file.path));
 			if (name && isAsset(name, "scene")) {
 				const scenePath = paths.join(folder, name);

@@ -1,15 +1,15 @@
-import { files, paths } from "desktop-shell/page";
+import { paths } from "desktop-shell/page";
 import { CancellationToken, type PackOptions } from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { copyAssets, type ExportedScene, exportSceneForGame } from "../export/export.ts";
 import { getExportedName, removeExportedScene } from "../export/exported-scene.ts";
-import { listFiles } from "../export/files.ts";
 import { handleExportScripts } from "../export/scripts.ts";
 import { fillScene } from "../load/scene.ts";
 import { SceneReader } from "../load/scene-reader.ts";
 import { replaceDecals } from "../save/merged-decals.ts";
 import { createBackgroundWindow } from "./background-window.ts";
+import { findScenes } from "./find-scenes.ts";
 import { comparePackedScenes, removeGoneScenes } from "./packed-scenes.ts";
 
 /*
@@ -80,20 +80,6 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 	onProgress(100);
 	onStepChanged("assets", { message: "Assets copied", success: true });
 	return failures;
-}
-
-/** Those that the user keeps out of the game are `leftOut`. */
-export async function findScenes(projectFolder: string): Promise<{ scenes: string[]; leftOut: string[] }> {
-	const assets = paths.join(projectFolder, "assets");
-	const found = [...(await listFiles(assets)).keys()].flatMap((name) => /^(.*\.scene)\/config\.json$/i.exec(name)?.[1] ?? []);
-	const all = found.sort().map((name) => paths.join(assets, name));
-	const areLeftOut = await Promise.all(
-		all.map(async (scenePath) => {
-			const attributes = await files.readJson<{ doNotExport?: boolean } | null>(paths.join(scenePath, "attributes.json")).catch(() => null);
-			return attributes?.doNotExport === true;
-		}),
-	);
-	return { scenes: all.filter((_, index) => !areLeftOut[index]), leftOut: all.filter((_, index) => areLeftOut[index]) };
 }
 
 /** Returns what its game lacks; the console names it, too. */

@@ -2,6 +2,7 @@ import { currentWindow, files, paths } from "desktop-shell/page";
 import { Engine, FileReading, WebRequest } from "korvale";
 import { extractedTexturesFolder } from "korvale-editor-cli";
 import { getExportFolder } from "../../../../../project/export/exported-scene.ts";
+import { waitForRewriting } from "../../../../../project/moves/rewrite-references.ts";
 import { temporaryDirectoryName } from "../../../../../tools/project.ts";
 import { isValidUrl } from "../../../../../tools/tools.ts";
 import { isCalledByGame, replace, type Sandbox } from "./replace.ts";
@@ -15,6 +16,10 @@ async function readFile(sandbox: Sandbox, url: string): Promise<ArrayBuffer> {
 		const early = sandbox.early?.path === path ? sandbox.early.content : undefined;
 		// Later it may have changed, and whoever has it may change it.
 		sandbox.early = early ? undefined : sandbox.early;
+		if (!early && path.endsWith(".korvale")) {
+			// The first scene was exported just now.
+			await waitForRewriting(sandbox.projectFolder);
+		}
 		return (await (early ?? files.read(path))).buffer as ArrayBuffer; // holds this file alone
 	}
 	const response = await fetch(url);

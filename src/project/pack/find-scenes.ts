@@ -1,0 +1,16 @@
+import { files, paths } from "desktop-shell/page";
+import { listFiles } from "../export/files.ts";
+
+/** Those that the user keeps out of the game are `leftOut`. */
+export async function findScenes(projectFolder: string): Promise<{ scenes: string[]; leftOut: string[] }> {
+	const assets = paths.join(projectFolder, "assets");
+	const found = [...(await listFiles(assets)).keys()].flatMap((name) => /^(.*\.scene)\/config\.json$/i.exec(name)?.[1] ?? []);
+	const all = found.sort().map((name) => paths.join(assets, name));
+	const areLeftOut = await Promise.all(
+		all.map(async (scenePath) => {
+			const attributes = await files.readJson<{ doNotExport?: boolean } | null>(paths.join(scenePath, "attributes.json")).catch(() => null);
+			return attributes?.doNotExport === true;
+		}),
+	);
+	return { scenes: all.filter((_, index) => !areLeftOut[index]), leftOut: all.filter((_, index) => areLeftOut[index]) };
+}
