@@ -1,4 +1,4 @@
-import { paths } from "desktop-shell/page";
+import { application, paths } from "desktop-shell/page";
 import { findPackage, isAsset, namesOthers } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { broadcastAssetChange } from "../../tools/asset-broadcasts.ts";
@@ -27,14 +27,14 @@ const withLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> 
 const waiting = new WeakMap<EditorWindow, Promise<boolean>>();
 
 /** Answers whether all files of the project name what has moved by its present path. */
-export function rewriteReferences(editor: EditorWindow, projectFolder: string): Promise<boolean> {
+export function rewriteReferences(editor: EditorWindow, projectFolder: string, isAwaited = true): Promise<boolean> {
 	const known = waiting.get(editor);
 	if (known) {
 		return known;
 	}
 	const run = withLock(projectFolder, () => {
 		waiting.delete(editor);
-		return keepOutdatedGames(() => rewriteAll(editor, projectFolder));
+		return keepOutdatedGames(() => rewriteAll(editor, projectFolder, isAwaited));
 	});
 	waiting.set(editor, run);
 	return run;
@@ -43,22 +43,25 @@ export function rewriteReferences(editor: EditorWindow, projectFolder: string): 
 /** In milliseconds. Whoever renames one file after the other has the computer to himself. */
 const pause = 500;
 
-let coming: { timer: ReturnType<typeof setTimeout>; start(): Promise<boolean> } | null = null;
+/** For the search while nobody waits for it. */
+const threadsInBackground = 2;
+
+let coming: { timer: ReturnType<typeof setTimeout>; start(isAwaited: boolean): Promise<boolean> } | null = null;
 
 /** The same a moment after the last of several moves. Who can't wait for that asks for it himself. */
 export function rewriteSoon(editor: EditorWindow, projectFolder: string): void {
 	clearTimeout(coming?.timer);
-	const start = () => {
+	const start = (isAwaited: boolean) => {
 		clearTimeout(coming?.timer);
 		coming = null;
-		return rewriteReferences(editor, projectFolder);
+		return rewriteReferences(editor, projectFolder, isAwaited);
 	};
-	coming = { timer: setTimeout(start, pause), start };
+	coming = { timer: setTimeout(() => start(false), pause), start };
 }
 
 /** For those who read games: until a move has reached them, they name what has moved by its old path. */
 export async function waitForRewriting(projectFolder: string): Promise<void> {
-	await coming?.start();
+	await coming?.start(true);
 	await withLock(projectFolder, async () => {});
 }
 
@@ -86,10 +89,10 @@ export async function finishMoves(editor: EditorWindow, projectFolder: string): 
 	return isComplete;
 }
 
-async function rewriteAll(editor: EditorWindow, projectFolder: string): Promise<boolean> {
+async function rewriteAll(editor: EditorWindow, projectFolder: string, isAwaited: boolean): Promise<boolean> {
 	try {
 		const moves = await findMovedPaths(projectFolder);
-		return moves.length === 0 || (await new Rewriting(editor, projectFolder, moves).run());
+		return moves.length === 0 || (await new Rewriting(editor, projectFolder, moves, isAwaited).run());
 	} catch (error) {
 		editor.layout.console.error(`Failed to update the paths of moved assets: ${reasonOf(error)}`);
 		return false;
@@ -100,7 +103,7 @@ async function rewriteAll(editor: EditorWindow, projectFolder: string): Promise<
 let searched = { projectFolder: "", files: new SearchedFiles() };
 
 class Rewriting {
-	private readonly _replacers = new PathReplacers();
+	private readonly _replacers: PathReplacers;
 	/** By file or scene folder. */
 	private readonly _failures = new Map<string, string>();
 
@@ -108,7 +111,9 @@ class Rewriting {
 		private readonly _editor: EditorWindow,
 		private readonly _projectFolder: string,
 		private readonly _moves: MovedPath[],
+		isAwaited = true,
 	) {
+		this._replacers = new PathReplacers(isAwaited ? application.processors : threadsInBackground);
 		if (searched.projectFolder !== _projectFolder) {
 			searched = { projectFolder: _projectFolder, files: new SearchedFiles() };
 		}

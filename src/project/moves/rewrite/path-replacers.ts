@@ -5,8 +5,6 @@ import type { RewriteReply, RewriteRequest } from "./rewrite-files.ts";
 
 /** Another thread takes longer to start than these to be read. */
 const minForThread = 200;
-/** Looking through files leaves the other processors to the user, who may be renaming the next one. */
-const threadsForTrial = 2;
 
 interface Thread {
 	/** It has ended by itself, and answers nobody. */
@@ -43,9 +41,12 @@ function startThread(): Thread {
 export class PathReplacers {
 	private _threads: Thread[] = [];
 
+	/** Looking through files can leave other processors to the user, who may be renaming the next one. */
+	constructor(private readonly _threadsForTrial = application.processors) {}
+
 	async run(request: RewriteRequest): Promise<RewriteReply> {
 		const { paths, isTrial } = request;
-		const most = isTrial ? threadsForTrial : Math.max(1, application.processors);
+		const most = Math.max(1, isTrial ? this._threadsForTrial : application.processors);
 		const count = Math.min(most, Math.ceil(paths.length / minForThread));
 		const chunks = splitArrayIntoChunks(paths, Math.ceil(paths.length / Math.max(1, count)));
 		this._threads = this._threads.filter(({ isLost }) => !isLost);
