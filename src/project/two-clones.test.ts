@@ -9,6 +9,8 @@ import {
 	type PlainRecord,
 	PointLight,
 	type Scene,
+	type StandardMaterial,
+	Texture,
 	Vector3,
 } from "korvale";
 import { expect, test, vi } from "vitest";
@@ -28,6 +30,7 @@ import { isRemnant } from "./scene-folder.ts";
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
 
+vi.mock("../tools/project-trust.ts", () => ({ isProjectTrusted: async () => true }));
 vi.mock("./load/trust.ts", () => ({ askForTrust: async () => false, prepareOnceTrusted() {} }));
 vi.mock("../tools/dom.ts", () => ({ commitTypedText() {} }));
 vi.mock("../ui/dialog.tsx", () => ({ showSaveQuestion: vi.fn() }));
@@ -271,6 +274,25 @@ test("a mesh that a colleague has removed stays away, though a copy of it needs 
 	const opened = await mine.open();
 	expect(trouble(opened.lines)).toEqual([]);
 	expect([opened.scene.getMeshById("post"), opened.scene.getMeshById("copy")!.getTotalVertices()]).toEqual([null, 24]);
+});
+
+test("an object shows a texture that a colleague has renamed before he knew of that object", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await writeFile(join(project(), "assets/tiles.png"), "An image");
+	mine.commit();
+	theirs.git("pull", "-q", "origin", "main");
+	theirs.git("mv", "assets/tiles.png", "assets/floor.png");
+	theirs.commit();
+	const getPaint = (scene: Scene) => scene.getMaterialById("paint") as StandardMaterial; // the fixture has it
+	const { scene, save } = await mine.open();
+	getPaint(scene).diffuseTexture = new Texture("assets/tiles.png", scene);
+	expect(await save()).toBe(true);
+	mine.commit();
+	pull(mine);
+	const opened = await mine.open();
+	expect(getPaint(opened.scene).diffuseTexture!.name).toBe("assets/floor.png");
+	expect(await opened.save()).toBe(true);
+	expect(() => mine.git("grep", "assets/tiles.png")).toThrow();
 });
 
 test("who goes on working after a pull hears which object git could not merge", async () => {

@@ -1,3 +1,4 @@
+import { execFile } from "node:child_process";
 import { renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -128,7 +129,13 @@ export const workers = {
 };
 export const currentWindow = { setTitle() {} };
 export const dialogs = { saveFile: () => "" };
-export const processes = {};
+export const processes = {
+	run: (program: string, args: string[], options: { cwd?: string }) => ({
+		result: new Promise((resolve) => {
+			execFile(program, args, options, (error, stdout, stderr) => resolve({ code: error ? 1 : 0, stdout, stderr }));
+		}),
+	}),
+};
 export const terminals = {};
 export const watchers = {};
 export const archives = {};

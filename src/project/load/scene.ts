@@ -14,6 +14,7 @@ import { separateIdentities } from "../identities.ts";
 import { rememberMaterials } from "../material-files.ts";
 import { followMovesInScene } from "../moves/follow.ts";
 import { followPath, listMovedNames } from "../moves/follow-in-window.ts";
+import { recordMovesInGit } from "../moves/moves-in-git.ts";
 import { serializeSceneSettings } from "../save/settings.ts";
 import { checkScenePath, getRelativeScenePath } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
@@ -47,6 +48,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		registerTextureParser(editor);
 		// Makes the engine load geometry files right away, also in scenes that it loads itself.
 		SceneLoader.ForceFullSceneLoadingForIncremental = true;
+		await recordMovesInGit(projectPath);
 		const reader = new SceneReader(editor, scene, projectPath, scenePath, progress);
 		await fillScene(editor, reader);
 

@@ -138,8 +138,11 @@ async function findPresent(projectFolder: string, wanted: Iterable<string>): Pro
  * Old and present paths of all that a file may still name by an old one. Where something lies at the old path by now, that is what
  * is meant. This looks at the disk: once for a load or a save.
  */
-export async function findMovedPaths(projectFolder: string): Promise<MovedPath[]> {
-	const lines = await readLines(projectFolder);
+export const findMovedPaths = async (projectFolder: string): Promise<MovedPath[]> =>
+	findMoved(projectFolder, await readLines(projectFolder));
+
+/** The same for moves that the list doesn't know. */
+export async function findMoved(projectFolder: string, lines: Lines): Promise<MovedPath[]> {
 	if (lines.size === 0) {
 		return [];
 	}

@@ -1,0 +1,79 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { gitIn } from "../../../tests/support/git.ts";
+import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
+import { isProjectTrusted } from "../../tools/project-trust.ts";
+import { findMovedPaths } from "./asset-moves.ts";
+import { recordMovesInGit } from "./moves-in-git.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("../../tools/project-trust.ts", () => ({ isProjectTrusted: vi.fn(async () => true) }));
+
+startWithSceneFolder();
+
+const git = (...args: string[]) => gitIn(project(), ...args);
+
+async function write(name: string, content: string) {
+	await mkdir(dirname(join(project(), name)), { recursive: true });
+	await writeFile(join(project(), name), content);
+}
+
+async function move(from: string, to: string) {
+	await mkdir(dirname(join(project(), to)), { recursive: true });
+	git("mv", from, to);
+}
+
+function commit() {
+	git("add", "-A");
+	git("commit", "-q", "-m", "Work");
+}
+
+/** One renames assets, the other uses them for the first time. Both have changed the notes. */
+async function meet() {
+	git("init", "-q", "-b", "main");
+	const assets = ["assets/stone.png", "assets/wood.png", "assets/sky.png", "assets/level.scene/config.json", "src/spin.ts"];
+	for (const name of [...assets, "assets/unused.png", "notes.txt"]) {
+		await write(name, `${name} as it was`);
+	}
+	commit();
+	git("checkout", "-q", "-b", "theirs");
+	await move("assets/stone.png", "assets/rock.png");
+	await move("assets/wood.png", "assets/oak.png");
+	await move("assets/sky.png", "assets/clouds.png");
+	await write("assets/clouds.png", "painted anew");
+	await move("assets/level.scene", "assets/arena.scene");
+	await move("src/spin.ts", "src/rotate.ts");
+	await move("assets/unused.png", "assets/never-used.png");
+	await write("notes.txt", "theirs");
+	commit();
+	await move("assets/rock.png", "assets/textures/rock.png");
+	await write("assets/wood.png", "another one");
+	commit();
+	git("rm", "-q", "assets/wood.png");
+	commit();
+	git("checkout", "-q", "main");
+	await write("assets/wall.material", JSON.stringify({ assets: [...assets.slice(0, 3), "assets/level.scene"], key: "spin.ts" }));
+	await write("notes.txt", "mine");
+	commit();
+	expect(() => git("merge", "-q", "theirs")).toThrow();
+}
+
+test("what one has renamed is found by another who has used it in his own clone, but never a guess", async () => {
+	const moves = [
+		["assets/level.scene", { newRelativePath: "assets/arena.scene" }],
+		["assets/stone.png", { newRelativePath: "assets/textures/rock.png" }],
+		["src/spin.ts", { newRelativePath: "src/rotate.ts" }],
+	];
+	await meet();
+	vi.mocked(isProjectTrusted).mockResolvedValueOnce(false);
+	await recordMovesInGit(project());
+	expect(await findMovedPaths(project())).toEqual([]);
+
+	await recordMovesInGit(project());
+	expect((await findMovedPaths(project())).sort()).toEqual(moves);
+	git("clean", "-q", "-f", "assets");
+	commit();
+	await recordMovesInGit(project());
+	expect((await findMovedPaths(project())).sort()).toEqual(moves);
+});

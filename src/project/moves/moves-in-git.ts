@@ -1,0 +1,100 @@
+import { files, paths, processes } from "desktop-shell/page";
+import { findPackage, namesOthers } from "../../assets/index.ts";
+import { temporaryDirectoryName } from "../../tools/project.ts";
+import { isProjectTrusted } from "../../tools/project-trust.ts";
+import { reasonOf } from "../../tools/reason.ts";
+import { listFiles } from "../export/files.ts";
+import { findMoved, recordMoves } from "./asset-moves.ts";
+import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
+import { type MovedPath, namesMovedPaths } from "./rewrite/replace-paths.ts";
+
+// One renames an asset, and another uses it for the first time in his own clone: no file of the two is in conflict, and after the
+// merge something names an asset that isn't there. Only git knows where it went.
+
+/** Branches that were apart for longer are not looked for. */
+const period = "1 year ago";
+
+const isInGit = async (folder: string): Promise<boolean> =>
+	(await files.exists(paths.join(folder, ".git"))) || (paths.dirname(folder) !== folder && isInGit(paths.dirname(folder)));
+
+async function runGit(cwd: string, ...args: string[]): Promise<string> {
+	const { code, stdout, stderr } = await processes.run("git", args, { cwd, timeout: 10_000 }).result;
+	if (code !== 0) {
+		throw new Error(stderr.trim() || `git ended with status ${code}`);
+	}
+	return stdout;
+}
+
+/** A scene is known by its settings: its objects may have gone to another one. */
+const getMovedAsset = (path: string): string | null => {
+	const name = findPackage(path);
+	return name ? (path === `${name}/config.json` ? name : null) : path;
+};
+
+/** Old paths → present ones, of assets that only changed their names: other content could be another asset. */
+async function readRenames(projectFolder: string, commits: string[]): Promise<Map<string, string>> {
+	const changes = [
+		"--topo-order",
+		"--reverse",
+		`--since=${period}`,
+		"--format=tformat:commit",
+		"--name-status",
+		"--diff-filter=AR",
+		"-M100%",
+		"--relative",
+	];
+	const log = await runGit(projectFolder, "-c", "core.quotePath=false", "log", ...changes, ...commits, "--", "assets", "src");
+	const renames = new Map<string, string>();
+	for (const commit of log.split("commit\n")) {
+		const lines = commit.split("\n").map((line) => line.split("\t").slice(1).map(getMovedAsset));
+		const moved = new Map(lines.flatMap(([from, to]) => (from && to ? [[from, to] as const] : [])));
+		for (const [oldPath, path] of moved.size > 0 ? renames : []) {
+			renames.set(oldPath, moved.get(path) ?? path);
+		}
+		for (const path of lines.map((line) => line.at(-1))) {
+			renames.delete(path ?? ""); // from here on it is the name of another asset
+		}
+		for (const [from, to] of moved) {
+			renames.set(from, to);
+		}
+	}
+	return renames;
+}
+
+/** Those that some file of the project still expects at their old paths. */
+async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<MovedPath[]> {
+	const folder = paths.join(projectFolder, "assets");
+	const names = moves.length > 0 ? [...(await listFiles(folder)).keys()].filter(namesOthers) : [];
+	const { rewritten } = await replacePathsInFiles({ moves, paths: names.map((name) => paths.join(folder, name)), isTrial: true });
+	const texts = await Promise.all(rewritten.map(({ path }) => files.readText(path)));
+	const named = moves.filter((move) => texts.some((text) => namesMovedPaths(text, [move])));
+	const isPresent = await Promise.all(named.map(([, { newRelativePath }]) => files.exists(paths.join(projectFolder, newRelativePath))));
+	return named.filter((_, index) => isPresent[index]);
+}
+
+/** Whoever loads or saves finds them from now on as if they had been moved here. Git is asked again only after new commits. */
+export async function recordMovesInGit(projectFolder: string): Promise<void> {
+	// What a project says of itself can make git run programs.
+	if (!(await isProjectTrusted(projectFolder)) || !(await isInGit(projectFolder))) {
+		return;
+	}
+	const knownPath = paths.join(projectFolder, temporaryDirectoryName, "searched-commits");
+	try {
+		// While a merge is in conflict, theirs is no part of the history yet.
+		const commits = await runGit(projectFolder, "rev-parse", "--revs-only", "HEAD", "MERGE_HEAD");
+		if (!commits || commits === (await files.readText(knownPath).catch(() => ""))) {
+			return;
+		}
+		const renames = await readRenames(projectFolder, commits.trim().split("\n"));
+		const named = await findNamed(projectFolder, await findMoved(projectFolder, renames));
+		if (named.length > 0) {
+			const moves = new Map(named.map(([oldPath, { newRelativePath }]) => [oldPath, newRelativePath]));
+			await recordMoves(projectFolder, moves, async () => []);
+			return;
+		}
+		await files.createFolder(paths.dirname(knownPath));
+		await files.write(knownPath, commits);
+	} catch (error) {
+		console.warn(`Git can't tell what others have renamed: ${reasonOf(error)}`);
+	}
+}
