@@ -61,7 +61,7 @@ function ImageFileThumbnail(asset: AssetProps) {
 const toText = ({ width, height }: { width: number; height: number }) => `${width}x${height}`;
 
 /** Smaller powers of two, the largest first. */
-export function getOfferedSizes(width: number, height: number): { width: number; height: number }[] {
+function getOfferedSizes(width: number, height: number): { width: number; height: number }[] {
 	const sizes = [];
 	for (let [w, h] = [width / 2, height / 2]; w > 8 && h > 8; w /= 2, h /= 2) {
 		sizes.push({ width: getPowerOfTwoUntil(w), height: getPowerOfTwoUntil(h) });

@@ -35,7 +35,7 @@ export const isFromWebPage = ({ headers }: ServerRequest, port: number): boolean
 	Boolean(headers["origin"]) || headers["host"] !== `127.0.0.1:${port}`;
 
 /** Answers one request: a text in JSON that names an endpoint, with the arguments beside it. */
-export async function answerRequest(request: ServerRequest, port: number, options: MCPListenerOptions): Promise<ServerAnswer> {
+async function answerRequest(request: ServerRequest, port: number, options: MCPListenerOptions): Promise<ServerAnswer> {
 	const { token, getAction, onRequest, onResponse } = options;
 	if (isFromWebPage(request, port)) {
 		return refuse(403, "Forbidden");

@@ -45,7 +45,7 @@ export async function detectExternalChanges(scenePath: string, known: SceneFiles
 }
 
 /** Writing a file changes its time, so equal times and sizes mean that it is unchanged. */
-export function compareFileInfo(seen: ReadonlyMap<string, FileInfo>, present: ReadonlyMap<string, FileInfo>) {
+function compareFileInfo(seen: ReadonlyMap<string, FileInfo>, present: ReadonlyMap<string, FileInfo>) {
 	const rewritten: string[] = [];
 	const added: string[] = [];
 	for (const [name, { size, modified }] of present) {

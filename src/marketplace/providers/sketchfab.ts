@@ -10,7 +10,7 @@ import type {
 } from "../records.ts";
 
 const service = "Sketchfab";
-export const callbackUrl = "http://localhost:9542/sketchfab/callback";
+const callbackUrl = "http://localhost:9542/sketchfab/callback";
 
 const switches = { downloadable: "Downloadable", animated: "Animated", staffpicked: "Staff Picked" };
 const orders = { Relevance: "", "Most Likes": "-likeCount", "Most Views": "-viewCount", Newest: "-publishedAt" };

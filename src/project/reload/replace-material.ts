@@ -43,7 +43,7 @@ export function replaceMaterial(old: Material, data: PlainRecord): Material | nu
 }
 
 /** The textures that a material has got belong to whom it belongs to. Those that it had before end, unless others show them. */
-export function endPreviousTextures(material: Material, previous: readonly BaseTexture[]): void {
+function endPreviousTextures(material: Material, previous: readonly BaseTexture[]): void {
 	const textures = material.getActiveTextures();
 	const link = getOwner(material);
 	const come = textures.filter((texture) => !previous.includes(texture));

@@ -4,7 +4,7 @@
 const escapeName = (part: string) => part.replace(/[%#?\\]/g, encodeURIComponent);
 
 /** Only what the server can't read from the plain text is escaped; it looks for the literal file first. */
-export function toUrl<T>(value: T): T | string {
+function toUrl<T>(value: T): T | string {
 	if (typeof value !== "string" || !/^(?:\/(?![/~])|[a-z]:[\\/])/i.test(value)) {
 		return value;
 	}

@@ -44,7 +44,7 @@ const contentTypes: Record<string, string> = {
 	wave: "audio/wav",
 };
 
-export const getContentType = (name: string): string =>
+const getContentType = (name: string): string =>
 	contentTypes[name.slice(name.lastIndexOf(".") + 1).toLowerCase()] ?? "application/octet-stream";
 
 const uploadsAtOnce = 6;

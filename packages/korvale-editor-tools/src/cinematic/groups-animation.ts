@@ -13,7 +13,7 @@ interface Share {
 }
 
 /** The frame that a group shows at a frame of the cinematic, while the key plays it. */
-export function getShownFrame(key: CinematicGroup, frame: number): number {
+function getShownFrame(key: CinematicGroup, frame: number): number {
 	const { startFrame, endFrame, speed } = key;
 	const length = Math.abs(endFrame - startFrame);
 	const elapsed = frame - key.frame;

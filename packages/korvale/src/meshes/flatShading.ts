@@ -3,7 +3,7 @@ import { elementSizeOf, vertexKinds } from "./vertexBuffer.ts";
 import type { VertexData } from "./vertexData.ts";
 
 /** Unshares the vertices, so that each triangle has three of its own. */
-export function separateTriangles(data: VertexData): void {
+function separateTriangles(data: VertexData): void {
 	const { indices, positions } = data;
 	if (!indices || !positions) {
 		return;

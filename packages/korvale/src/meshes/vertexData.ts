@@ -169,7 +169,7 @@ export function reverseTriangles(indices: IndicesArray): Uint32Array {
 	return reversed;
 }
 
-export function transformPoints(points: FloatArray, matrix: Matrix): Float32Array {
+function transformPoints(points: FloatArray, matrix: Matrix): Float32Array {
 	const { m } = matrix;
 	const result = new Float32Array(points.length);
 	for (let at = 0; at + 2 < points.length; at += 3) {
@@ -184,7 +184,7 @@ export function transformPoints(points: FloatArray, matrix: Matrix): Float32Arra
 }
 
 /** Unit directions; numbers after the third of each element are kept. */
-export function transformDirections(directions: FloatArray, matrix: Matrix, size: number): Float32Array {
+function transformDirections(directions: FloatArray, matrix: Matrix, size: number): Float32Array {
 	const { m } = matrix;
 	const result = Float32Array.from(directions);
 	for (let at = 0; at + 2 < directions.length; at += size) {

@@ -1,5 +1,5 @@
 /** -1 when it isn't there. What came last mostly goes first. For the others `indexOf` is many times faster than `lastIndexOf`. */
-export function indexInList<T>(list: readonly T[], object: T): number {
+function indexInList<T>(list: readonly T[], object: T): number {
 	return list.at(-1) === object ? list.length - 1 : list.indexOf(object);
 }
 

@@ -9,7 +9,7 @@ import type { InternalTexture } from "./internalTexture.ts";
 import { releaseInternalTexture } from "./textureCache.ts";
 
 /** What ties a texture to others, off the enumerable fields. */
-export const textureLinks = Symbol("links");
+const textureLinks = Symbol("links");
 
 interface TextureLinks {
 	scene: Scene | null;

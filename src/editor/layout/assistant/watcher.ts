@@ -12,7 +12,7 @@ import { onEditedObservable } from "../../../tools/undoredo.ts";
 import type { Editor } from "../../main.tsx";
 
 /** Caches, what the editor generates, and what it writes into its own folders with each save. */
-export const ignoredAssets = ["**/.*", "**/node_modules", "**/*.scene/*", "**/*.navmesh/*", "**/editor-generated_*"];
+const ignoredAssets = ["**/.*", "**/node_modules", "**/*.scene/*", "**/*.navmesh/*", "**/editor-generated_*"];
 
 /** Milliseconds of quiet before panel and scene follow. */
 const refreshDelay = 300;

@@ -52,7 +52,7 @@ const isNear = (value: unknown, former: unknown): boolean =>
 		: Math.abs(Number(value) - Number(former)) < minMove;
 
 /** Lets an entry say where its obstacle stands. One that hasn't moved keeps every digit: there is nothing to save. */
-export function storeTransform(entry: StoredObstacle, transform: Partial<StoredObstacle>): void {
+function storeTransform(entry: StoredObstacle, transform: Partial<StoredObstacle>): void {
 	const former: PlainRecord = { ...entry };
 	if (!Object.entries(transform).every(([name, value]) => isNear(value, former[name]))) {
 		Object.assign(entry, transform);

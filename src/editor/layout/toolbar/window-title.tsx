@@ -3,7 +3,7 @@ import type { EditorWindow } from "../../editor-window.ts";
 import { UnsavedDot, useWindowTitle } from "../../unsaved-dot.tsx";
 
 /** The project and the scene that is open in it; nothing before there is a project. */
-export function describeWindow({ state, props }: Pick<EditorWindow, "state" | "props">): string {
+function describeWindow({ state, props }: Pick<EditorWindow, "state" | "props">): string {
 	const scenePath = state.lastOpenedScenePath ?? props.editedScenePath;
 	const names = [state.projectPath && paths.dirname(state.projectPath), scenePath].filter((path) => typeof path === "string");
 	return names.map((path) => paths.basename(path)).join(" – ");

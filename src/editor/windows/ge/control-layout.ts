@@ -8,7 +8,7 @@ import type { Design } from "./design.ts";
 const values = ["left", "top", "width", "height"] as const;
 type Placement = Pick<Control, (typeof values)[number]>;
 
-export const readPlacement = ({ left, top, width, height }: Control): Placement => ({ left, top, width, height });
+const readPlacement = ({ left, top, width, height }: Control): Placement => ({ left, top, width, height });
 
 function writePlacements(list: readonly { control: Control; placement: Placement }[]): void {
 	for (const { control, placement } of list) {

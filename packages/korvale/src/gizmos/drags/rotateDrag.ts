@@ -129,7 +129,7 @@ function freeAngleReader({ center, direction, radius }: RotationAxis, start: Ray
 }
 
 /** The same orientation, written with the angles that lie nearest to the present ones: 100° stays 100° and is not (80°, 180°, 180°). */
-export function nearestAngles(angles: Vector3, present: Vector3): Vector3 {
+function nearestAngles(angles: Vector3, present: Vector3): Vector3 {
 	const near = (angle: number, to: number) => clean(angle + Math.round((to - angle) / (2 * Math.PI)) * 2 * Math.PI);
 	const candidates = [angles, new Vector3(Math.PI - angles.x, angles.y + Math.PI, angles.z + Math.PI)].map(
 		({ x, y, z }) => new Vector3(near(x, present.x), near(y, present.y), near(z, present.z)),

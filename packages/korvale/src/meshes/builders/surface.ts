@@ -57,7 +57,7 @@ export class VertexWriter {
 }
 
 /** Triangles of a grid of vertices that stand row by row, from the bottom up. `hasRow` leaves out the strip above a row. */
-export function gridIndices(columns: number, rows: number, hasRow?: (row: number) => boolean): Uint32Array {
+function gridIndices(columns: number, rows: number, hasRow?: (row: number) => boolean): Uint32Array {
 	const indices = new Uint32Array(columns * rows * 6);
 	let at = 0;
 	for (let row = 0; row < rows; row++) {

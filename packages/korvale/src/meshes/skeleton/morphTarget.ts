@@ -7,7 +7,7 @@ import type { AbstractMesh } from "../abstractMesh.ts";
 import { toPlainNumbers } from "../geometryRecord.ts";
 
 /** Vertex kinds that a target can move, with their fields and keys here and their names in a geometry. */
-export const morphKinds = [
+const morphKinds = [
 	{ key: "positions", kind: "position" },
 	{ key: "normals", kind: "normal" },
 	{ key: "tangents", kind: "tangent" },
