@@ -93,7 +93,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 			<div className="flex h-screen w-screen flex-col overflow-hidden">
 				<EditorToolbar editor={this.props.editor} />
 				<div className="flex min-h-0 flex-1">
-					{/* Beside a broad assistant its panels have no room, and would show through it. */}
+					{/* Beside a wide assistant, its panels have no room and would overlap it. */}
 					<div className="relative min-w-0 flex-1 overflow-clip">
 						<Layout
 							model={this._model}

@@ -5,10 +5,10 @@ import { isKnownUnsaved, onUnsavedChangedObservable } from "./unsaved-work.ts";
 
 const subscribe = (redraw: () => void) => listen(onUnsavedChangedObservable, redraw);
 
-/** Whether closing the tab, or the whole window, would ask about changes. */
+/** Whether closing the tab, or the whole window, would ask about unsaved changes. */
 const useUnsaved = (tab?: string): boolean => useSyncExternalStore(subscribe, () => isKnownUnsaved(tab));
 
-/** Takes no room, so that nothing moves when it comes and goes: it stands behind a title, and in a tab before the name. */
+/** It takes no space, so that nothing moves when it appears or disappears: it is placed behind a title, and in a tab before the name. */
 export const UnsavedDot = ({ tab }: { tab?: string }) =>
 	useUnsaved(tab) && (
 		<span
@@ -18,7 +18,7 @@ export const UnsavedDot = ({ tab }: { tab?: string }) =>
 		/>
 	);
 
-/** Lists of the system show its beginning, so the dot stands first there. */
+/** The system's lists of windows cut off the end of a title, so the dot comes first there. */
 export function useWindowTitle(title: string): void {
 	const isUnsaved = useUnsaved();
 	useEffect(() => {

@@ -7,23 +7,23 @@ import { onWindowMessage, sendToMainProcess } from "../tools/window-messages.ts"
 import { showSaveQuestion } from "../ui/dialog.tsx";
 import type { EditorWindow } from "./editor-window.ts";
 
-/** Something that the user edits in this window, and that a file may not have yet. */
+/** Something that the user edits in this window, and that may not be saved yet. */
 export interface UnsavedWork {
-	/** As the question names it. */
+	/** Its name in the question. */
 	getName(): string;
 	/** The tab in which it is edited; absent for work of the whole window. */
 	tab?: string;
 	/** Waits for a running save. */
 	isUnsaved(): boolean | Promise<boolean>;
-	/** Returns whether a file has it now. Tells the user itself when not. */
+	/** Returns whether it is saved now. Reports failures to the user itself. */
 	save(): Promise<boolean>;
 }
 
 const works = new Set<UnsavedWork>();
-// The page before this one may have had some.
+// The page before a reload may have had unsaved work.
 sendToMainProcess("main:keeps-work", false);
 
-/** Whatever closes the window or the tab, the user is asked first whether to save this. Returns a function to end that. */
+/** Before the window or the tab is closed in any way, the user is asked whether to save this. Returns a function to end that. */
 export function protectWork(work: UnsavedWork): () => void {
 	works.add(work);
 	lookForUnsavedWork();
@@ -39,24 +39,27 @@ export function protectWork(work: UnsavedWork): () => void {
 	};
 }
 
-/** Unsaved work at the last check. */
+/** The unsaved work at the last check. */
 let unsaved: readonly UnsavedWork[] = [];
 let timer: ReturnType<typeof setTimeout> | undefined;
 let looks = 0;
 
-/** Told when a tab or the window has got something to save, or has it no longer. */
+/** Notified when a tab or the window gets unsaved work, or has none any more. */
 export const onUnsavedChangedObservable = new Observable<void>();
 
-/** The last known state, for what shows it all the time. */
+/** The last known state, for permanent indicators. */
 export const isKnownUnsaved = (tab?: string): boolean => unsaved.some((work) => tab === undefined || work.tab === tab);
 
-/** For whoever edits or saves without a step of the history. Waits until edits rest: an asset writes out its whole content to know. */
+/**
+ * Call it after edits and saves that aren't undo steps. It waits until the edits pause, since an asset serializes its whole
+ * content to check.
+ */
 export function lookForUnsavedWork(): void {
 	clearTimeout(timer);
 	timer = setTimeout(updateUnsavedWork, 400);
 }
 
-/** At once, for whoever has saved or left something: what is there now must not seem to be edited. */
+/** Checks at once, after a save or after discarding edits: what is there now must not look unsaved. */
 export async function updateUnsavedWork(): Promise<void> {
 	const look = ++looks;
 	const found = await findUnsaved([...works]);
@@ -77,8 +80,8 @@ async function findUnsaved(asked: readonly UnsavedWork[]): Promise<UnsavedWork[]
 let asking: Promise<boolean | null> | null = null;
 
 /**
- * Offers to save what no file has, of one tab or of the whole window. False: everything must stay as it is. Null: there was
- * nothing to ask.
+ * Offers to save the unsaved work of one tab or of the whole window. False: the user has cancelled, or a save has failed. Null:
+ * there was nothing to ask.
  */
 export function offerToSave(tab?: string): Promise<boolean | null> {
 	asking ??= ask(tab).finally(() => {
@@ -106,7 +109,7 @@ async function ask(tab?: string): Promise<boolean | null> {
 	return true;
 }
 
-/** Whoever saves the project means its cinematics and navigation meshes, too, also those behind another tab: the game is to have them. */
+/** Saving the project also saves its cinematics and navigation meshes, even in hidden tabs, since the game needs them. */
 export async function saveTabs(): Promise<void> {
 	for (const work of works) {
 		if (work.tab !== undefined && (await work.isUnsaved())) {
@@ -115,7 +118,7 @@ export async function saveTabs(): Promise<void> {
 	}
 }
 
-/** Names what is edited in tabs of this window, and what its files don't have. */
+/** Lists the assets that are edited in tabs of this window, and which of them are unsaved. */
 export async function listUnsavedTabs(): Promise<string[]> {
 	const names: string[] = [];
 	for (const work of works) {
@@ -126,7 +129,7 @@ export async function listUnsavedTabs(): Promise<string[]> {
 	return names;
 }
 
-/** What is edited there belongs to the project that this window is leaving. The user was asked before. */
+/** Closes tabs that belong to the project which this window is leaving. The user was asked before. */
 export function closeTabsWithWork({ layout }: EditorWindow): void {
 	for (const { tab } of [...works]) {
 		if (tab !== undefined) {

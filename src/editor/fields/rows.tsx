@@ -137,7 +137,7 @@ function drawRow({ row, object, key }: ShownRow, editor: EditorWindow, redraw: (
 		case "info":
 			return (
 				<FieldRow key={key} label={row.label}>
-					{/* A value beside its label is cut off; a sentence of its own must be readable to its end. */}
+					{/* A value beside its label may be cut off, but a whole sentence must be readable. */}
 					<span className={cn("text-muted-foreground", row.label ? "truncate" : "whitespace-normal")}>{row.text(target, editor)}</span>
 				</FieldRow>
 			);
@@ -160,7 +160,7 @@ function Block({ row, object, editor }: { row: kinds.BlockRow<never>; object: ob
 	return (
 		<EditorInspectorBlockField className={isSearching && !isFound ? "not-has-[input,textarea,button,output]:hidden" : ""}>
 			{row.title && <h4 className="px-1 text-sm font-semibold">{row.title}</h4>}
-			{/* A block that is found by its title shows all that is in it. */}
+			{/* If a search finds the title of a block, all its fields are shown. */}
 			<IsSearched value={isSearching && !isFound}>
 				<Rows rows={row.rows} object={object as never} editor={editor} />
 			</IsSearched>

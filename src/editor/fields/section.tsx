@@ -61,7 +61,7 @@ export function EditorInspectorSectionField(props: EditorInspectorSectionFieldPr
 			</div>
 			{isOpen && (
 				<div data-fields className="flex flex-col gap-1 pb-2">
-					{/* A section that is found by its title shows all that is in it. */}
+					{/* If a search finds the title of a section, all its fields are shown. */}
 					<IsSearched value={isSearching && !isFound}>{children}</IsSearched>
 				</div>
 			)}

@@ -5,7 +5,7 @@ interface Copyable {
 	clone?(): unknown;
 }
 
-/** What a track of this path animates on the object; undefined where the path leads to nothing. */
+/** The value that a track with this path animates on the object; undefined if there is none. */
 export function readAnimatedValue(object: object, path: string): unknown {
 	try {
 		return GetPropertyByPath(object, path) ?? undefined;
@@ -16,17 +16,20 @@ export function readAnimatedValue(object: object, path: string): unknown {
 
 export const copyValue = <T>(value: T): T => ((value as Copyable | null | undefined)?.clone?.() as T) ?? value;
 
-/** Tracks come from other kinds of objects, too. A value of another type would spoil this one: a mesh without a position vanishes. */
+/**
+ * Tracks may come from other kinds of objects. A value of the wrong type would break this one: a mesh without a valid position
+ * disappears.
+ */
 export const fitsTrack = (object: object, track: Animation): boolean =>
 	getAnimationTypeForObject(readAnimatedValue(object, track.targetProperty)) === track.dataType;
 
-/** A track of this path does nothing before the node changes over to angles. */
+/** Tracks with this path have no effect until the node uses Euler angles. */
 export const isTurnedByQuaternion = (object: object, path: string): boolean =>
 	path.split(".")[0] === "rotation" && Boolean((object as Partial<TransformNode>).rotationQuaternion);
 
 /**
- * The Euler angles of a node don't count while it has a quaternion, as all imported ones. Before a track may animate them, it
- * changes over to the same angles. The result brings the quaternion back.
+ * A node ignores its Euler angles while it has a quaternion, as all imported nodes do. Before a track can animate the angles,
+ * this replaces the quaternion by the same rotation in angles. The result restores the quaternion.
  */
 export function rotateByEulerAngles(object: object, path: string): () => void {
 	const node = object as Partial<TransformNode>; // only these have a quaternion

@@ -5,10 +5,10 @@ export interface Clock {
 	readonly currentTime: number;
 	/** Where the cursor is: while something plays, it may run on from the current time. */
 	readonly shownTime: number;
-	/** The frame at which the time will rest; null while nothing plays. */
+	/** The frame at which playback will end; null while nothing plays. */
 	readonly playingUntil: number | null;
 	readonly onTimeChanged: Observable<number>;
-	/** What plays ends first. */
+	/** Stops playback first. */
 	setCurrentTime(frame: number): void;
 	stop(): void;
 }

@@ -1,30 +1,30 @@
 export interface DragGesture {
-	/** How far the pointer is from its first move, in pixels. */
+	/** The horizontal distance from the first move, in pixels. */
 	move(right: number, down: number): void;
 	/** `hasMoved`: the pointer went further than a click may. */
 	finish(hasMoved: boolean): void;
-	/** Everything is as it was before the press. */
+	/** Reverts everything. */
 	cancel(): void;
 }
 
 interface DragOptions {
-	/** Follows the first pixel, too. */
+	/** Even the first pixel starts the drag. */
 	isImmediate?: boolean;
-	/** For drags that go up and down, too. Others only look at how far the pointer is to the side. */
+	/** For drags that also go up and down. Others ignore the vertical position. */
 	cursor?: string;
 }
 
 /** What a hand that only wants to click may move, in pixels of the display. */
 const clickTolerance = 5;
 
-/** The click that follows the release is none. */
+/** Suppress the click that follows the release. */
 function swallowClick() {
 	const stop = (event: Event) => event.stopPropagation();
 	window.addEventListener("click", stop, { capture: true, once: true });
 	setTimeout(() => window.removeEventListener("click", stop, { capture: true }));
 }
 
-/** Escape ends a drag while its button is still down. */
+/** Escape ends a drag while the button is still held down. */
 function swallowClickOfRelease() {
 	const waiting = new AbortController();
 	const options = { signal: waiting.signal, capture: true };
@@ -32,7 +32,7 @@ function swallowClickOfRelease() {
 	window.addEventListener("pointerdown", () => waiting.abort(), options);
 }
 
-/** Keeps the cursor of a drag over the whole page. As a style of the page itself it would have every element looked at. */
+/** Keeps the cursor of a drag over the whole page. Set as a style of the page itself, it would make the browser restyle every element. */
 function coverPage(cursor: string): HTMLElement {
 	const layer = document.createElement("div");
 	layer.className = "fixed inset-0 z-50";
@@ -42,8 +42,8 @@ function coverPage(cursor: string): HTMLElement {
 }
 
 /**
- * Follows the pointer from a press on a timeline to its release, wherever that is. Escape takes everything back; so does the
- * system when it takes the pointer away.
+ * Follows the pointer from a press on a timeline to its release, wherever that happens. Escape reverts everything, and so does
+ * the system when it cancels the pointer.
  */
 export function followDrag(press: PointerEvent, gesture: DragGesture, { isImmediate, cursor }: DragOptions = {}): void {
 	const listening = new AbortController();
@@ -70,7 +70,7 @@ export function followDrag(press: PointerEvent, gesture: DragGesture, { isImmedi
 			return;
 		}
 		if (event.buttons === 0) {
-			// Released where nobody told the page.
+			// The button was released where the page didn't get the event.
 			end(() => gesture.finish(hasMoved));
 			return;
 		}

@@ -1,4 +1,4 @@
-/** What timelines count in, whatever the rates of the tracks on them. */
+/** The frame rate of all timelines, whatever the rates of the tracks on them. */
 export const framesPerSecond = 60;
 
 /** A position on a timeline as a frame to put something on: whole, halves upwards, and never before the start. */
@@ -19,7 +19,7 @@ export function describeTime(frame: number, { digits = 1, gap = " " }: TimeForma
 	return (minutes >= 1 ? [minutes, "min", ...rest] : rest).join(gap);
 }
 
-/** Pixels that the number of a frame may need, with some air around it. */
+/** The width in pixels that the number of a frame needs, with some space around it. */
 const labelWidth = 56;
 
 /** Frames from one numbered mark of a ruler to the next: 1, 2, 5, 10, 20, … so that their numbers don't touch. `scale`: pixels per frame. */

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/tooltip.tsx";
 
-/** Tells about one key, at its position over the rows. There is one for all keys, since there may be thousands of them. */
+/** A tooltip for the key under the pointer. All keys share a single one, since there may be thousands of them. */
 export function KeyHint({ left, top, children }: { left: number; top: number; children: ReactNode }) {
 	return (
 		<Tooltip open>

@@ -48,7 +48,7 @@ export function TimelineGrid({ scale, style }: { scale: number; style: CSSProper
 /** The head of the time cursor: it points at the line from the lower edge of the ruler. */
 export function TimeHead({ className, onPointerDown }: { className?: string; onPointerDown?: PointerEventHandler }) {
 	return (
-		// A triangle is hard to grab by its tip: all around it takes the pointer, too.
+		// The tip of a triangle is hard to grab, so the area around it takes the pointer, too.
 		<div className={cn("absolute size-3.5 -translate-x-1/2", className)} onPointerDown={onPointerDown}>
 			<div className="size-full bg-primary [clip-path:polygon(0_0,100%_0,50%_100%)]" />
 		</div>

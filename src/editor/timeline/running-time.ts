@@ -2,8 +2,8 @@ import { Animation, type Scene } from "korvale";
 import { framesPerSecond } from "./frames.ts";
 
 /**
- * The time of a timeline that plays: a number that runs from frame to frame beside what is played, on the same scene, so that
- * both stay in step. At the last frame it rests until it is stopped.
+ * The time of a timeline during playback: a number animated by the engine in parallel with what is played, so that both stay in
+ * sync. It stays at the last frame until it is stopped.
  */
 export class RunningTime {
 	/** Written by the animation. */
@@ -17,7 +17,7 @@ export class RunningTime {
 	);
 	private _stop: (() => void) | null = null;
 
-	/** `show` is called with each frame of the engine on which the time has gone on. */
+	/** `show` is called in each frame of the engine in which the time has changed. */
 	start(scene: Scene, from: number, to: number, show: (frame: number) => void): void {
 		this.stop();
 		this._animatedCurrentTime = from;

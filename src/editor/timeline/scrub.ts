@@ -2,7 +2,7 @@ import type { Clock } from "./clock.ts";
 import { followDrag } from "./drag.ts";
 import { toWholeFrame } from "./frames.ts";
 
-/** The time is at the pressed frame at once, and follows the pointer from there. `scale`: pixels per frame. */
+/** Sets the time to the pressed frame at once, and then follows the pointer. `scale`: pixels per frame. */
 export function scrub(clock: Clock, press: PointerEvent, frame: number, scale: number): void {
 	clock.stop();
 	const before = clock.currentTime;

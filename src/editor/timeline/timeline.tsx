@@ -37,7 +37,7 @@ interface TimelineProps<Track extends object, Key extends object> {
 	/** Pixels per frame. */
 	scale: number;
 	lastFrame: number;
-	/** By how many pixels. It is kept while others show instead of the timeline. */
+	/** The scroll position in pixels. It is stored while something else is shown in place of the timeline. */
 	scrolled: { left: number; top: number };
 	/** Pixels: of the names, and of a row or the ruler. */
 	namesWidth: number;
@@ -49,8 +49,8 @@ interface TimelineProps<Track extends object, Key extends object> {
 	header: ReactNode;
 	cursorHead: ReactNode;
 	/**
-	 * Its element tells its index as `data-track`; those of its keys have `data-key`. Both are found by `data-shown`, which holds
-	 * what `getObjectKey` returns. `data-names` is on what stands beside the keys.
+	 * Its element must have its index as `data-track`, and those of its keys `data-key`. Both are found by `data-shown`, which
+	 * holds the result of `getObjectKey`. Elements beside the keys have `data-names`.
 	 */
 	drawRow(track: Track, position: RowPosition): ReactNode;
 	/** Over the rows, with frame 0 at the left edge. */
@@ -65,16 +65,16 @@ interface TimelineProps<Track extends object, Key extends object> {
 	getEntries(track: Track, key: Key | undefined, frame: number): MenuEntry[][];
 }
 
-/** Not by its index: what an undo brings or takes away shows with the next frame only. */
+/** The object, not its index: after an undo, the rows are only updated in the next frame. */
 function findShown<T extends object>(element: Element | null, list: readonly T[]): T | undefined {
 	const shown = Number(element?.getAttribute("data-shown"));
 	return shown ? list.find((one) => getObjectKey(one) === shown) : undefined;
 }
 
 /**
- * What the timelines of an object and of a cinematic have in common: rows of tracks below a ruler, the key under the pointer, the
- * menu. What a row shows and what a press does, each says itself. Names and keys of a track stand in one row, so they are level however
- * one scrolls: the names stay at the left edge, the ruler stays above.
+ * What the timelines of animations and cinematics have in common: rows of tracks below a ruler, a tooltip for keys, and the
+ * context menu. Each defines itself what its rows show and what a press does. The name and the keys of a track are in one row, so
+ * they always stay aligned: names are sticky at the left edge, and the ruler at the top.
  */
 export function Timeline<Track extends object, Key extends object>(props: TimelineProps<Track, Key>) {
 	const { clock, scale, scrolled, namesWidth, rowHeight, tracks } = props;
@@ -98,7 +98,8 @@ export function Timeline<Track extends object, Key extends object>(props: Timeli
 
 	const getFrame = ({ clientX }: { clientX: number }) => (clientX - content.current!.getBoundingClientRect().left) / scale;
 
-	// Menus and tooltips hang here, too, but stand elsewhere on the page. The scroller itself is only pressed on its bars.
+	// React also passes on events of menus and tooltips, which are elsewhere on the page. A press directly on the scroller can
+	// only be on its scroll bars.
 	const isBesideNames = (target: EventTarget): target is Element =>
 		target instanceof Element && target !== scroller.current && scroller.current!.contains(target) && !target.closest("[data-names]");
 

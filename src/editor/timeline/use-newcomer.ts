@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
 
-/** Scrolls to a row that has just joined a list. Above them stays a header as high as one of them. */
+/** Scrolls to a row that was just added to a list. A sticky header as high as one row covers the top. */
 export function useNewcomer(scroller: RefObject<HTMLElement | null>, rows: readonly unknown[], rowHeight: number): void {
 	const before = useRef<readonly unknown[]>(rows.slice());
 	useLayoutEffect(() => {

@@ -2,18 +2,21 @@ import { type RefObject, useLayoutEffect, useRef } from "react";
 
 interface ZoomedTimeline {
 	scroller: RefObject<HTMLElement | null>;
-	/** Stands at frame 0, in what is scrolled. */
+	/** An element at frame 0, inside the scrolled content. */
 	content: RefObject<HTMLElement | null>;
 	/** Pixels per frame. */
 	scale: number;
 	getTime(): number;
-	/** By the last event. A timeline that gets narrower is pushed back before it can be asked. */
+	/** The last known scroll position. A timeline that gets narrower is scrolled back before it can be read. */
 	scrolled: { left: number };
-	/** The frame under the wheel that zooms. */
+	/** The frame under the pointer while the wheel zooms. */
 	pointed: RefObject<number | null>;
 }
 
-/** One frame stays where one sees it: that under the wheel, else the present one, else, where that is out of view, the middle. */
+/**
+ * When the zoom changes, one frame keeps its position on the screen: the one under the pointer, or the current one, or, if that
+ * is out of view, the one in the middle.
+ */
 export function useSteadyZoom({ scroller, content, scale, getTime, scrolled, pointed }: ZoomedTimeline): void {
 	const lastScale = useRef(scale);
 	useLayoutEffect(() => {

@@ -3,18 +3,18 @@ import { listen } from "../../tools/listen.ts";
 import type { Clock } from "./clock.ts";
 import { framesPerSecond } from "./frames.ts";
 
-/** Milliseconds by which the cursor may be away from the time of the scene. */
+/** The cursor's tolerated deviation from the time of the scene, in milliseconds. */
 const tolerance = 50;
 
 const toMilliseconds = (frames: number) => (frames * 1000) / framesPerSecond;
 
 /**
- * The time cursor of a timeline. While the time runs, the browser moves it by itself: written anew in each frame, its position would
- * have the whole page sorted into layers each time, which takes longer than the frame of a small scene.
+ * The time cursor of a timeline. During playback, the browser animates it: if its position were set in each frame, the browser
+ * would update the layers of the whole page each time, which takes longer than a frame of a small scene.
  */
 class MovingCursor {
 	private _run: Animation | null = null;
-	/** Where and when it has begun. */
+	/** Where and when the animation has started. */
 	private _start = { time: 0, now: 0 };
 
 	constructor(
@@ -23,11 +23,11 @@ class MovingCursor {
 		private readonly _toPixels: (frame: number) => number,
 	) {}
 
-	/** Called whenever the time has changed. `end`: the frame up to which it runs on; null while it stands still. */
+	/** Call it whenever the time has changed. `end`: the frame up to which it plays; null while it is stopped. */
 	follow(time: number, end: number | null): void {
 		const { time: from, now } = this._start;
 		const ahead = performance.now() - now - toMilliseconds(time - from);
-		// A busy page, or one that was hidden, has lost some time.
+		// A busy or hidden page may have lost some time.
 		if (!this._run || end === null || Math.abs(ahead) > tolerance) {
 			this.place(time, end);
 		}
@@ -51,7 +51,7 @@ class MovingCursor {
 	}
 }
 
-/** Keeps an element at the time. Nothing else is drawn for it while the time runs. `start`: pixels to frame 0. */
+/** Keeps an element at the current time. During playback, nothing else is redrawn for it. `start`: pixels to frame 0. */
 export function useTimeCursor(clock: Clock, scale: number, start = 0): RefObject<HTMLDivElement | null> {
 	const element = useRef<HTMLDivElement>(null);
 	useLayoutEffect(() => {

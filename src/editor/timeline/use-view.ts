@@ -1,9 +1,9 @@
 import { useLayoutEffect, useState } from "react";
 
-/** Pixels from one look to the next. */
+/** The scroll distance in pixels after which the visible part is updated. */
 const step = 200;
 
-/** The part of a timeline that is in view, in pixels of its content, and a little more: so that few scrolls draw anything. */
+/** The visible part of a timeline with a margin, in pixels of its content, so that most scrolling needs no redraw. */
 export function useView(scroller: React.RefObject<HTMLElement | null>): { from: number; to: number } {
 	const [view, setView] = useState({ from: -20, to: step + 20 });
 	useLayoutEffect(() => {

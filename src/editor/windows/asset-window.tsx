@@ -21,8 +21,8 @@ import { UnsavedDot, useWindowTitle } from "../unsaved-dot.tsx";
 import { handleWindowKeys, toMenuRows, type WindowCommand, type WindowMenu } from "./commands.ts";
 
 /*
- * The window of one asset file, around the editor of its kind. The frame has title bar, menus, keys, notices and the history;
- * it reads and saves the file, and shows in place of the editor why one can't be edited. To add such a window, copy ge/.
+ * The window for one asset file, around the editor for its kind. It provides title bar, menus, keys, notices and undo history,
+ * reads and saves the file, and shows why a file can't be edited. To add such a window, copy ge/.
  */
 
 export interface AssetWindowProps<C extends object> {
@@ -33,13 +33,13 @@ export interface AssetWindowProps<C extends object> {
 	/** Beside "Save", "Undo" and the like: further groups of the "Edit" menu, then whole menus. */
 	editCommands?: WindowCommand[][];
 	menus?: WindowMenu[];
-	/** The editor. It comes once the file is open, and anew with each content that others have given the file. */
+	/** The editor. It is mounted once the file is open, and again whenever others have changed the file. */
 	children: ReactNode;
 }
 
 const shownLength = 30;
 
-// Images and graphs are judged before a dark ground, whatever the theme of the other windows.
+// Images and graphs need a dark background, whatever the theme of the other windows.
 document.documentElement.classList.add("dark");
 
 export function AssetWindow<C extends object>({
@@ -57,7 +57,7 @@ export function AssetWindow<C extends object>({
 			...options,
 			async show(content) {
 				await options.show(content);
-				// The edits of before were made to something that is gone.
+				// These edits belong to a content that has been replaced.
 				clearUndoRedo();
 			},
 			followMoves(moves) {
@@ -76,7 +76,7 @@ export function AssetWindow<C extends object>({
 	const commands = useRef<WindowCommand[]>([]);
 	commands.current = allMenus.flatMap(([, groups]) => groups.flat());
 	useCommands(commands);
-	// Many may be open: by it the system's list of windows tells them apart.
+	// The title distinguishes the windows in the system's list.
 	useWindowTitle(file.name);
 	useEffect(followOtherWindows, []);
 	useEffect(reportRecovery, []);

@@ -3,12 +3,12 @@ import { reasonOf } from "../../tools/reason.ts";
 import { toast } from "../../ui/toaster.tsx";
 import type { WindowCommand } from "./commands.ts";
 
-/** What a window copies and removes: whatever is selected there. The clipboard carries it as text. */
+/** How a window copies and removes the selected items. The clipboard stores them as text. */
 export interface CopiedSelection {
 	canCopy(): boolean;
 	copy(): string;
 	remove(): void;
-	/** False for a text that holds nothing of this kind. */
+	/** False if the text contains nothing of this kind. */
 	paste(text: string): boolean;
 }
 

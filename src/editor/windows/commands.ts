@@ -11,15 +11,15 @@ export interface WindowCommand extends Keys {
 	isEnabled?(): boolean;
 	/** Gives the item a check mark. */
 	isChecked?(): boolean;
-	/** Its keys belong to the text that is being typed, if there is one. */
+	/** While the user types, its keys belong to the text. */
 	isSceneKey?: boolean;
-	/** The browser answers these keys with an event of its own, by which the editor hears of them. */
+	/** The browser handles these keys itself and sends an event, which the editor listens to. */
 	isEvent?: boolean;
 	/** In the native menu, for systems that have one. */
 	id?: string;
 }
 
-/** With a separator between each two groups. */
+/** Groups are divided by separators. */
 export type WindowMenu = [title: string, groups: WindowCommand[][]];
 
 const isEnabled = (command: WindowCommand) => command.isEnabled?.() ?? true;
@@ -50,7 +50,7 @@ export const toMenuEntries = (groups: WindowCommand[][]): MenuEntry[][] =>
 /** Runs the command of the keys that are pressed. */
 export function handleWindowKeys(commands: WindowCommand[], event: KeyboardEvent): void {
 	const command = commands.find((command) => !command.isEvent && arePressed(command, event));
-	// Sliders and lists have uses of their own for the arrow keys.
+	// Sliders and lists need the arrow keys themselves.
 	if (!command || event.defaultPrevented || areShortcutsPaused() || (command.isSceneKey && isDomTextInputFocused())) {
 		return;
 	}

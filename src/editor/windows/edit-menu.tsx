@@ -5,7 +5,7 @@ import { MenuGroups } from "../../ui/menu-groups.tsx";
 import { toast } from "../../ui/toaster.tsx";
 import { toMenuEntries, type WindowCommand } from "./commands.ts";
 
-/** Opens these commands where the user presses the right button. What he presses on selects itself before. */
+/** Opens these commands in a context menu. The pressed item has already selected itself. */
 export function EditMenu({ commands, children }: { commands: WindowCommand[][]; children: ReactNode }) {
 	return (
 		<ContextMenu>
@@ -19,7 +19,7 @@ export function EditMenu({ commands, children }: { commands: WindowCommand[][]; 
 	);
 }
 
-/** A component of its own: only when the menu opens is it known what can be done. */
+/** A separate component, so that the commands are only checked when the menu opens. */
 const Entries = ({ commands }: { commands: WindowCommand[][] }) => (
 	<MenuGroups
 		groups={toMenuEntries(commands)}

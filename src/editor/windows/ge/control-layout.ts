@@ -2,8 +2,8 @@ import { Column, type Container, type Control, Row } from "korvale-gui";
 import { registerUndoRedo } from "../../../tools/undoredo.ts";
 import type { Design } from "./design.ts";
 
-// Where controls lie and how large they are. Files say it in the controls' own words: an offset from where the alignment
-// puts them, a share of the room, or as much as the content needs.
+// Converts between the positions of controls in pixels and the values in their files: an offset from where the alignment puts
+// them, and a size in pixels, as a percentage of the available space, or fitted to the content.
 
 const values = ["left", "top", "width", "height"] as const;
 type Placement = Pick<Control, (typeof values)[number]>;
@@ -23,15 +23,15 @@ export interface Rectangle {
 	height: number;
 }
 
-/** How much of what a control grows by lies before the point that its alignment keeps. */
+/** How much of a control's growth is on the side before the point that its alignment keeps in place. */
 const shares: Record<string, number> = { left: 0, top: 0, center: 0.5, right: 1, bottom: 1 };
 
-/** In a line the order says where the content stands. */
+/** In a row or column, the position follows from the order. */
 export const isLine = (container: Container | null): container is Row | Column => container instanceof Row || container instanceof Column;
 
 export const isAlongWidth = (line: Container): boolean => line instanceof Row;
 
-/** What a container leaves to those in it. */
+/** The space inside a container. */
 const getInside = ({ box, padding }: Container): Rectangle => ({
 	left: box.left + padding,
 	top: box.top + padding,
@@ -39,17 +39,17 @@ const getInside = ({ box, padding }: Container): Rectangle => ({
 	height: box.height - 2 * padding,
 });
 
-/** Of the room that it is given. */
+/** The space that a control is given. */
 export const getRoom = ({ parent }: Control, design: Design): { width: number; height: number } =>
 	parent ? getInside(parent) : design.gui.designSize;
 
-/** A length of the same kind that gives so many pixels. What was as large as its content is so no more. */
+/** Converts pixels to the unit that the length has. A size fitted to the content becomes one in pixels. */
 function resize(length: Placement["width"], pixels: number, room: number): Placement["width"] {
 	const isShare = typeof length === "string" && length.trim().endsWith("%");
 	return isShare && room > 0 ? `${Math.round((pixels / room) * 10_000) / 100}%` : pixels;
 }
 
-/** Moves and sizes controls as one, within the rectangle around them. `before` is what they were when the drag began. */
+/** Moves and resizes controls together, within the rectangle around them. `before` is their state at the start of the drag. */
 export class ControlTransform {
 	readonly around: Rectangle;
 	private readonly _before: { control: Control; placement: Placement; box: Rectangle; room: { width: number; height: number } }[];
@@ -67,7 +67,7 @@ export class ControlTransform {
 		this.around = getBoundingRectangle(controls.map(({ box }) => box));
 	}
 
-	/** Lets the controls fill another rectangle, each its part of it. Whole pixels, as anybody would type them. */
+	/** Scales the controls to another rectangle. Rounded to whole pixels, as anybody would type them. */
 	fill(target: Rectangle): void {
 		const { around } = this;
 		for (const { control, placement, box, room } of this._before) {
@@ -79,7 +79,7 @@ export class ControlTransform {
 				const grown = Math.round(box[length] * scale - box[length]);
 				const moved = Math.round(target[start] + (box[start] - around[start]) * scale - box[start]);
 				control[length] = grown === 0 ? placement[length] : resize(placement[length], Math.round(box[length] + grown), room[length]);
-				// In a line, the others move along.
+				// In a row or column, the following controls move along.
 				const isLined = isLine(control.parent) && isAlongWidth(control.parent) === (length === "width");
 				control[start] = isLined ? placement[start] : placement[start] + moved + grown * shares[alignment]!;
 			}
@@ -124,7 +124,7 @@ export const overlap = (a: Rectangle, b: Rectangle): boolean =>
 /** Between controls that come one after the other. */
 const gap = 16;
 
-/** Where something new covers nothing: where it would lie by itself, else below what is there, else beside it. */
+/** Finds a free position for a new control: its default one, or else below or beside the others. */
 function findFreeRectangle(wanted: Rectangle, room: Rectangle, others: readonly Rectangle[]): Rectangle | undefined {
 	const within = (start: number, length: number, roomStart: number, roomLength: number) =>
 		Math.max(roomStart, Math.min(start, roomStart + roomLength - length));
@@ -143,15 +143,15 @@ function findFreeRectangle(wanted: Rectangle, room: Rectangle, others: readonly 
 		.find((rectangle) => !others.some((other) => overlap(rectangle, other)));
 }
 
-/** Puts a new control where it covers no other one of the container, as long as there is room. */
+/** Moves a new control to where it covers no other one of the container, if there is enough space. */
 export function placeFreely(design: Design, control: Control, container: Container): void {
-	// What was painted last may be older than the last edit. Nobody sees this painting: it tells where everything lies.
+	// The last painting may be older than the last edit. This one is never shown: it only updates the layout.
 	const context = new OffscreenCanvas(1, 1).getContext("2d")!; // a canvas without any other context
 	design.root.draw(context, { left: 0, top: 0, ...design.gui.designSize });
 	const room = getInside(container);
 	control.draw(context, room);
 	const { box } = control;
-	// On what fills the room everything else lies.
+	// Controls that fill the whole container are ignored, since everything else is on top of them.
 	const isGround = ({ width, height }: Rectangle) => width >= room.width && height >= room.height;
 	const others = container.children.filter((other) => other.isVisible && !isGround(other.box)).map((other) => other.box);
 	const free = others.length > 0 && findFreeRectangle(box, room, others);

@@ -5,12 +5,12 @@ import type { Design } from "./design.ts";
 import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
 import { maxZoom, minZoom, paintDesign, toView, type ViewTransform } from "./paint.ts";
 
-/** What the menu is drawn on, and what lies over that. */
+/** The canvas that shows the menu, and the elements on top of it. */
 export interface DesignCanvasElements {
 	canvas: HTMLCanvasElement;
-	/** The ground of the menu, below the canvas: painted with each step of a drag, it would cost as much as the controls. */
+	/** The background, below the canvas: painting it in each step of a drag would take as long as the controls. */
 	sheet: HTMLElement;
-	/** Around what is selected, with its eight handles. */
+	/** The frame around the selection, with its eight handles. */
 	handles: HTMLElement;
 	/** The rectangle of a drag that selects. */
 	rectangle: HTMLElement;
@@ -20,12 +20,12 @@ const margin = 24;
 
 const limit = (zoom: number) => Math.min(maxZoom, Math.max(minZoom, zoom));
 
-/** Shows the menu at any size and position, and lets it be edited there. None of this is part of the menu. */
+/** Shows the menu at any size and position, and lets the user edit it there. Nothing of this is saved in the menu. */
 export class DesignCanvas {
 	view: ViewTransform = { zoom: 1, left: 0, top: 0 };
 	/** Told when the zoom has changed. */
 	onZoom = () => {};
-	/** Fills the view, whatever size that gets, until the user zooms or pans. */
+	/** The menu is fitted to the view, even when that is resized, until the user zooms or pans. */
 	private _isFitted = true;
 	private _elements: DesignCanvasElements | null = null;
 	private _pointed: Control | null = null;
@@ -61,13 +61,13 @@ export class DesignCanvas {
 		return { width, height };
 	}
 
-	/** The canvas has as many pixels as the screen, whatever their size. */
+	/** One canvas pixel for each pixel of the screen, whatever the page's scale. */
 	private _fill(): void {
 		const canvas = this._elements!.canvas; // observed while mounted
 		const { width, height } = this._room;
 		canvas.width = Math.round(width * devicePixelRatio);
 		canvas.height = Math.round(height * devicePixelRatio);
-		// At once: a canvas with a new size is empty.
+		// At once, since a canvas is empty after a change of size.
 		this.paint();
 	}
 
@@ -88,7 +88,7 @@ export class DesignCanvas {
 		}
 	}
 
-	/** The point of the view stays where it is; by default its middle. */
+	/** This point of the view stays in place; by default the centre. */
 	zoomTo(wanted: number, x = this._room.width / 2, y = this._room.height / 2): void {
 		const { view } = this;
 		const zoom = limit(wanted);
@@ -161,7 +161,7 @@ export class DesignCanvas {
 		handles.hidden = movable.length === 0;
 		if (movable.length > 0) {
 			const { left, top, width, height } = toView(getBoundingRectangle(movable.map(({ box }) => box)), this.view);
-			// Something must be left to take hold of: around what is small there are fewer handles, and they stand apart.
+			// Small controls have fewer handles, farther apart, so that the control itself can still be grabbed.
 			const isSmall = Math.min(width, height) < 32;
 			const gap = isSmall ? 6 : 0;
 			putAt(handles, { left: left - gap, top: top - gap, width: width + 2 * gap, height: height + 2 * gap });
@@ -184,7 +184,7 @@ export class DesignCanvas {
 		}
 	}
 
-	/** Reaches into a button, and there for its text wherever that stands. */
+	/** Selects inside a button, and there the text, wherever that is. */
 	selectInside(event: MouseEvent): void {
 		const found = pick(this._design, this.toMenu(event), true);
 		if (found) {
@@ -223,7 +223,8 @@ export class DesignCanvas {
 				design.select(found ? [found] : []);
 			}
 		};
-		// On a surface with something on it a drag selects from that. Once selected, the surface itself is moved.
+		// A drag that starts on a container with other controls selects among them. Once the container is selected, it is moved
+		// itself.
 		const isGround = found === null || (found instanceof Container && !(found instanceof Button) && found.children.length > 0);
 		if (isGround && !isHeld) {
 			const container = found instanceof Container ? found : design.root;
@@ -241,7 +242,7 @@ export class DesignCanvas {
 		this._follow(event, startResizing(this._design, handle), undefined, getComputedStyle(event.target as Element).cursor);
 	}
 
-	/** `click`: what it means when the pointer didn't move. */
+	/** `click`: what to do if the pointer hasn't moved. */
 	private _follow(event: PointerEvent, gesture: DragGesture, click?: () => void, cursor = "default"): void {
 		const { zoom } = this.view;
 		this._pointed = null;

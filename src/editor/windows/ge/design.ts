@@ -5,12 +5,12 @@ import type { AssetFileOptions } from "../../asset-file/asset-file.ts";
 import { jsonFile } from "../../asset-file/formats.ts";
 import { imageUrlRewriter, installProjectImages } from "./image.ts";
 
-/** Canvases have no more pixels a side. */
+/** The maximum width and height of a canvas. */
 const maxImageSize = 16_384;
 
 /**
- * The menu that the window edits, and what is selected of it. It lives in a scene that nobody draws: the view paints the
- * controls themselves. Whoever changes a value calls `repaint`; edits of the history are heard of by themselves.
+ * The menu that the window edits, and the selection. It belongs to a scene that is never drawn: the view paints the controls
+ * itself. Call `repaint` after changing a value; undo steps are noticed automatically.
  */
 export class Design {
 	readonly gui = AdvancedDynamicTexture.CreateFullscreenUI("", true, new Scene(new NullEngine()));
@@ -20,7 +20,7 @@ export class Design {
 	readonly onChanged = new Observable<void>();
 	/** In the order in which they were selected. */
 	selected: readonly Control[] = [];
-	/** All that the file holds besides the controls: the menu's name, its number. */
+	/** Everything in the file except for the controls: the menu's name and id. */
 	record: PlainRecord = {};
 
 	constructor() {
@@ -31,7 +31,7 @@ export class Design {
 		return this.gui.root;
 	}
 
-	/** Those that none of the others holds. The outermost control is the menu itself, which stays where it is. */
+	/** The selected controls without those inside another selected one. The root control is the menu itself, which can't be moved. */
 	get movable(): Control[] {
 		const selected = new Set(this.selected);
 		return this.selected.filter((control) => control.parent && !listParents(control).some((parent) => selected.has(parent)));
@@ -95,7 +95,7 @@ export class Design {
 		this.refresh();
 	}
 
-	/** For the assets browser: the menu at the size for which it was laid out, however it is shown here. */
+	/** For the assets browser: the menu at its original size, whatever the view shows. */
 	private async _renderImage(): Promise<string | null> {
 		await Promise.all(this.listImages().map((image) => image.whenLoaded()));
 		const { designSize } = this.gui;

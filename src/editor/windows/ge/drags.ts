@@ -5,7 +5,7 @@ import type { Design } from "./design.ts";
 import { TreeEdit } from "./tree-edit.ts";
 import { findButton, inOrder, putTogether } from "./tree-edits.ts";
 
-// What a drag on the canvas does. Distances count pixels of the menu.
+// The drags on the canvas. Distances are in pixels of the menu.
 
 /** Where the pointer is, in the menu. */
 interface Point {
@@ -13,7 +13,7 @@ interface Point {
 	y: number;
 }
 
-/** Moves what is selected; within a line it gets another index among its neighbours. */
+/** Moves the selection. In a row or column, this changes the order. */
 export function startMove(design: Design, from: Point): DragGesture {
 	const controls = inOrder(design);
 	const [first] = controls;
@@ -53,7 +53,7 @@ export interface Handle {
 	y: -1 | 0 | 1;
 }
 
-/** Pulls sides of what is selected; those opposite stay where they are. */
+/** Moves some sides of the selection; the opposite ones stay in place. */
 export function startResizing(design: Design, { x, y }: Handle): DragGesture {
 	const placing = new ControlTransform(design);
 	const { left, top, width, height } = placing.around;
@@ -67,7 +67,7 @@ export function startResizing(design: Design, { x, y }: Handle): DragGesture {
 	};
 }
 
-/** Selects what the rectangle touches of all that lies directly in the container in which it began. */
+/** Selects the controls that the rectangle touches, among the direct children of the container in which it started. */
 export function startSelecting(
 	design: Design,
 	from: Point,
@@ -98,8 +98,8 @@ export function startSelecting(
 }
 
 /**
- * What a click means: the topmost control, of those that can be seen if there is one. A button is one thing with what lies in
- * it, as long as none of that is selected; `isDeep` reaches into it.
+ * Finds the clicked control: the topmost one, preferably a visible one. A button counts as a whole, unless something inside it is
+ * selected already; `isDeep` selects inside it.
  */
 export function pick(design: Design, { x, y }: Point, isDeep: boolean): Control | null {
 	const isSurface = (control: Control) => control instanceof Container && !control.background && !control.borderColor;

@@ -3,7 +3,7 @@ import { resolveGuiImage } from "korvale-editor-tools";
 import { Image } from "korvale-gui";
 import { getAssetName, getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
 
-/** Where an image really lies that a menu names as seen from the project's folder. */
+/** Resolves the path of an image in a menu, which is relative to the project's folder. */
 export const imageUrlRewriter = (url: string): string => resolveGuiImage(getProjectAssetsRootUrl() ?? "")(url);
 
 /** An image of a menu that is being edited: it is found in the project, and named relative to it. */
@@ -22,7 +22,7 @@ export class GEImage extends Image {
 	}
 }
 
-/** From now on all images of menus are such. */
+/** Call it once: all images of menus are then created like this. */
 export function installProjectImages(): void {
 	RegisterClass("KORVALE.GUI.Image", GEImage);
 }

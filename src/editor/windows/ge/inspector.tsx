@@ -10,7 +10,7 @@ import { getRoom } from "./control-layout.ts";
 import type { Design } from "./design.ts";
 import { useDesign } from "./use-design.ts";
 
-/** Slots say null where controls have an empty text. */
+/** Slots use null for an empty text. */
 const noText = { show: (stored: string) => stored || null, store: (shown: string | null) => shown ?? "" };
 
 type ControlRow = Row<Control, null>;
@@ -27,7 +27,7 @@ const labels: Record<string, string> = {
 	textAlignment: "Alignment",
 };
 
-/** The row of a field, by what the field means. Whoever gives controls a new field writes nothing here. */
+/** Chooses the row for a field by the type of its value. New fields of controls need no code here. */
 function makeRow(design: Design, name: string, meaning: FieldMeaning): ControlRow {
 	const label = labels[name] ?? toLabel(name);
 	const follow = () => design.repaint();
@@ -57,7 +57,7 @@ function makeRow(design: Design, name: string, meaning: FieldMeaning): ControlRo
 	}
 }
 
-/** The outermost control stands for the menu. Its name is the file's; a scene that has the menu may call it otherwise. */
+/** The root control represents the menu. Its name belongs to the file; scenes may use another one. */
 const getMenuNameRow = (design: Design): ControlRow =>
 	on(() => design.record, [{ kind: "text", label: "Name", property: "name" }] as Row<PlainRecord, null>[]);
 
@@ -105,7 +105,7 @@ export function Inspector({ design }: { design: Design }) {
 	useDesign(design);
 	const { selected } = design;
 	const [control] = selected;
-	// Made anew, fields would lose what is being typed.
+	// New row objects would remount the fields, which would lose the text being typed.
 	const rows = useMemo(() => control && getControlRows(design, control), [design, control]);
 	if (selected.length > 1) {
 		return <EmptyState icon={MousePointerClick} title={`${selected.length} controls selected`} />;
@@ -118,5 +118,5 @@ export function Inspector({ design }: { design: Design }) {
 	);
 }
 
-/** Who double-clicks a text wants to write another. */
+/** A double click on a text focuses its field. */
 export const selectText = (): void => document.querySelector<HTMLTextAreaElement>('[data-testid="inspector"] textarea')?.select();

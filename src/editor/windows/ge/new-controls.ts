@@ -2,7 +2,10 @@ import type { PlainRecord } from "korvale";
 import type { Control } from "korvale-gui";
 import { Columns3, Image, type LucideIcon, Rows3, Square, SquareMousePointer, Type } from "lucide-react";
 
-/** The controls that a menu is made of, as new ones begin: visible, and large enough to be caught. Lines grow with their content. */
+/**
+ * The controls that can be added, with their initial values: visible, and large enough to be grabbed. Rows and columns grow with
+ * their content.
+ */
 export const newControls: { icon: LucideIcon; record: PlainRecord }[] = [
 	{ icon: Type, record: { className: "Text", text: "Text", fontSize: 32 } },
 	{ icon: Image, record: { className: "Image", width: 256, height: 256 } },
@@ -20,6 +23,6 @@ export const newControls: { icon: LucideIcon; record: PlainRecord }[] = [
 	{ icon: Rows3, record: { className: "Column", gap: 16, padding: 24 } },
 ];
 
-/** Controls of plug-ins look like surfaces. */
+/** Controls of plug-ins get the icon of a rectangle. */
 export const getControlIcon = (control: Control): LucideIcon =>
 	newControls.find(({ record }) => record["className"] === control.getClassName())?.icon ?? Square;

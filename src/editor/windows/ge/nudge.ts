@@ -12,7 +12,7 @@ interface Nudge {
 
 let running: Nudge | null = null;
 
-/** Moves what is selected by some pixels. However long a key is held down, one undo takes it all back. */
+/** Moves the selection by some pixels. While a key is held down, all moves make up a single undo step. */
 export function nudge(design: Design, right: number, down: number): void {
 	running ??= { placing: new ControlTransform(design), right: 0, down: 0, timer: undefined };
 	running.right += right;
@@ -29,7 +29,7 @@ function finish(): void {
 	ended?.placing.finish();
 }
 
-// Before the next command: an undo must find the edit finished.
+// Finishes the edit before the next command, so that undo finds it complete.
 window.addEventListener("keydown", (event) => event.repeat || finish(), true);
 window.addEventListener("keyup", finish, true);
 window.addEventListener("pointerdown", finish, true);

@@ -18,7 +18,7 @@ interface Row {
 	childNodes?: Row[];
 }
 
-/** All controls as they lie in each other, also those that are hidden or covered. Rows are dragged into and between others. */
+/** The tree of all controls, including hidden and covered ones. Rows can be dragged into and between others. */
 export function Outline({ design }: { design: Design }) {
 	useDesign(design);
 	const [collapsed, setCollapsed] = useState<ReadonlySet<Control>>(new Set());
@@ -96,7 +96,7 @@ const dropClasses: Record<DropPosition, string> = {
 	into: "rounded-sm bg-ring/30",
 };
 
-/** The edges of a row mean the gaps between the rows. */
+/** The top and bottom edges of a row represent the gaps between rows. */
 function findDropPosition({ control }: { control: Control }, event: DragEvent): DropPosition {
 	const { top, height } = event.currentTarget.getBoundingClientRect();
 	const share = (event.clientY - top) / height;

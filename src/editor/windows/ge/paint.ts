@@ -2,7 +2,7 @@ import { Container, type Control, Image } from "korvale-gui";
 import { getBoundingRectangle, type Rectangle } from "./control-layout.ts";
 import type { Design } from "./design.ts";
 
-/** How the menu lies in the view: pixels of the page for one of the menu, and where its corner is. */
+/** The scale and offset of the menu in the view: page pixels for each pixel of the menu, and the position of its corner. */
 export interface ViewTransform {
 	zoom: number;
 	left: number;
@@ -26,7 +26,7 @@ export const toView = ({ left, top, width, height }: Rectangle, view: ViewTransf
 	height: height * view.zoom,
 });
 
-/** Paints the menu as it will be, and over it what only its author sees. */
+/** Paints the menu as players will see it, and markings that only its author sees. */
 export function paintDesign(context: CanvasRenderingContext2D, design: Design, view: ViewTransform, pointed: Control | null): void {
 	const { designSize } = design.gui;
 	const fineness = window.devicePixelRatio;
@@ -70,7 +70,7 @@ export function paintDesign(context: CanvasRenderingContext2D, design: Design, v
 
 export const isShown = (control: Control): boolean => control.isVisible && (control.parent === null || isShown(control.parent));
 
-/** An empty surface without colour, an image that is missing: the player sees nothing there. */
+/** A container without colour, or a missing image: players see nothing there. */
 const showsNothing = (control: Control): boolean =>
 	control instanceof Image
 		? !control.source || control.loadingError !== null

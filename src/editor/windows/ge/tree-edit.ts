@@ -7,11 +7,11 @@ interface Order {
 	selected: readonly Control[];
 }
 
-/** Each container followed by what lies in it: another parent is an edit, even where the order stays. */
+/** Each container followed by its children: a move to another parent is an edit, even if the order stays the same. */
 const list = ({ children }: Order): Control[] => [...children].flatMap(([container, content]) => [container, ...content]);
 
 /**
- * A change of which controls there are, and in which order they lie in what:
+ * Records changes to the tree of controls as one undo step:
  *
  *     const edit = new TreeEdit(design);
  *     ... add, remove and select as you like ...

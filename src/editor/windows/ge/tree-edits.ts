@@ -8,8 +8,8 @@ import { TreeEdit } from "./tree-edit.ts";
 export const findButton = (control: Control): Button | undefined => listParents(control).find((parent) => parent instanceof Button);
 
 /**
- * Where something new belongs: into the selected container, else behind what is selected. A button is finished as it is, also
- * when its text is selected.
+ * Where a new control is inserted: into the selected container, or else after the selected control. Buttons don't get further
+ * children, even if their text is selected.
  */
 function findInsertion({ root, selected }: Design, isBeside = false): { parent: Container; index: number } {
 	const last = selected.at(-1) ?? root;
@@ -23,7 +23,8 @@ function insert(design: Design, controls: readonly Control[], { parent, index } 
 	const edit = new TreeEdit(design);
 	nameFreely(design, controls);
 	for (const control of controls) {
-		// One that covers another of its kind exactly would look as if nothing had happened. In a line the others make room.
+		// A pasted control that covers its original exactly would look as if nothing had happened. In a row or column the others
+		// make room.
 		while (!isLine(parent) && parent.children.some((other) => isAt(other, control))) {
 			control.left += 20;
 			control.top += 20;
@@ -52,7 +53,10 @@ function nameFreely({ root }: Design, controls: readonly Control[]): void {
 	}
 }
 
-/** Made through the registry, from what files would say. `offset` moves it from the middle of the menu; without one it looks for room. */
+/**
+ * Creates a control from a record, as when a file is read. `offset` is relative to the centre of the menu; without it, a free
+ * position is chosen.
+ */
 export function addControl(design: Design, record: PlainRecord, offset?: { left: number; top: number }): void {
 	const control = Control.Parse({ ...record, ...offset, name: record["name"] ?? record["className"] });
 	const insertion = offset ? { parent: design.root, index: design.root.children.length } : findInsertion(design);
@@ -71,7 +75,7 @@ export function removeSelected(design: Design): void {
 	edit.finish();
 }
 
-/** Whether the selected controls may come to lie in the container: none of them into itself. */
+/** Whether the selected controls can be moved into the container: none of them may contain it. */
 export const canHold = (design: Design, container: Container): boolean =>
 	![container, ...listParents(container)].some((control) => design.movable.includes(control));
 
@@ -87,7 +91,7 @@ export function moveSelected(design: Design, parent: Container, index: number): 
 	edit.finish();
 }
 
-/** One behind the other, before a child that is none of them, or at the end. */
+/** Inserts them one after the other, before a child that isn't one of them, or at the end. */
 export function putTogether(controls: readonly Control[], parent: Container, next: Control | undefined): void {
 	for (const control of controls) {
 		control.parent?.remove(control);
@@ -98,7 +102,7 @@ export function putTogether(controls: readonly Control[], parent: Container, nex
 	}
 }
 
-/** By one index among those around them. */
+/** Moves the selection by one index among its siblings. */
 export function shiftSelected(design: Design, by: 1 | -1): void {
 	const edit = new TreeEdit(design);
 	const moved = inOrder(design);
@@ -113,17 +117,17 @@ export function shiftSelected(design: Design, by: 1 | -1): void {
 	edit.finish();
 }
 
-/** As they lie in the menu, however they were selected. */
+/** In the order of the menu, whatever the order of selection. */
 export function inOrder(design: Design): Control[] {
 	const { movable } = design;
 	return [...design.root.walk()].filter((control) => movable.includes(control));
 }
 
-// The clipboard carries text. Another menu can take it, and so can a file.
+// The clipboard stores text, which can be pasted into another menu or a file.
 
 const mark = "korvale-controls";
 
-/** What is still selected after it was copied gets its copies beside it, not into it. */
+/** If the copied controls are still selected, copies are inserted beside them, not into them. */
 let copied: readonly Control[] = [];
 
 export function copySelected(design: Design): string {
@@ -131,7 +135,7 @@ export function copySelected(design: Design): string {
 	return JSON.stringify({ [mark]: inOrder(design).map((control) => control.serialize()) });
 }
 
-/** Returns whether the text held controls. */
+/** Returns whether the text contained controls. */
 export function paste(design: Design, text: string): boolean {
 	let records: unknown;
 	try {

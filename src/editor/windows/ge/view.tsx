@@ -48,7 +48,7 @@ export function DesignView({ design, canvas: designCanvas }: { design: Design; c
 	};
 	return (
 		<div className="relative h-full min-h-0 select-none overflow-hidden bg-[#17181b]">
-			{/* A menu lies over a scene: what lets it through must be told from what is dark. */}
+			{/* A pattern behind the menu distinguishes transparent areas from dark ones. */}
 			<div ref={sheet} className="absolute top-0 left-0 bg-[repeating-conic-gradient(#595d67_0_25%,#61656f_0_50%)] bg-size-[32px_32px]" />
 			<canvas
 				ref={canvas}
@@ -59,7 +59,7 @@ export function DesignView({ design, canvas: designCanvas }: { design: Design; c
 				onPointerLeave={() => designCanvas.leave()}
 				onDoubleClick={({ nativeEvent }) => {
 					designCanvas.selectInside(nativeEvent);
-					// Its fields come with the next frame.
+					// Its fields are only drawn in the next frame.
 					requestAnimationFrame(selectText);
 				}}
 				onDragOver={(event) => event.preventDefault()}
@@ -82,7 +82,7 @@ export function DesignView({ design, canvas: designCanvas }: { design: Design; c
 	);
 }
 
-/** Tells how an empty menu begins. */
+/** A hint for empty menus. */
 function FirstStep({ design }: { design: Design }) {
 	useDesign(design);
 	return (

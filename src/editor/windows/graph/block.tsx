@@ -10,7 +10,7 @@ export interface BlockData extends Record<string, unknown> {
 	block: GraphBlock;
 	/** What it was told to do or to show. */
 	note: string;
-	/** Another one draws the block anew: it never tells of its changes. */
+	/** Changes whenever the block must be redrawn, since blocks don't notify of changes. */
 	content: string;
 	problem: Graph<GraphBlock>["problem"];
 }
@@ -19,7 +19,7 @@ export const BlockNode = memo(({ data, selected }: NodeProps) => {
 	const { graph, block, note, problem } = data as BlockData; // as the view makes them
 	const held = useConnection(({ inProgress, fromHandle }) => (inProgress ? fromHandle : null));
 	const { inputs, outputs } = block.kind;
-	/** Whether the wire that is being pulled can end here. */
+	/** Whether the wire being dragged can be connected here. */
 	const takes = (name: string, isInput: boolean) => {
 		const other = held && graph.blocks.find(({ id }) => String(id) === held.nodeId);
 		if (!other || !held.id || (held.type === "source") !== isInput) {
@@ -89,7 +89,7 @@ function Value({ block: { value } }: { block: GraphBlock }) {
 		const [r, g, b] = numbers.map((share) => share * 255);
 		return <span className="ml-auto size-3.5 shrink-0 rounded-sm border" style={{ background: `rgb(${r} ${g} ${b})` }} />;
 	}
-	// A matrix has no room.
+	// There is no room for a matrix.
 	return numbers.length <= 4 ? (
 		<span className="ml-auto shrink-0 text-xs tabular-nums in-data-far:hidden">
 			{numbers.map((number) => Number(number.toFixed(3))).join(", ")}

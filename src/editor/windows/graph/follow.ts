@@ -1,7 +1,7 @@
 import type { GraphBlock, GraphRisk } from "korvale";
 import type { Graph } from "./graph.ts";
 
-/** What decides about the form of a graph: everything but its values. */
+/** Everything about a graph except for its values. */
 const getForm = (graph: Graph<GraphBlock>): string =>
 	JSON.stringify(
 		graph.blocks.map((block) => {
@@ -11,9 +11,9 @@ const getForm = (graph: Graph<GraphBlock>): string =>
 	);
 
 /**
- * Keeps a preview up with a graph: `build` makes it anew when its form has changed, `setValues` runs at each change of a value.
- * While it builds, `isLate` says whether the graph has changed again. What it returns is told as well: it may be drawn here,
- * but not everywhere. The result ends it.
+ * Keeps a preview up to date with a graph: `build` creates it again when the structure has changed, `setValues` runs after each
+ * change of a value. During a build, `isLate` tells whether the structure has changed again. What `build` returns is reported as
+ * well: the graph may work here, but not everywhere. Returns a function to end it.
  */
 export function followGraph<B extends GraphBlock>(
 	graph: Graph<B>,

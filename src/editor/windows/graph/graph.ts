@@ -11,20 +11,20 @@ export interface NewBlock<B> {
 	make(): B;
 }
 
-/** What differs between graphs of materials and of effects. */
+/** The differences between graphs of materials and of effects. */
 export interface GraphKind<B extends GraphBlock> {
 	/** That of its files. */
 	readonly customType: string;
 	/** By the titles of their groups. */
 	readonly newBlocks: Readonly<Record<string, readonly NewBlock<B>[]>>;
 	read(record: PlainRecord): B;
-	/** What a block was told to do or to show, where its name may not say it. */
+	/** A summary of a block's settings, if its name isn't enough. */
 	describe(block: B): string;
-	/** What it means when a graph is drawn, but has a problem all the same. */
+	/** The explanation when a graph can be drawn, but still has a problem. */
 	readonly risk: string;
-	/** Why a wire between plugs that fit can't be, for what the others bring or take. */
+	/** Why two matching plugs still can't be connected, considering all other wires. */
 	refuse?(wire: Wire<B>, all: readonly Wire<B>[]): string | null;
-	/** The last block of this kind stays: a graph without one couldn't be opened again. */
+	/** The last block of this kind can't be removed: without one, the graph couldn't be opened again. */
 	readonly requiredName?: string;
 }
 
@@ -35,7 +35,7 @@ export interface Wire<B> {
 	input: string;
 }
 
-/** A plug from which a wire is to lead to a block that isn't there yet. */
+/** A plug from which a wire leads to a block that is yet to be added. */
 export interface LooseEnd<B> {
 	block: B;
 	plug: string;
@@ -45,14 +45,14 @@ export interface LooseEnd<B> {
 interface Problem<B> {
 	message: string;
 	block: B | null;
-	/** The preview shows the graph all the same. */
+	/** The preview still shows the graph. */
 	isDrawn: boolean;
 }
 
 /** Each input has one wire at most. */
 export const getWireKey = ({ to, input }: Pick<Wire<GraphBlock>, "to" | "input">): string => `${to.id} ${input}`;
 
-/** Many things fit each other, but some are meant for each other. */
+/** Many types are compatible, but some belong together. */
 const isExact = <B extends GraphBlock>({ from, output, to, input }: Wire<B>): boolean =>
 	from.getOutputTypes(output)[0] === to.kind.types[input]?.[0];
 
@@ -60,30 +60,30 @@ const marker = "korvale-blocks";
 
 const areSame = <T>(one: readonly T[], other: readonly T[]) => one.length === other.length && one.every((item) => other.includes(item));
 
-/** The graph that a window edits, where its blocks lie, and what is selected. It knows no block by name. */
+/** The graph that a window edits, with the positions of its blocks and the selection. It knows no specific kinds of blocks. */
 export class Graph<B extends GraphBlock> {
 	blocks: B[] = [];
 	selected: readonly B[] = [];
 	/** By their keys. */
 	selectedWires: readonly string[] = [];
-	/** Why the graph can't be drawn as it is now, or not everywhere. */
+	/** Why the graph can't be drawn now, or not everywhere. */
 	problem: Problem<B> | null = null;
-	/** Told when there are other blocks, wires, positions or selected ones. */
+	/** Notified when blocks, wires, positions or the selection have changed. */
 	readonly onChanged = new Observable<void>();
-	/** Told when a value has changed, also at each step of a drag. */
+	/** Notified when a value has changed, even during a drag. */
 	readonly onValueChanged = new Observable<void>();
 
-	/** All that the file holds, besides the blocks and, once somebody has moved one, their positions. */
+	/** Everything in the file except for the blocks and, once somebody has moved one, their positions. */
 	private _record: PlainRecord = {};
 	private readonly _positions = new WeakMap<GraphBlock, BlockPosition>();
-	/** Somebody has moved a block. Until then the file keeps the layout that it has, or none. */
+	/** Whether somebody has moved a block. Until then, the file keeps its present layout, or none. */
 	private _isArranged = false;
 
 	constructor(readonly kind: GraphKind<B>) {}
 
 	// ── The file ──
 
-	/** Blocks without a position are arranged, below those that have one. That is no edit. Fails for files that hold no such graph. */
+	/** Blocks without a position are arranged below the others. That doesn't count as an edit. Fails for files without such a graph. */
 	show(record: PlainRecord): void {
 		const { customType, requiredName, read } = this.kind;
 		if (record.customType !== customType) {
@@ -130,7 +130,7 @@ export class Graph<B extends GraphBlock> {
 		return this._positions.get(block) ?? { x: 0, y: 0 };
 	}
 
-	/** Where a block of this height covers no other: as near to the middle of this part of the graph as can be. Null: it is full. */
+	/** A position where a block of this height covers no other, as close as possible to the centre of this area. Null if there is none. */
 	findRoom(from: BlockPosition, to: BlockPosition, height: number): BlockPosition | null {
 		const [gap, step] = [15, 40];
 		const taken = this.blocks.map((block) => ({ ...this.getPosition(block), height: getBlockHeight(block) }));
@@ -161,7 +161,7 @@ export class Graph<B extends GraphBlock> {
 		);
 	}
 
-	/** Why a wire can't be; null when it can. */
+	/** Why two plugs can't be connected; null if they can. */
 	findRefusal({ from, output, to, input }: Wire<B>): string | null {
 		const taken = to.kind.types[input] ?? [];
 		if (!from.getOutputTypes(output).some((type) => taken.includes(type))) {
@@ -182,7 +182,7 @@ export class Graph<B extends GraphBlock> {
 		return fitting.find(isExact) ?? fitting[0] ?? null;
 	}
 
-	/** What can be added, by groups. For a loose end only what fits there, and first what gives or takes exactly that. */
+	/** The blocks that can be added, by group. For a loose end, only matching ones, with exact matches of the type first. */
 	listNewBlocks(end: LooseEnd<B> | null): { group: string; block: NewBlock<B> }[] {
 		const all = Object.entries(this.kind.newBlocks).flatMap(([group, blocks]) => blocks.map((block) => ({ group, block })));
 		if (!end) {
@@ -195,7 +195,7 @@ export class Graph<B extends GraphBlock> {
 		return fitting.sort((one, other) => Number(other.isExact) - Number(one.isExact)).map(({ found }) => found);
 	}
 
-	/** Whether the wires that begin at a block still fit when it has other values. */
+	/** Whether the wires at a block are still valid when it has other values. */
 	allows(block: B, change: Partial<B>): boolean {
 		const before = Object.fromEntries(Object.keys(change).map((name) => [name, block[name as keyof B]]));
 		Object.assign(block, change);
@@ -204,7 +204,7 @@ export class Graph<B extends GraphBlock> {
 		return fits;
 	}
 
-	/** Whether something of `from` reaches `to`, or they are one. */
+	/** Whether `from` leads to `to`, directly or through others, or is the same block. */
 	private _leadsTo(from: GraphBlock, to: GraphBlock): boolean {
 		const seen = new Set<GraphBlock>();
 		const search = (block: GraphBlock): boolean => {
@@ -236,7 +236,7 @@ export class Graph<B extends GraphBlock> {
 		this.onChanged.notify();
 	}
 
-	/** Hears whether the graph can be drawn. Whoever tried it had blocks of his own, with the same ids. */
+	/** Gets the result of building the graph elsewhere, from copies of the blocks with the same ids. */
 	tell(error: unknown): void {
 		const id = error instanceof GraphError ? error.block?.id : undefined;
 		const problem = error
@@ -250,7 +250,7 @@ export class Graph<B extends GraphBlock> {
 
 	// ── Edits, each a step of the window's history ──
 
-	/** Whatever `change` does to blocks, wires and positions is taken back as a whole. */
+	/** All changes that `change` makes to blocks, wires and positions become one undo step. */
 	private _edit(change: () => void): void {
 		const before = this._capture();
 		let after: (() => void) | null = null;
@@ -303,7 +303,7 @@ export class Graph<B extends GraphBlock> {
 		this.select([block]);
 	}
 
-	/** In place of the one that the input has had. */
+	/** Replaces the previous wire of the input. */
 	connect(wire: Wire<B>): void {
 		if (!this.findRefusal(wire)) {
 			this._edit(() => wire.to.connect(wire.input, wire.from, wire.output));
@@ -333,7 +333,7 @@ export class Graph<B extends GraphBlock> {
 		return this.removable.length > 0 || this.selectedWires.length > 0;
 	}
 
-	/** The selected wires, and blocks with theirs. */
+	/** The selected wires, and selected blocks with their wires. */
 	removeSelected(): void {
 		if (!this.canRemove) {
 			return;
@@ -363,7 +363,7 @@ export class Graph<B extends GraphBlock> {
 	paste(text: string): boolean {
 		let records: { record: PlainRecord; place: BlockPosition }[]; // another window may be of an older version
 		try {
-			// Copies are things of their own.
+			// Copies get their own ids.
 			records = JSON.parse(text, (name, value) => (name === "uniqueId" ? undefined : value))[marker];
 			if (!Array.isArray(records) || records.length === 0) {
 				return false;
@@ -380,7 +380,7 @@ export class Graph<B extends GraphBlock> {
 		} catch {
 			return false; // of the other kind of graph
 		}
-		/** Behind their originals, and behind copies that are there already. */
+		/** Offset from their originals, and from existing copies. */
 		let offset = 30;
 		const isCovering = ({ place }: { place: BlockPosition }) =>
 			this.blocks.some((block) => this.getPosition(block).x === place.x + offset && this.getPosition(block).y === place.y + offset);

@@ -11,14 +11,14 @@ const firstValues: Record<number, () => GraphBlock["value"]> = {
 	[BlockValueTypes.Matrix]: () => Matrix.Identity(),
 };
 
-/** What an input block of this type gives until somebody says otherwise. */
+/** The initial value of an input block of this type. */
 const getFirstValue = (type: number): GraphBlock["value"] => firstValues[type]?.() ?? 0;
 
 /** Input blocks by their titles. `make`: one of this kind of graph. */
 export const listValues = <B extends GraphBlock>(types: Readonly<Record<string, number>>, make: () => B): NewBlock<B>[] =>
 	Object.entries(types).map(([title, type]) => ({ title, make: () => Object.assign(make(), { type, value: getFirstValue(type) }) }));
 
-/** A block's type with the values that it has had of each, so that a change back, or an undo, finds the old one. */
+/** The last value that a block has had for each of its types, restored when the type is changed back or by an undo. */
 class TypedValue {
 	private readonly _values = new Map<number, GraphBlock["value"]>();
 

@@ -41,7 +41,7 @@ const toKey = (block: GraphBlock) => String(block.id);
 const describeContent = (block: GraphBlock, note: string) =>
 	`${block.name} ${note} ${block.comments} ${typeof block.value === "number" ? block.value : block.value.asArray()} ${[...block.connections.keys()]}`;
 
-// Only what has changed is drawn anew: everything else stays the same object.
+// Only what has changed gets new objects, so that React Flow redraws nothing else.
 
 function makeNodes<B extends GraphBlock>(graph: Graph<B>, last: readonly Node[]): Node[] {
 	const known = new Map(last.map((node) => [node.id, node]));
@@ -91,7 +91,7 @@ const fitViewOptions = { maxZoom: 1 };
 
 const miniMapSize = { width: 120, height: 90 };
 
-/** What never changes while a graph is shown. Given anew, each of these would let React Flow look at all blocks again. */
+/** Props that never change while a graph is shown. With new objects in each render, React Flow would check all blocks again. */
 const settings: ReactFlowProps = {
 	nodeTypes: { block: BlockNode },
 	// The window's own command removes blocks and wires.
@@ -115,7 +115,7 @@ const settings: ReactFlowProps = {
 	} as CSSProperties,
 };
 
-/** The user's gestures, as the graph understands them. `drop`: a wire has ended where nothing is. */
+/** Passes the user's gestures to the graph. `drop`: a wire has ended on empty space. */
 function followGestures<B extends GraphBlock>(
 	graph: Graph<B>,
 	setNodes: Dispatch<SetStateAction<Node[]>>,
@@ -126,7 +126,7 @@ function followGestures<B extends GraphBlock>(
 		const [from, to] = [find(source), find(target)];
 		return from && to && sourceHandle && targetHandle ? { from, output: sourceHandle, to, input: targetHandle } : null;
 	};
-	/** Where the user has put blocks, until he lets go of them, or of an arrow key. */
+	/** The positions of blocks while the user drags them, or holds an arrow key. */
 	const moved = new Map<B, BlockPosition>();
 	const savePositions = () => {
 		const changed = [...moved].filter(([block, { x, y }]) => graph.getPosition(block).x !== x || graph.getPosition(block).y !== y);
@@ -195,23 +195,23 @@ function followGestures<B extends GraphBlock>(
 	};
 }
 
-/** From farther away texts can't be read and plugs can't be caught, and painting them costs most of each step of a drag. */
+/** When zoomed out, texts are unreadable and plugs too small to hit, and painting them takes most of the time of a drag. */
 const minZoom = 0.25;
 
-/** Lets all blocks know by one mark whether they are seen from far away. */
+/** Tells all blocks by a single attribute whether the view is zoomed out. */
 function Distance({ surface }: { surface: RefObject<HTMLElement | null> }) {
 	const isFar = useViewportStore(({ transform }) => transform[2] < minZoom);
 	useLayoutEffect(() => void surface.current?.toggleAttribute("data-far", isFar), [surface, isFar]);
 	return null;
 }
 
-/** What the window's commands ask of the view. */
+/** What the window's commands need from the view. */
 export interface GraphViewHandle<B extends GraphBlock> extends Zoomed {
 	/** Where the user looks. */
 	add(block: NewBlock<B>): void;
 	/** Selects it and brings it into view. */
 	show(block: B): void;
-	/** Lets the user look for one by its name: among those that are there, or among the kinds for a new one. */
+	/** Lets the user search by name, among the existing blocks or among the kinds for a new one. */
 	search(isFinding: boolean): void;
 }
 
@@ -223,7 +223,7 @@ interface Search<B> extends BlockPosition {
 	end: LooseEnd<B> | null;
 }
 
-/** The blocks and their wires, to move, connect and select. Typing over it adds a block under the pointer. */
+/** The blocks and their wires, to move, connect and select. Typing over the view adds a block under the pointer. */
 export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B>; ref?: Ref<GraphViewHandle<B>> }) {
 	const [nodes, setNodes] = useState<Node[]>(() => makeNodes(graph, []));
 	const [edges, setEdges] = useState<Edge[]>(() => makeEdges(graph, []));
@@ -242,7 +242,7 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 		[graph],
 	);
 	const closeSearch = useCallback(() => setSearch(null), []);
-	/** React Flow keeps the browser's own event to itself: a drag with the right button moves the view. */
+	/** React Flow hides the browser's own event, since a drag with the right button moves the view. */
 	const openMenu = useCallback(({ clientX, clientY }: Pick<MouseEvent, "clientX" | "clientY">) => {
 		surface.current?.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true, clientX, clientY }));
 	}, []);

@@ -36,8 +36,8 @@ interface GraphWindowProps<B extends GraphBlock> {
 }
 
 /*
- * The window of a graph: blocks to add at the left, the graph, and at the right its preview above the fields of the selected
- * block. Materials and effects are two kinds of it, nme/ and npe/.
+ * The window for graphs: the available blocks on the left, the graph in the middle, and on the right its preview above the fields
+ * of the selected block. nme/ has the variant for materials and npe/ the one for effects.
  */
 export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph, getRows, preview }: GraphWindowProps<B>) {
 	const view = useRef<GraphViewHandle<B>>(null);
@@ -176,7 +176,7 @@ function getEditCommands<B extends GraphBlock>(graph: Graph<B>, view: RefObject<
 				keys: "CommandOrControl+L",
 				run() {
 					graph.arrange();
-					// Once the blocks are drawn where they lie now.
+					// Once the blocks have been drawn at their new positions.
 					requestAnimationFrame(() => view.current?.fit());
 				},
 			},

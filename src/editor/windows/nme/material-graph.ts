@@ -40,7 +40,7 @@ const newBlocks: Record<string, NewBlock<NodeMaterialBlock>[]> = {
 	})),
 };
 
-/** `scene`: the textures live there, and nobody draws it. */
+/** `scene`: contains the textures, and is never drawn. */
 export const makeMaterialGraph = (rootUrl: string, scene = new Scene(new NullEngine())): Graph<NodeMaterialBlock> =>
 	new Graph({
 		customType: "KORVALE.NodeMaterial",
@@ -54,7 +54,7 @@ export const makeMaterialGraph = (rootUrl: string, scene = new Scene(new NullEng
 
 const isShown = ({ hasValue, visibleInInspector }: NodeMaterialBlock) => hasValue && visibleInInspector;
 
-/** A number of any size is a bound, so that a switch says whether there is one. `getFirst`: one that leaves the value as it is. */
+/** Bounds can be any number, so a switch tells whether there is one. `getFirst`: an initial bound that doesn't change the value. */
 function getBoundRows(property: "min" | "max", title: string, getFirst: (value: number) => number): Row<NodeMaterialBlock, null>[] {
 	const isNumber = (block: NodeMaterialBlock) => isShown(block) && typeof block.value === "number";
 	const isBound = (stored: number | null | undefined) => typeof stored === "number";
@@ -73,7 +73,7 @@ function getBoundRows(property: "min" | "max", title: string, getFirst: (value: 
 export function getMaterialRows(graph: Graph<NodeMaterialBlock>, scene: Scene, block: NodeMaterialBlock): Row<NodeMaterialBlock, null>[] {
 	const { options } = nodeMaterialBlockKinds[block.getClassName()]!; // it could be made
 	const sources = nodeMaterialSources.filter((source) => source === block.source || graph.allows(block, { source }));
-	// There is no field for the numbers of a matrix: those come from scripts and from the sources.
+	// There is no field for matrices: they come from scripts and from the sources.
 	const types = Object.values(BlockValueTypes).filter((type) => type !== BlockValueTypes.Matrix || type === block.type);
 	const isInput = ({ isInput }: NodeMaterialBlock) => isInput;
 	return [

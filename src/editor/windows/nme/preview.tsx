@@ -16,7 +16,7 @@ import { Button } from "../../../ui/button.tsx";
 import { followGraph } from "../graph/follow.ts";
 import type { Graph } from "../graph/graph.ts";
 
-/** As large as new meshes are in scenes: what a graph makes of positions looks the same there. */
+/** As large as new meshes in scenes, so that a graph that uses positions looks the same. */
 const shapes = {
 	Ball: (scene: Scene) => MeshBuilder.CreateSphere("Ball", { diameter: 100, segments: 48 }, scene),
 	Box: (scene: Scene) => MeshBuilder.CreateBox("Box", { size: 75 }, scene),
@@ -25,7 +25,7 @@ const shapes = {
 
 type ShapeName = keyof typeof shapes;
 
-/** A plain sky above a dark ground with a bright window in it: enough for metal and glass to look like themselves. */
+/** An environment with a plain sky, a dark ground and a bright window: enough to make metal and glass recognisable. */
 function makeEnvironment(scene: Scene): HDRCubeTexture {
 	const [width, height] = [64, 32];
 	const header = `#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y ${height} +X ${width}\n`;

@@ -2,8 +2,8 @@ import { GraphRisk, getRangeContent, type NodeParticleBlock, type RangeContent }
 import type { Graph, Wire } from "../graph/graph.ts";
 
 /**
- * What a block passes on, as far as wires say: what the inputs at the end take counts, or with `isGiving` what comes in, and
- * where there is none of it the other.
+ * Whether a block passes on numbers or colours, as far as its wires tell: by the inputs at the end of its outputs, or with
+ * `isGiving` by its own inputs. If one side doesn't tell, the other counts.
  */
 function findContents(start: NodeParticleBlock, isGiving: boolean, wires: readonly Wire<NodeParticleBlock>[]): RangeContent[] {
 	const given = new Set<RangeContent>();
@@ -26,7 +26,7 @@ function findContents(start: NodeParticleBlock, isGiving: boolean, wires: readon
 
 const words = { number: "numbers", color: "colours" };
 
-/** Why a wire would bring numbers to where colours are wanted, or colours to numbers, however many ranges and gradients lie between. */
+/** Why a wire would connect numbers to a colour input, or colours to a number input, even through several ranges and gradients. */
 export function refuseMixture(
 	{ from, output, to, input }: Wire<NodeParticleBlock>,
 	all: readonly Wire<NodeParticleBlock>[],
@@ -39,7 +39,7 @@ export function refuseMixture(
 	return isFitting ? null : `"${input}" of "${to.name}" wants ${words[wanted[0]!]}, and "${from.name}" gives ${words[given[0]!]}.`;
 }
 
-/** Files may have such wires from before they were refused. Of all on that path, the first one brings what isn't wanted. */
+/** Files may contain such wires from before they were rejected. Of all wires on the path, the first wrong one is returned. */
 export function findMixture(graph: Graph<NodeParticleBlock>): GraphRisk | null {
 	const wires = graph.getWires();
 	for (const wire of wires.filter(({ from, output }) => getRangeContent(from.getOutputTypes(output)))) {

@@ -14,7 +14,7 @@ const newBlocks: Record<string, NewBlock<NodeParticleBlock>[]> = {
 		.map((name) => ({ title: toKindTitle(name), make: () => new NodeParticleBlock(name) })),
 };
 
-/** A chosen image replaces the one that the file embeds. Taken away again, it leaves that one. */
+/** A chosen image replaces the one embedded in the file. When it is removed, the embedded one is used again. */
 class BlockImage {
 	constructor(
 		private readonly _block: NodeParticleBlock,
@@ -33,7 +33,7 @@ class BlockImage {
 
 const images = new WeakMap<NodeParticleBlock, BlockImage>();
 
-/** One for each block: an undo writes into it. */
+/** One object for each block, since undo steps write into it. */
 function getImage(block: NodeParticleBlock): BlockImage {
 	const image = images.get(block) ?? new BlockImage(block);
 	images.set(block, image);

@@ -9,9 +9,9 @@ import { followGraph } from "../graph/follow.ts";
 import type { Graph } from "../graph/graph.ts";
 import { findMixture } from "./contents.ts";
 
-/** The effect as a scene shows it, as large and as fast. Values take effect with the next particles, so it is built anew for them. */
+/** The effect in the same size and speed as in a scene. New values only affect new particles, so it is rebuilt for them. */
 class Show {
-	/** Whoever has stopped it sees no new version play. */
+	/** After the user has stopped it, new versions don't start by themselves. */
 	private _isWanted = true;
 	private _set: ParticleSystemSet | null = null;
 	private _last = 0;
@@ -64,7 +64,7 @@ export function EffectPreview({ graph, rootUrl }: { graph: Graph<NodeParticleBlo
 			camera.maxZ = 100_000;
 			camera.attachControl(true);
 			const mesh = new Mesh("effect", scene);
-			// As those in scenes are.
+			// The same default as in scenes.
 			mesh.scaling.set(100, 100, 100);
 			let timer: ReturnType<typeof setTimeout> | undefined;
 			const buildSoon = () => {
