@@ -1,16 +1,45 @@
 // Plays a scene of 2,000 meshes and 50 scripts, against opening the same scene in the editor.
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
+import { takeEditor } from "./application/take-editor.mjs";
 
 const meshes = 2000;
 const scripts = 50;
 const rounds = 3;
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+
+/** Each mesh names a file of a folder. A second scene is the same. */
+function nameFiles(project) {
+	const [assets, scene] = [join(project, "assets"), join(project, "assets/large.scene")];
+	for (const name of ["to", "from/used"]) {
+		mkdirSync(join(assets, name), { recursive: true });
+	}
+	for (const [index, name] of readdirSync(join(scene, "meshes")).entries()) {
+		const path = join(scene, "meshes", name);
+		const file = JSON.parse(readFileSync(path, "utf8"));
+		file.meshes[0].metadata.file = `assets/from/used/${index}.txt`;
+		writeFileSync(path, JSON.stringify(file, null, 4));
+		writeFileSync(join(assets, `from/used/${index}.txt`), "");
+	}
+	cpSync(scene, join(assets, "other.scene"), { recursive: true });
+}
+
+const moveUsedFiles = (page, from, to) =>
+	page.evaluate(
+		async ([from, to]) => {
+			const { assets } = benchEditor.layout;
+			const path = (name) => `${assets.projectFolder}/assets/${name}`;
+			assets.setState({ selectedKeys: [path(`${from}/used`)] });
+			await new Promise(requestAnimationFrame);
+			await assets.handleMoveSelectedFilesTo(path(to));
+		},
+		[from, to],
+	);
 
 function attachScripts(project) {
 	const folder = join(project, "assets/large.scene/meshes");
@@ -68,6 +97,7 @@ export default async function benchPlay(report) {
 		const { makeLargeScene } = await importTypescript("tests/support/make-large-scene.ts");
 		await makeLargeScene(project, meshes);
 		attachScripts(project);
+		nameFiles(project);
 		const { page, end } = await openEditor(build, folder);
 		try {
 			await page.getByRole("button", { name: "Trust project" }).click({ timeout: 60_000 });
@@ -91,11 +121,20 @@ export default async function benchPlay(report) {
 				await page.getByRole("button", { name: "Stop", exact: true }).click();
 				await play.waitFor();
 			}
-			if (process.env.KORVALE_BENCH_DETAILS) console.log({ loads, plays, changes });
+			await takeEditor(page);
+			const afterMoves = [];
+			for (let round = 0; round < rounds; round++) {
+				await moveUsedFiles(page, ...(round % 2 === 0 ? ["from", "to"] : ["to", "from"]));
+				afterMoves.push(await measureGame(page, () => play.click()));
+				await page.getByRole("button", { name: "Stop", exact: true }).click();
+				await play.waitFor();
+			}
+			if (process.env.KORVALE_BENCH_DETAILS) console.log({ loads, plays, changes, afterMoves });
 			// The first game writes what later ones find.
 			const again = median(plays.slice(1));
 			report("play 2,000 meshes again, of opening the scene", again / median(loads), 2);
 			report("play after a change of its code, of that", median(changes) / again, 0.6);
+			report("play right after its 2,000 files have moved, of that", median(afterMoves) / again, 1.5);
 		} finally {
 			await end();
 		}
