@@ -10,19 +10,19 @@ function tab(id: string, name: string, enableClose = false): IJsonTabNode {
 	return { type: "tab", id, name, component: id, enableClose, enableRenderOnDemand: false };
 }
 
-/** Panels that can't be closed, so an arrangement without one of them would keep it from the user for good. */
+/** Panels that can't be closed. A stored arrangement without one of them is therefore invalid. */
 export const fixedPanels = ["graph", "preview", "assets-browser", "animations", "console", "terminal", "inspector"];
 
 const animations = tab("animations", "Animations");
 const marketplace = tab("marketplace", "Marketplace", true);
 
-/** Panels that stored arrangements of this version may not know yet, and beside whom they belong. */
+/** Panels that may be missing in stored arrangements of this version, and the tabs beside which they are added. */
 export const laterPanels = [{ panel: animations, neighborId: "assets-browser" }];
 
-/** Panels that the user closes and opens, and beside whom they open. */
+/** Panels that the user can close and open, and the tabs beside which they open. */
 export const closablePanels = [{ panel: marketplace, neighborId: "assets-browser" }];
 
-/** Panels of the default arrangement, by where they stand. Those that this build doesn't have are left out. */
+/** The panels of the default arrangement, by position. Those that this build doesn't include are left out. */
 export function createDefaultLayout(hasPanel: (key: string) => boolean): IJsonModel {
 	const modules = [
 		tab("assets-browser", "Assets Browser"),
@@ -34,7 +34,7 @@ export function createDefaultLayout(hasPanel: (key: string) => boolean): IJsonMo
 	return {
 		global: {
 			tabSetEnableMaximize: true,
-			// Behind a small arrow nobody looks for the inspector.
+			// Keeps the inspector's tab visible, instead of hiding it in an overflow menu.
 			tabSetEnableTabWrap: true,
 			tabEnableRename: false,
 			tabSetMinHeight: 50,

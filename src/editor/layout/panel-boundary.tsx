@@ -4,12 +4,12 @@ import { Button } from "../../ui/button.tsx";
 
 interface PanelBoundaryProps {
 	title: string;
-	/** Told of each failure, for the console panel. */
+	/** Called after each failure, to report it in the console panel. */
 	onError(message: string): void;
 	children: ReactNode;
 }
 
-/** Keeps an error of one panel inside that panel, with a button that builds it anew. */
+/** Catches errors of one panel, and shows a button to rebuild it. */
 export class PanelBoundary extends Component<PanelBoundaryProps, { error: Error | null; attempt: number }> {
 	override state = { error: null, attempt: 0 };
 

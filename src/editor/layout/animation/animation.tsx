@@ -30,7 +30,7 @@ interface AnimationState {
 	/** Pixels per frame. */
 	scale: number;
 	editedKey: TrackKey | null;
-	/** Another tab may be in front. Nothing is drawn then. */
+	/** Whether the panel is visible. Otherwise nothing is drawn. */
 	isShown: boolean;
 }
 
@@ -38,27 +38,28 @@ const isAnimatable = (object: unknown): object is AnimatedObject => isNode(objec
 
 const fresh = { scale: 1, editedKey: null };
 
-/** Milliseconds without another time, after which the inspector shows the values of this one. */
+/** After this many milliseconds without a change of time, the inspector shows the current values. */
 const rest = 150;
 
 /**
- * The animation editor: the tracks of one object, which are the engine's own. The panel keeps nothing of them, and every edit goes
- * into the object at once. Edits stand in edits/animation-tracks.ts; what the cinematic editor has as well, in editor/timeline.
+ * The animation editor: shows the tracks of one object, which are the engine's own. The panel has no copy of them, and every edit
+ * is written to the object at once. Edits are in edits/animation-tracks.ts; everything shared with the cinematic editor is in
+ * editor/timeline.
  */
 export class EditorAnimation extends Component<{ editor: Editor }, AnimationState> implements AnimationPanel, Clock {
 	override state: AnimationState = { animatable: null, playing: false, isShown: false, ...fresh };
 
-	/** In frames. Not in the state: while it runs, only the time cursor is drawn. */
+	/** In frames. Not part of the state, since only the time cursor is redrawn during playback. */
 	currentTime = 0;
 	readonly onTimeChanged = new Observable<number>();
-	/** By how many pixels the tracks are scrolled: they are drawn anew when this tab comes back to the front. */
+	/** The scroll position in pixels, to restore it when this tab comes back to the front. */
 	readonly scrolled = { left: 0, top: 0 };
 
 	private _playback: Playback | null = null;
 	/** The fields of a key close with its scene. */
 	private _forgetKeysScene = () => {};
 	private _restTimer: ReturnType<typeof setTimeout> | undefined;
-	/** A click into the panel gives it the keys, until the pointer leaves it. */
+	/** After a click into the panel, keys belong to it until the pointer leaves. */
 	private _isFocused = false;
 	private readonly _body = createRef<HTMLDivElement>();
 	private readonly _root = createRef<HTMLDivElement>();
@@ -98,7 +99,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 		return this._playback?.end ?? null;
 	}
 
-	/** What can't be animated leaves the panel as it is. */
+	/** Objects that can't be animated are ignored. */
 	setEditedObject(object: unknown): void {
 		if (object && !isAnimatable(object)) {
 			return;
@@ -132,7 +133,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 		}
 	}
 
-	/** The object and the time go back to where they were. */
+	/** Restores the object's values and the time. */
 	stop(): void {
 		const playback = this._playback;
 		if (playback) {
@@ -141,7 +142,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 		}
 	}
 
-	/** The object takes the values of all its tracks at this frame. */
+	/** Gives the object the values of all its tracks at this frame. */
 	setCurrentTime(time: number): void {
 		const { animatable } = this.state;
 		this.stop();
@@ -183,7 +184,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 
 	private _tellInspector() {
 		clearTimeout(this._restTimer);
-		// The inspector shows other values, but nothing was edited that would have to be saved.
+		// The inspector shows other values now, but nothing was edited that would have to be saved.
 		this._restTimer = setTimeout(() => onEditedObservable.notify({ isShown: false }), rest);
 	}
 
@@ -238,7 +239,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 				<div className="flex flex-col gap-1 px-2 empty:hidden">
 					<ObjectNotices object={animatable} />
 				</div>
-				{/* Another object may be selected: what can't be animated leaves these tracks here. */}
+				{/* If an object that can't be animated is selected, the present tracks stay. */}
 				<TimelineHeader
 					namesWidth={namesWidth}
 					owner={isScene(animatable) ? "Scene" : (animatable as { name?: string } | null)?.name}
@@ -251,7 +252,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 						this._isFocused = true;
 					}}
 					onPointerLeave={({ buttons }) => {
-						// While something is dragged, a layer lies over the page.
+						// During a drag, a layer covers the page.
 						this._isFocused &&= buttons !== 0;
 					}}
 				>

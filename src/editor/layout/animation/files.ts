@@ -29,7 +29,7 @@ export async function exportAnimationsAs(editor: EditorWindow, animatable: Anima
 	}
 }
 
-/** Asks for a file and appends its tracks to those of the object: all of them, or none. False when there is nothing new. */
+/** Asks for a file and appends its tracks to those of the object; either all of them or none. False if nothing was added. */
 export async function importAnimationsFrom(editor: EditorWindow, animatable: AnimatedObject): Promise<boolean> {
 	const path = openSingleFileDialog({ title: "Import Animations", filters });
 	if (!path) {

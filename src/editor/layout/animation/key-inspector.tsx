@@ -7,7 +7,7 @@ import { Rows } from "../../fields/rows.tsx";
 import { getTangentRows } from "../../timeline/tangent-rows.ts";
 import type { EditorAnimation, TrackKey } from "./animation.tsx";
 
-/** `follow`: the scene shows the key as it is now. */
+/** `follow` updates the scene after a change of the key. */
 export function getKeyRows({ track }: TrackKey, follow: () => void): Row<AnimationKey>[] {
 	const settle = () => {
 		sortKeys(track);
@@ -35,7 +35,7 @@ interface InspectorProps {
 }
 
 const closed = "pointer-events-none translate-x-full opacity-0 [transition:translate_.15s,opacity_.15s]";
-// It takes the pointer a moment later: the second click on a key below it still reaches the key.
+// It accepts clicks only after a moment, so that the second click of a double click still reaches the key below.
 const opened = "shadow-layer [transition:translate_.15s,opacity_.15s,pointer-events_.6s_allow-discrete]";
 
 /** Slides in over the timeline while a key is edited. */

@@ -12,14 +12,14 @@ export function getSceneOf(object: AnimatedObject): Scene | null {
 	return isDisposed(scene) || isDisposed(object) ? null : scene;
 }
 
-/** Tracks that this object can follow now. */
+/** The tracks that can be applied to this object. */
 const getFittingTracks = (object: AnimatedObject): Animation[] =>
 	object.animations.filter((track) => track.getKeys().length > 0 && fitsTrack(object, track));
 
 export const getLastFrame = (object: AnimatedObject): number =>
 	object.animations.reduce((last, track) => Math.max(last, track.getHighestFrame()), 0);
 
-/** The object takes the values of all tracks at a frame, at once: a save may come next. */
+/** Gives the object the values of all tracks at a frame, synchronously: a save may come next. */
 export function showFrame(object: AnimatedObject, frame: number): void {
 	const scene = getSceneOf(object);
 	// A game may move it, too.
@@ -30,8 +30,8 @@ export function showFrame(object: AnimatedObject, frame: number): void {
 }
 
 /**
- * Plays all tracks of an object. At the last key they stay until they are stopped. It is no edit: whatever ends it, the
- * object is back where it was.
+ * Plays all tracks of an object, and stays at the last key until it is stopped. This is no edit: however it ends, the object
+ * returns to its previous values.
  */
 export class Playback {
 	readonly end: number;
@@ -43,7 +43,7 @@ export class Playback {
 		/** Where the time was before. */
 		readonly start: number,
 		show: (frame: number) => void,
-		/** Called however it ends: a save, a cinematic and others end it, too. */
+		/** Called however playback ends; saves and cinematics end it, too. */
 		private readonly _tellEnd: () => void,
 	) {
 		const scene = getSceneOf(object);
@@ -66,7 +66,7 @@ export class Playback {
 	}
 
 	stop(): void {
-		// The object may have ended, with a model whose file has changed.
+		// The object may have been disposed with a model whose file has changed.
 		if (this._scene && !isDisposed(this._scene)) {
 			stopPreviewsOf(this._scene, [this]);
 		} else {

@@ -12,7 +12,7 @@ interface TimeProps {
 	scale: number;
 }
 
-/** The time may be far behind the last key. Its cursor ends with the timeline then: one scrolls no farther than the keys go. */
+/** The time may be far beyond the last key. The cursor then stays at the end of the timeline, which can't be scrolled any farther. */
 function WithinTimeline({ children }: { children: ReactNode }) {
 	return (
 		<div className="pointer-events-none absolute inset-y-0 right-0 z-20 overflow-x-clip" style={{ left: -timelineMargin }}>
@@ -33,7 +33,7 @@ export function EditorAnimationTracker({ animationEditor, scale }: TimeProps) {
 		if (event.button !== 0) {
 			return;
 		}
-		// While it plays, the time stays where it is grabbed.
+		// Grabbing the cursor during playback stops at that time.
 		const before = animationEditor.currentTime;
 		if (animationEditor.playingUntil !== null) {
 			animationEditor.setCurrentTime(before);
@@ -82,7 +82,7 @@ export function EditorAnimationTracker({ animationEditor, scale }: TimeProps) {
 	);
 }
 
-/** The line below it, through all rows. Wide enough to be hit, and as fine as that of a cinematic. */
+/** The line below it, through all rows: wide enough to be hit, but looking as thin as that of a cinematic. */
 export function TimeLine({ animationEditor, scale }: TimeProps) {
 	return (
 		<WithinTimeline>

@@ -82,7 +82,7 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 		}
 	};
 
-	/** A key follows the pointer; with Shift, all keys of the object that don't stand before it. */
+	/** Drags a key; with Shift, also all later keys of the object. */
 	const moveKeys = (event: PointerEvent, pressed: TrackKey) => {
 		const { frame } = pressed.key;
 		const keys = event.shiftKey ? tracks.flatMap((track) => track.getKeys().filter((key) => key.frame >= frame)) : [pressed.key];

@@ -22,7 +22,7 @@ function isValue(value: unknown, type: number): boolean {
 
 const isTangent = (value: unknown, type: number) => value === undefined || value === null || isValue(value, type);
 
-/** What is wrong with a record from a file; undefined if it is a track. The engine would take nearly anything. */
+/** What is wrong with a record from a file; undefined if it is a valid track. The engine itself would accept nearly anything. */
 export function findTrackFault(record: unknown): string | undefined {
 	if (!isRecord(record)) {
 		return "it is no record";

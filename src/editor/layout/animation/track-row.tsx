@@ -19,10 +19,10 @@ interface RowProps {
 	editedKey: AnimationKey | undefined;
 }
 
-/** More keys than these would stand on each other anyway. */
+/** With more keys than this, they would overlap anyway. */
 const maxKeys = 150;
 
-/** The keys in view. Of a recording, whose keys form a strip, it takes as many as show that. */
+/** The visible keys. In recordings, whose keys form a continuous strip, only as many as are needed to show that. */
 function listKeys(track: Animation, scale: number, { from, to }: RowPosition["view"]) {
 	const seen = track
 		.getKeys()
@@ -55,8 +55,8 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 	const { track, position, height, scale, animatable, canRemove, moved, editedKey } = props;
 	const { targetProperty } = track;
 	const fits = fitsTrack(animatable, track);
-	// Keys slide to where an undo brings them. They don't lag behind the ruler, nor behind the pointer: only those that follow it
-	// change then, or a press would have the browser look at each key.
+	// After an undo, keys slide to their new positions. They follow the ruler and the pointer without delay, though. Only these
+	// keys get another style, so that the browser needn't check each key.
 	const lastScale = useRef(scale);
 	const slides = lastScale.current === scale;
 	useEffect(() => {
@@ -77,7 +77,7 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 				className="sticky left-0 z-20 flex w-60 shrink-0 items-center border-r bg-card px-2 group-hover:bg-accent"
 				title={fits ? targetProperty : `${targetProperty}: this object has no such property, so the track rests.`}
 			>
-				{/* Of a long path the end tells more than the beginning. */}
+				{/* The end of a long path is more informative than its beginning. */}
 				<span className={`min-w-0 grow truncate text-left [direction:rtl] ${fits ? "" : "text-muted-foreground line-through"}`}>
 					<bdi>{targetProperty}</bdi>
 				</span>

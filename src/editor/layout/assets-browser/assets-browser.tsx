@@ -41,7 +41,7 @@ export interface AssetsBrowserState {
 
 /** More than a large screen holds. */
 const firstFiles = 500;
-/** In milliseconds. A program that writes a file says so many times. */
+/** In milliseconds. A program that writes a file triggers many events. */
 const minPause = 250;
 
 function keepListed(selectedKeys: string[], listed: readonly FolderEntry[]): string[] {
@@ -60,8 +60,8 @@ async function leaveOutRemnants(folder: string, entries: FolderEntry[]): Promise
 }
 
 /**
- * The files of the project: a tree of its folders, and what one of them holds. The panel knows what is browsed, selected and
- * searched. Kinds of files stand in src/assets, work on files in work/.
+ * The project's files: a tree of its folders, and the contents of one of them. The panel itself only handles navigation,
+ * selection and search. Kinds of files are in src/assets, operations on files in work/.
  */
 export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBrowserState> {
 	override state: AssetsBrowserState = {
@@ -79,14 +79,14 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 
 	private readonly _grid = createRef<AssetGridHandle>();
 	private readonly _tree = createRef<FolderPane>();
-	/** Thumbnails of one refresh stay; the next makes them anew. */
+	/** Changes with each refresh, which creates all thumbnails again. */
 	private _refreshes = 0;
-	/** How often a file of the browsed folder has changed since it is shown. */
+	/** How often a file of the current folder has changed since it was opened. */
 	private readonly _changes = new Map<string, number>();
 	private _watch: ReturnType<typeof watchers.watch> | undefined;
 	private _isListingSoon = false;
 	private _listings = 0;
-	/** The folder that was pressed last. Its first files are there as soon as they are read. */
+	/** The folder that was pressed last. Reading it begins before the click is complete. */
 	private _ahead: { folder: string; reading: Promise<FolderEntry[]>; entries: FolderEntry[] } | undefined;
 	private readonly _stops: (() => void)[] = [];
 
@@ -95,7 +95,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 			followOtherWindows(this.props.editor),
 			listen(onProjectConfigurationChangedObservable, () => this._openProject()),
 			listen(onSelectedAssetChanged, (path) => void this._showFile(path)),
-			// The first save of a project makes a scene.
+			// The first save of a project creates a scene.
 			listen(onProjectSavedObservable, () => void this.refreshItems()),
 		);
 		this._openProject();
@@ -112,21 +112,21 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		return projectConfiguration.path && paths.dirname(projectConfiguration.path);
 	}
 
-	/** Reads folder and tree anew. */
+	/** Reads the folder and the tree again. */
 	refresh(): Promise<void> {
 		const { browsedPath } = this.state;
 		this._refreshes++;
 		return Promise.all([browsedPath && this.setBrowsePath(browsedPath), this._tree.current?.refresh()]).then(() => {});
 	}
 
-	/** Between press and click there is time to read a folder: then its files show with the click. */
+	/** Between press and click there is time to read a folder, so that its files appear right with the click. */
 	readAhead(path: string): void {
 		const folder = paths.normalize(path);
 		const ahead = { folder, reading: files.list(folder, firstFiles), entries: [] as FolderEntry[] };
 		this._ahead = ahead;
 		ahead.reading.then(
 			(entries) => void (ahead.entries = entries),
-			() => {}, // whoever opens it is told
+			() => {}, // whoever opens it gets the error
 		);
 	}
 
@@ -138,7 +138,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		const first = this._getListed(browsedPath, ahead?.entries ?? []);
 		this._ahead = undefined;
 		if (isNew) {
-			// What is selected elsewhere must not be removed unseen.
+			// Deselect what is elsewhere: nothing must be removed that isn't visible.
 			this.setState({ files: first, selectedKeys: [], renamedPath: null, failure: null });
 			this._followFolder(browsedPath);
 		}
@@ -162,11 +162,11 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 				}, minPause);
 			}
 		};
-		// A folder that can't be watched is still shown, and read again by "Refresh".
+		// If a folder can't be watched, it is still shown, and "Refresh" reads it again.
 		this._watch = watchers.watch(folder, { entriesOnly: true }, follow, () => {});
 	}
 
-	/** Changes when the thumbnail of a file has to be made anew. */
+	/** Changes when the thumbnail of a file must be created again. */
 	getThumbnailKey(path: string): string {
 		return `${this._refreshes} ${this._changes.get(path) ?? 0}`;
 	}
@@ -178,7 +178,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		}
 	}
 
-	/** The user sees the first files while thousands of others are still being read. */
+	/** Show the first files while thousands of others are still being read. */
 	private async _list(folder: string, first?: Promise<FolderEntry[]>): Promise<void> {
 		const listing = ++this._listings;
 		let entries: FolderEntry[] = [];
@@ -188,7 +188,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 			if (shown && listing === this._listings) {
 				this.setState({ files: this._getListed(folder, shown) });
 			}
-			// Whatever comes later is told.
+			// Later errors are only reported.
 			await this._watch?.ready;
 			entries = await leaveOutRemnants(folder, await files.list(folder));
 		} catch (error) {
@@ -241,13 +241,13 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		return this.state.browsedPath?.startsWith(`${this.projectFolder}/${name}`) ?? false;
 	}
 
-	/** What the search leaves of the folder. */
+	/** The entries of the folder that match the search. */
 	getShownFiles(): FolderEntry[] {
 		const search = this.state.gridSearch.toLowerCase();
 		return search === "" ? this.state.files : this.state.files.filter(({ name }) => name.toLowerCase().includes(search));
 	}
 
-	/** What is selected, as far as the grid shows it: nobody removes, renames or shrinks what he doesn't see. */
+	/** The visible part of the selection: nobody wants to remove, rename or resize files that aren't visible. */
 	getSelectedInSight(): string[] {
 		const shown = new Set(this.getShownFiles().map((file) => this.getPath(file)));
 		return this.state.selectedKeys.filter((path) => shown.has(path));
@@ -268,7 +268,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		this.setState(({ selectedKeys }) => ({ selectedKeys: selectByClick(selectedKeys, path, { ctrlKey, metaKey, shiftKey }, getListed) }));
 	}
 
-	/** After a menu, the keys are the grid's again. */
+	/** After a menu, the focus returns to the grid. */
 	focusGrid(): void {
 		this._grid.current?.focus();
 	}
@@ -290,7 +290,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		this.setState({ renamedPath: path });
 	}
 
-	/** With the text that was typed, or null to leave the name as it is. */
+	/** Gets the typed text, or null to keep the name. */
 	async endRenaming(text: string | null): Promise<void> {
 		const { renamedPath } = this.state;
 		this.setState({ renamedPath: null });
@@ -307,7 +307,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		return moveSelectedTo(this, folder);
 	}
 
-	/** What the drag carries only says that it comes from here: the whole selection moves. */
+	/** The data only tells that the drag started here: the whole selection is moved. */
 	async dropAssets(event: DragEvent, folder: string): Promise<void> {
 		if (readDragged(event, assetsDragType).length > 0) {
 			await this.handleMoveSelectedFilesTo(folder);
@@ -373,7 +373,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		}
 	}
 
-	/** Another panel points to a file. */
+	/** Another panel wants to show a file. */
 	private async _showFile(path: string) {
 		await this.setBrowsePath(paths.dirname(path));
 		this.setSelectedFile(path);

@@ -20,7 +20,7 @@ interface Clicked {
 /** The right-click menu of the grid: that of a cell, or of the folder where no cell is. */
 export function AssetsContextMenu({ browser, children }: { browser: EditorAssetsBrowser; children: ReactNode }) {
 	const [clicked, setClicked] = useState<Clicked>();
-	/** Its field would lose the keys to a menu that is still open. */
+	/** A menu that is still open would take the focus from the text field. */
 	const renamed = useRef<string>(null);
 	const report = (error: unknown) => tellFailure(browser.props.editor, error);
 	return (
@@ -76,7 +76,7 @@ function AssetEntries({ browser, path, isFolder, onRename }: Clicked & { browser
 	const [own, setOwn] = useState<MenuEntry[][]>([]);
 	useEffect(() => {
 		let isOpen = true;
-		// Some kinds look into their file first.
+		// Some kinds must read their file first.
 		Promise.resolve(getAssetKind(path)?.getMenu?.({ editor, path, isFolder })).then(
 			(groups) => isOpen && groups && setOwn(groups),
 			(error) => browser.report(`The menu of "${path}" is not complete`, error),

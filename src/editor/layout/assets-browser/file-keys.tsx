@@ -4,7 +4,7 @@ import { tellFailure } from "../../tell-failure.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { pasteFiles } from "./work/paste.ts";
 
-/** Who copies, pastes or selects in the panel, by key or by the window's menu, means files. */
+/** While the focus is in this panel, copy, paste and select-all apply to files, whether by key or by the window's menu. */
 export function FileKeys({ browser, children }: PropsWithChildren<{ browser: EditorAssetsBrowser }>) {
 	const root = useKeyboardScope({
 		copy: () => browser.copySelectedFiles(),

@@ -24,7 +24,7 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 	private readonly _expanded = new Set<string>();
 	private _folders: readonly string[] = [];
 	private _reading = Promise.resolve();
-	/** Folders that stand in listings and in no tree, such as links. */
+	/** Folders that are listed but aren't in the tree, such as links. */
 	private _unseen = new Set<string>();
 	private _builds = 0;
 	private _browsed: AssetsTreeNode | undefined;
@@ -33,22 +33,22 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 		void this.refresh();
 	}
 
-	/** Looks for folders again. Resolves once the tree shows them. */
+	/** Searches for folders again. Resolves once the tree shows them. */
 	refresh(): Promise<void> {
 		this._reading = this._read();
 		return this._reading;
 	}
 
 	private async _read(): Promise<void> {
-		// Without its folder a project has none.
+		// A project without its folder has none.
 		const folders = await files.listFolders(this.props.projectFolder, getPackageExtensions()).catch(() => []);
 		this._folders = leaveOut(folders, agentDataDirectoryName);
 		await this._build();
 	}
 
-	/** Other programs make and remove folders, too: looks again when those in `path` aren't those of the tree. */
+	/** Other programs add and remove folders, too: reads the tree again if the subfolders of `path` have changed. */
 	async follow(path: string, entries: readonly FolderEntry[]): Promise<void> {
-		// It may bring these folders already, and a project can have many thousands.
+		// The present tree may be up to date already, and a project can have many thousands of folders.
 		await this._reading;
 		const parent = paths.relative(this.props.projectFolder, path);
 		const prefix = parent === "" ? "" : `${parent}/`;
@@ -94,7 +94,7 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 		return paths.join(this.props.projectFolder, id);
 	}
 
-	/** The tree shows where the grid is. */
+	/** The tree shows the current folder of the grid. */
 	private _markBrowsed() {
 		const { projectFolder, browsedPath } = this.props;
 		let node: AssetsTreeNode | undefined = this.state.nodes[0];

@@ -1,7 +1,7 @@
 import type { Yielder } from "../../../tools/yielder.ts";
 
-// The tree of a project's folders, made from their paths in the project. These come in the order of the tree: whatever a
-// folder holds stands right behind it. Of fifty thousand folders a user opens twenty, so only those become nodes.
+// The tree of a project's folders, built from their sorted paths: the subfolders of a folder directly follow it. Of fifty
+// thousand folders a user may open twenty, so only these become nodes.
 
 export class AssetsTreeNode {
 	isSelected = false;
@@ -12,7 +12,7 @@ export class AssetsTreeNode {
 		/** Its path in the project; "/" for the project itself. */
 		readonly id: string,
 		private readonly _folders: readonly string[],
-		/** Where in the list those stand that lie in it. */
+		/** The range of its subfolders in the list. */
 		private readonly _start: number,
 		private readonly _end: number,
 		private readonly _expanded: ReadonlySet<string>,
@@ -44,7 +44,7 @@ export class AssetsTreeNode {
 export const createFolderTree = (folders: readonly string[], expanded: ReadonlySet<string>): AssetsTreeNode =>
 	new AssetsTreeNode("/", folders, 0, folders.length, expanded);
 
-/** The index behind the last folder that lies in this one. */
+/** The index after the last subfolder of this folder. */
 function findEnd(folders: readonly string[], index: number): number {
 	const prefix = `${folders[index]}/`;
 	let inside = index;
@@ -69,16 +69,16 @@ export function leaveOut(folders: readonly string[], hidden: string): readonly s
 	return index < 0 ? folders : [...folders.slice(0, index), ...folders.slice(findEnd(folders, index))];
 }
 
-/** Found there, a folder doesn't open those above it: nobody looks for his own files in these. */
+/** A match in these doesn't expand its ancestors: users don't look for their own files there. */
 const isAside = (path: string) => /^(public|node_modules|editor-generated_)/.test(path);
 
-/** Drawn faintly: made by programs, not by the user. */
+/** Shown muted, since programs create them. */
 export const isFaint = (path: string): boolean => /^(public|node_modules|assets\/editor-generated_)/.test(path);
 
 interface Found {
-	/** Those whose names hold the text, with all that lies below and above them. */
+	/** The folders whose names contain the text, with everything above and below them. */
 	folders: string[];
-	/** What must be open so that they show. */
+	/** The folders that must be expanded to show them. */
 	opened: Set<string>;
 }
 

@@ -9,7 +9,7 @@ import { AssetsBrowserItem } from "./item.tsx";
 
 const cellSize = 96;
 const gap = 8;
-/** Room to begin a rectangle, beside the handle that divides the panel. */
+/** Space to start a selection rectangle, beside the handle that divides the panel. */
 const margin = 12;
 
 export interface AssetGridHandle {
@@ -41,7 +41,7 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 		overscan: 1,
 	});
 	const scrollTo = (path: string) => {
-		// Behind another tab, cells have no positions.
+		// In a hidden tab, cells have no positions.
 		awaited.current = isShown ? undefined : path;
 		const index = entries.findIndex(({ name }) => paths.join(folder, name) === path);
 		if (isShown && index >= 0) {
@@ -69,7 +69,7 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 			onSelect={(keys) => browser.setState({ selectedKeys: keys })}
 		>
 			{entries.length === 0 && (
-				// Not at once: a folder that is being read has no entries for a moment.
+				// Not immediately, since a folder that is being read has no entries for a moment.
 				<p className="pointer-events-none absolute inset-x-0 top-8 text-center text-muted-foreground animate-in fade-in fill-mode-both delay-300">
 					{browser.state.gridSearch ? "No file of this folder has such a name." : "This folder is empty."}
 				</p>

@@ -18,7 +18,7 @@ export interface AssetsBrowserItemProps {
 	isRenaming: boolean;
 }
 
-/** One cell of the grid. What differs between files stands in src/assets; gestures go to the panel. */
+/** One cell of the grid. The differences between kinds of files are in src/assets; the panel handles all gestures. */
 export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenaming }: AssetsBrowserItemProps) {
 	const name = paths.basename(path);
 	const kind = getAssetKind(path);
@@ -76,7 +76,7 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 	);
 }
 
-/** The look alone changes, so no cell is drawn anew while the pointer passes. */
+/** Changed by CSS alone, so that no cell is rendered while the pointer passes. */
 function markDrag({ currentTarget }: DragEvent<HTMLElement>, isOver: boolean) {
 	currentTarget.toggleAttribute("data-drag-over", isOver);
 }

@@ -15,7 +15,7 @@ export function selectByClick(selected: readonly string[], key: string, keys: Ke
 	return selected.includes(key) ? selected.filter((other) => other !== key) : [...selected, key];
 }
 
-/** All from the first to the last of those that are selected or clicked. A single one spans nothing. */
+/** Everything between the first and the last of the selected and clicked entries. */
 function selectRange(selected: readonly string[], key: string, listed: readonly string[]): string[] {
 	const ends = new Set([...selected, key]);
 	const start = listed.findIndex((other) => ends.has(other));

@@ -32,7 +32,7 @@ export interface AssistantState {
 	executable: AgentExecutable | null;
 	error: string | null;
 	exitCode: number | null;
-	/** The tool that the agent uses, or has just used. */
+	/** The tool that the agent is using, or has used last. */
 	activity: string | null;
 	dragOver: boolean;
 	welcome: boolean;
@@ -40,7 +40,7 @@ export interface AssistantState {
 
 interface AssistantProps {
 	editor: Editor;
-	/** The panel is shown. A hidden one goes on working. */
+	/** Whether the panel is visible. A hidden agent keeps working. */
 	open: boolean;
 }
 
@@ -52,7 +52,7 @@ const terminalOptions = {
 	convertEol: false,
 };
 
-/** Programs ask for the ground: the light one answers white, though both show the panel's own. */
+/** Programs ask for the background colour. In the light theme the answer is white, though the terminal itself uses the panel's colour. */
 const themes = {
 	dark: {
 		background: "#00000000",
@@ -75,7 +75,7 @@ const saveKeys = getMenuItems().find(({ id }) => id === "save-project") ?? {};
 
 const getTheme = () => themes[document.documentElement.classList.contains("dark") ? "dark" : "light"];
 
-/** The user's own coding agent, at work in the open scene. */
+/** The user's own coding agent, working in the open scene. */
 export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 	override state: AssistantState = {
 		status: "idle",
@@ -93,7 +93,7 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 	private _shownView: TerminalView | null = null;
 	private _server: Promise<MCPServerHandle> | null = null;
 	private _run: AgentRun | null = null;
-	/** The start that is wanted. One that isn't it any more ends at its next step. */
+	/** The latest start. Earlier ones end at their next step. */
 	private _wish: object | null = null;
 	private _projectPath: string | null = null;
 	private readonly _work = new AgentWork({
@@ -167,7 +167,7 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 		this._themes.disconnect();
 		this._end();
 		this._shownView?.dispose();
-		this._server?.then((server) => server.close()).catch(() => {}); // whoever asked for it has been told
+		this._server?.then((server) => server.close()).catch(() => {}); // whoever called it got the error
 	}
 
 	get isRunning(): boolean {
@@ -185,7 +185,7 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 		}
 	}
 
-	/** Ends what runs or starts. Settles when the new agent runs, or doesn't. */
+	/** Ends the agent that runs or starts. Settles when the new one runs, or has failed. */
 	async restart(resume: boolean): Promise<void> {
 		this._end();
 		const projectPath = projectConfiguration.path;
@@ -209,7 +209,7 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 	}
 
 	private async _startAgent(projectPath: string, resume: boolean, isWanted: () => boolean) {
-		// Agents run what a project's own settings name.
+		// Agents run commands from a project's own settings.
 		if (!(await askForTrust(paths.dirname(projectPath)))) {
 			throw new Error("The project is not trusted, so no agent runs in its folder.");
 		}
@@ -244,11 +244,11 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 		});
 		this._run = run;
 		if (await run.start(view)) {
-			// What isn't shown yet takes no keys.
+			// A hidden terminal can't be focused.
 			this.setState({ status: "running" }, () =>
 				requestAnimationFrame(() => {
 					view.fit();
-					// An agent may take a while to start. Who types elsewhere by then goes on there.
+					// An agent may take a while to start. By then the user may be typing elsewhere, and must not be interrupted.
 					if (!isDomTextInputFocused()) {
 						view.focus();
 					}
@@ -264,17 +264,17 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 			this._run = null;
 			this._breakOff();
 			this._work.end();
-			// Also a search that is under way.
+			// Includes a search that is still running.
 			void askMainProcess("main:end-agent");
 		}
 	}
 
-	/** What the agent has begun would go on building without it. */
+	/** Processes that the agent has started would otherwise continue without it. */
 	private _breakOff() {
-		this._server?.then((server) => server.breakOff()).catch(() => {}); // whoever asked for it has been told
+		this._server?.then((server) => server.breakOff()).catch(() => {}); // whoever called it got the error
 	}
 
-	/** One for all sessions. It brings most of the editor along, so it is loaded with the first. */
+	/** One server for all sessions. It includes most of the editor, so it is loaded with the first session. */
 	private _getServer(): Promise<MCPServerHandle> {
 		this._server ??= import("../../../mcp/server.ts")
 			.then(({ createToken, startMcpServer }) => startMcpServer(this.props.editor, { port: 0, token: createToken() }))
@@ -303,13 +303,13 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 				this._view = null;
 				throw new Error("The terminal of the assistant is not mounted.");
 			}
-			// Each new size makes an agent draw all of its screen again, and the panel slides.
+			// After each change of size, an agent redraws its whole screen, and the panel slides.
 			const view = new TerminalView(this._area.current, { ...terminalOptions, theme: getTheme() }, 100);
 			view.onInput((text) => this._type(text));
 			view.onResize((columns, rows) => this._run?.resize(columns, rows));
 			view.onKey(() => this.state.welcome && this.setState({ welcome: false }));
 			view.onTitle((title) => this._readTitle(title));
-			// The agent's prompt has the keyboard after each request, and agents know no key for saving.
+			// The agent's prompt has the focus after each request, and agents have no key for saving.
 			view.leaveKeys((event) => arePressed(saveKeys, event));
 			this._shownView = view;
 			view.fit();

@@ -13,7 +13,7 @@ interface HooksOptions {
 	onHook(event: string, input: HookInput): void;
 }
 
-/** Tools report their whole results; nobody reads more than this. */
+/** Tools report their complete results, of which only the beginning is needed. */
 const maxBody = 64 * 1024;
 
 async function readInput(request: ServerRequest): Promise<HookInput> {
@@ -25,7 +25,7 @@ async function readInput(request: ServerRequest): Promise<HookInput> {
 	}
 }
 
-/** Listens to what an agent reports. Requests come from programs of this computer that know the token. */
+/** Listens for the agent's event reports. Only programs on this computer that know the token can send them. */
 export async function startHooksServer({ events, answer, onHook }: HooksOptions): Promise<HooksServer> {
 	const { createToken } = await import("../../../mcp/server.ts");
 	const { isFromWebPage, isMCPTokenValid, MCPTokenHeader } = await import("../../../mcp/transport.ts");
@@ -44,7 +44,7 @@ export async function startHooksServer({ events, answer, onHook }: HooksOptions)
 		const status = getStatus(request, event);
 		const input = await readInput(request);
 		if (status === 200) {
-			// The answer goes first: the agent doesn't wait for what follows.
+			// Answer first, so that the agent doesn't wait for the handler.
 			setTimeout(() => onHook(event, input));
 		}
 		return { status, body: status === 200 ? answer : "" };

@@ -1,13 +1,13 @@
-/** What terminals read and don't show. */
+/** Escape sequences, which terminals interpret and don't show. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: such sequences begin with one
 const escapeSequences = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|\x1b\[[\d;?<>=]*[A-Za-z~]|\x1b[()][A-Z\d]/g;
-/** The beginning of one, of which the rest is still to come. */
+/** The start of a sequence whose rest hasn't arrived yet. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the same
 const unfinishedSequence = /\x1b(?:\][^\x07\x1b]*\x1b?|\[[\d;?<>=]*|[()])?$/;
 
 const maxQuestionLength = 2000;
 
-/** The end of what an agent has printed, as its user reads it. Output comes in pieces that end anywhere. */
+/** The last text that an agent has printed, as the user sees it. Output arrives in pieces that may be split anywhere. */
 export class RecentOutput {
 	private _text = "";
 	private _unfinished = "";

@@ -20,7 +20,7 @@ export interface RunOptions {
 	onExit(code: number): void;
 }
 
-/** One session of an agent, with all that lives as long as it. It may be ended at any moment, also while it starts. */
+/** One session of an agent, with everything that exists only as long as it. It can be ended at any time, even while it starts. */
 export class AgentRun {
 	private _hasEnded = false;
 	private _terminal: NodePtyInstance | null = null;
@@ -34,7 +34,7 @@ export class AgentRun {
 		readonly options: RunOptions,
 	) {}
 
-	/** False: it was ended meanwhile. */
+	/** False: the session was ended meanwhile. */
 	async start(view: TerminalView): Promise<boolean> {
 		const { agent, executable, projectPath, resume, server, onHook, onOutput, onExit } = this.options;
 		const events = agent.getHookEvents?.(executable.version) ?? [];
@@ -80,7 +80,7 @@ export class AgentRun {
 		terminal.showIn(view);
 		// The view may have found its size meanwhile.
 		terminal.resize(view.columns, view.rows);
-		// In a project of many files it takes a while, and nobody waits for it.
+		// In a large project this takes a while, so nobody waits for it.
 		this._watcher = new AssistantAssetsWatcher(this._editor, paths.join(folder, "assets"));
 		this._watcher.start();
 		return true;
@@ -98,7 +98,7 @@ export class AgentRun {
 		return this._terminal !== null && !this._hasEnded;
 	}
 
-	/** Once the agent rests, its scripts have done their work. */
+	/** Once the agent is idle, its scripts are no longer needed. */
 	noteWork(isWorking: boolean): void {
 		if (isWorking) {
 			this._endKeeping ??= keepAgentData(this.options.projectPath);

@@ -21,7 +21,7 @@ const withAlpha = (color: string, alpha: number): string =>
 		.toString(16)
 		.padStart(2, "0");
 
-/** Over the whole window, and out of everybody's way. Ends by itself, and takes along all that it has made. */
+/** Covers the whole window without taking pointer events. It ends by itself and removes everything that it has created. */
 class AssistantSmokeEffect {
 	private readonly _isDark = document.documentElement.classList.contains("dark");
 	private readonly _smoke: Smoke;
@@ -53,7 +53,7 @@ class AssistantSmokeEffect {
 			requestAnimationFrame(this._update);
 		} else {
 			this._overlay.remove();
-			// It would keep its pixels until it is collected.
+			// Frees the pixels now, and not when the canvas is garbage-collected.
 			this._canvas.width = this._canvas.height = 0;
 		}
 	};
@@ -87,7 +87,7 @@ class AssistantSmokeEffect {
 
 let hasPlayed = false;
 
-/** Once in a page, and never for those who want little movement. */
+/** Shown once in a page, and never to users who prefer reduced motion. */
 export function playAssistantSmokeEffectOnce(getPanelLeft: () => number, panelAnimationDuration: number): void {
 	if (!hasPlayed && !matchMedia("(prefers-reduced-motion: reduce)").matches) {
 		new AssistantSmokeEffect(getPanelLeft, panelAnimationDuration);

@@ -1,11 +1,11 @@
 import { assistantIconColors } from "../../assistant-icon.tsx";
 
 /*
- * The motion of coloured smoke along the edge of a panel that slides open. It is a function of time, whatever the frame rate;
- * smoke-effect.ts draws it.
+ * Computes coloured smoke along the edge of a panel that slides open. It is a function of time and doesn't depend on the frame
+ * rate. smoke-effect.ts draws it.
  */
 
-/** Milliseconds until it is gone, once the panel rests. */
+/** How long it takes to vanish after the panel has stopped, in milliseconds. */
 export const dissipationDuration = 900;
 const puffsPerMillisecond = 0.6;
 const firstPuffs = 40;
@@ -36,7 +36,7 @@ export class Smoke {
 	puffs: Puff[] = [];
 	/** The mean position of the puffs. */
 	centre: number;
-	/** Milliseconds since the panel rests. */
+	/** Milliseconds since the panel has stopped. */
 	dissipation = 0;
 	private _elapsed = 0;
 	private _edge: number;
@@ -48,14 +48,14 @@ export class Smoke {
 		private readonly _height: number,
 		private readonly _opacity: number,
 		private readonly _slideDuration: number,
-		/** Asked only while the panel slides, since that blocks the main thread. */
+		/** Only called while the panel slides, since it blocks the main thread. */
 		private readonly _getPanelLeft: () => number,
 	) {
 		this.centre = width;
 		this._edge = width;
 	}
 
-	/** To a time since the beginning. False: nothing is left. */
+	/** Computes the state at a time since the beginning. False when nothing is left. */
 	move(elapsed: number): boolean {
 		const passed = elapsed - this._elapsed;
 		const step = Math.min(50, passed) / 1000;
@@ -107,7 +107,7 @@ export class Smoke {
 		const seconds = this._elapsed / 1000;
 		for (const puff of this.puffs) {
 			const pushed = this._velocity * puff.push;
-			// The edge pushes the smoke, and never holds it back.
+			// The edge pushes the smoke, but never pulls it.
 			if (isSliding && pushed < puff.velocityX) {
 				puff.velocityX += (pushed - puff.velocityX) * take;
 			}

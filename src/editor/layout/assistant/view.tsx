@@ -27,7 +27,7 @@ export interface AssistantActions {
 	chooseAgent(id: string): void;
 	locateExecutable(): void;
 	findAutomatically(): void;
-	/** Gives the keyboard to the agent. False: there is none. */
+	/** Focuses the agent's terminal. False if there is none. */
 	goOn(): boolean;
 }
 
@@ -188,7 +188,7 @@ function NotFound({ agent, chosenPath, actions }: Props) {
 	);
 }
 
-/** The editor never runs it. */
+/** The editor never runs this command: the user has to. */
 function InstallCommand({ command }: { command: string }) {
 	const [isCopied, setCopied] = useState(false);
 	return (

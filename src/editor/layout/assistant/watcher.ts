@@ -11,7 +11,7 @@ import { reasonOf } from "../../../tools/reason.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import type { Editor } from "../../main.tsx";
 
-/** Caches, what the editor generates, and what it writes into its own folders with each save. */
+/** Caches, generated files, and files that the editor itself writes with each save. */
 const ignoredAssets = ["**/.*", "**/node_modules", "**/*.scene/*", "**/*.navmesh/*", "**/editor-generated_*"];
 
 /** Milliseconds of quiet before panel and scene follow. */
@@ -19,8 +19,8 @@ const refreshDelay = 300;
 const reloadDelay = 150;
 
 /**
- * Shows at once what an agent writes into the project's assets. What only touches a file changes nothing: reading it again
- * would take along what the user has changed in the scene and not saved.
+ * Updates assets panel and scene as soon as an agent changes assets of the project. Files with unchanged content are ignored:
+ * reading them again would discard unsaved edits in the scene.
  */
 export class AssistantAssetsWatcher {
 	private _watcher: ReturnType<typeof watchers.watch> | null = null;
@@ -28,7 +28,7 @@ export class AssistantAssetsWatcher {
 	private _refresh: ReturnType<typeof setTimeout> | undefined;
 	private _look: ReturnType<typeof setTimeout> | undefined;
 	private readonly _reloads = new Map<string, ReturnType<typeof setTimeout>>();
-	/** Of the contents that the scene shows, as far as they are known; null for models whose file is missing. */
+	/** Digests of the contents that the scene shows, as far as they are known; null for models whose file is missing. */
 	private readonly _digests = new Map<string, string | null>();
 
 	constructor(
@@ -43,7 +43,7 @@ export class AssistantAssetsWatcher {
 			({ kind, path }) => this._follow(kind, path.replaceAll("\\", "/")),
 			(error) => this._editor.layout.console.error(`AI assistant: failed to watch the assets: ${reasonOf(error)}`),
 		);
-		// They show in this window in another way.
+		// This window updates these in another way.
 		this._stops.push(
 			onAssetChangedElsewhere((_kind, _data, path) => void this._readDigest(path)),
 			listen(onAssetsMovedObservable, (news) => this._followMoves(news)),
@@ -110,7 +110,7 @@ export class AssistantAssetsWatcher {
 	}
 
 	private async _reload(path: string, isNew: boolean) {
-		// It reads the scene, and may have written this very file.
+		// Saves read the scene, and may have written this very file.
 		await waitForRunningSave();
 		const digest = await digests.ofFile(path).catch(() => null); // it may be gone again
 		if (digest === null || (await this._isShown(path, digest, isNew))) {
@@ -123,14 +123,14 @@ export class AssistantAssetsWatcher {
 		}
 	}
 
-	/** Saves write materials, too, so the scene itself knows what their files say. */
+	/** Saves write materials, too, so the scene itself tells what was in their files. */
 	private async _isShown(path: string, digest: string, isNew: boolean): Promise<boolean> {
 		const { scene } = this._editor.layout.preview;
 		const type = getReloadableAssetType(path);
 		if (type === "material" && scene) {
 			return isKnownMaterial(scene, await files.readJson<PlainRecord>(path));
 		}
-		// Who makes a model often places it before the watcher tells of it. The scene has just read this very file, then.
+		// An agent that creates a model often places it before the watcher reports the file. Then the scene has just read it.
 		return digest === this._digests.get(path) || (type === "mesh" && isNew && !this._digests.has(path));
 	}
 }

@@ -13,17 +13,17 @@ interface Panel {
 /** Milliseconds in which what the agent has printed before still arrives. */
 const inFlight = 500;
 
-/** What the agent is doing, read from all that it gives away, and what the user hears of it. */
+/** Derives what the agent is doing from its events and output, and notifies the user. */
 export class AgentWork {
 	private _state: WorkState = "idle";
-	/** The notice of a question that is open. */
+	/** The notice about an unanswered question. */
 	private _question: string | number | null = null;
 	private readonly _output = new RecentOutput();
 	private _interrupted = Number.NEGATIVE_INFINITY;
 
 	constructor(private readonly _panel: Panel) {}
 
-	/** What was asked is settled then. */
+	/** Any further activity means that the question was answered. */
 	private _enter(state: WorkState) {
 		if (state === this._state) {
 			return;
@@ -41,7 +41,7 @@ export class AgentWork {
 		this._enter("idle");
 	}
 
-	/** The agent has ended by itself. Whoever sees the panel sees that; who hides it waits for the end of the work. */
+	/** The agent has ended by itself. An open panel shows that; with a hidden one, the user may still be waiting for the agent. */
 	noteExit(): void {
 		const wasBusy = this._state !== "idle";
 		this._enter("idle");
@@ -50,7 +50,7 @@ export class AgentWork {
 		}
 	}
 
-	/** It uses a tool, so the user has allowed it. */
+	/** The agent uses a tool, so the user has allowed that. */
 	noteTool(): void {
 		if (this._state === "waiting") {
 			this._enter("working");
@@ -66,7 +66,7 @@ export class AgentWork {
 		if (typed === "\r") {
 			this._interrupted = Number.NEGATIVE_INFINITY; // another request begins
 			if (agent.isQuestion) {
-				this.noteTool(); // the tool may run for long before anything else tells
+				this.noteTool(); // the tool may run for a long time without any other event
 			}
 		}
 	}
@@ -95,7 +95,7 @@ export class AgentWork {
 		}
 	}
 
-	/** With a button that shows the panel, when that is hidden. */
+	/** Includes a button to open the panel if it is hidden. */
 	private _tell({ tells, text }: Pick<HookNotification, "tells" | "text">) {
 		const options = {
 			...(typeof text === "string" && text && { description: text }),

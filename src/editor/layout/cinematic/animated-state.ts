@@ -20,26 +20,23 @@ interface Moved {
 	object: object;
 	read(): unknown;
 	write(value: unknown): void;
-	/** As the user has left it. */
+	/** The user's value. */
 	resting: unknown;
-	/** As it was seen last. */
+	/** The value when it was last read. */
 	shown: unknown;
 }
 
-/** A change that the user made while a frame was shown, as values without the preview. */
+/** A change by the user while a frame was shown, converted to values without the preview. */
 interface Change {
 	moved: Moved;
 	before: unknown;
 	after: unknown;
 }
 
-/**
- * What steps of the history have changed while a frame was shown. Their undo knows only what the user saw then, and not the
- * value without the preview.
- */
+/** Changes by undo steps while a frame was shown. Their undo only knows the previewed values, and not those without the preview. */
 const changesOfSteps = new WeakMap<object, { changes: Change[]; isUndone: boolean }>();
 
-/** A value of which only some numbers may have changed since it was `known`: the others are taken from `other`. */
+/** Merges a value of which only some components have changed since it was `known`: the others are taken from `other`. */
 function keepChanged(present: unknown, known: unknown, other: unknown): unknown {
 	if (areEqual(present, known)) {
 		return other;
@@ -61,25 +58,26 @@ function keepChanged(present: unknown, known: unknown, other: unknown): unknown 
 const transformProperties = ["position", "rotation", "rotationQuaternion", "scaling"];
 
 /**
- * Everything that a cinematic animates in the edited scene. To show a frame is no edit: without the preview each value is what the
- * user has made it. What he changes by hand while a frame is shown is his from then on.
+ * Everything that a cinematic animates in the edited scene. Showing a frame is no edit: without the preview, each value is the
+ * user's own. If the user changes a value while a frame is shown, the new one is kept.
  */
 export class AnimatedState {
 	private readonly _moved = new Map<object, Map<string, Moved>>();
-	/** Objects that the cinematic moves, and not their physics body. */
+	/** Objects that are moved by the cinematic, and not by their physics body. */
 	private _driven = new Set<object>();
 	private _bodies: { node: TransformNode; wasDisabled: boolean }[] = [];
 	private _isShown = false;
-	/** A step of the history is being made, for which everything is without the preview. */
+	/** An undo step is being applied, for which all values are without the preview. */
 	private _isInStep = false;
 
 	get isShown(): boolean {
 		return this._isShown;
 	}
 
-	/** Takes what these groups and events animate, while nothing is previewed. */
+	/** Collects the values that these animation groups and events affect, while nothing is previewed. */
 	take({ targetedAnimations }: AnimationGroup, { tracks }: Cinematic): void {
-		// The user may have moved what an earlier frame or playback has moved, and this cinematic doesn't.
+		// An earlier frame or playback may have changed objects that this cinematic doesn't animate, and the user may have edited
+		// them since.
 		for (const moved of this._list()) {
 			moved.resting = moved.shown = moved.read();
 		}
@@ -103,7 +101,7 @@ export class AnimatedState {
 
 	private _takeProperty(object: object, animatedPath: string) {
 		const holderPath = animatedPath.split(".").slice(0, -1).join(".");
-		// One for "position" and "position.x": of two, each would bring back what it knows.
+		// "position" and "position.x" count as one: two records of the same value would overwrite each other.
 		const isPart = getAnimationTypeForObject(readAnimatedValue(object, holderPath)) !== null;
 		const path = isPart ? holderPath : animatedPath;
 		this._take(object, path, {
@@ -131,12 +129,12 @@ export class AnimatedState {
 		}
 	}
 
-	/** Before any of it is written: two meshes may share a material that the cinematic animates on both. */
+	/** All values are read before any is written: two meshes may share a material that the cinematic animates on both. */
 	private _readAll(): [Moved, unknown][] {
 		return [...this._list()].map((moved) => [moved, moved.read()]);
 	}
 
-	/** The cinematic has shown a frame. */
+	/** Call it after the cinematic has shown a frame. */
 	remember(): void {
 		this._isShown = true;
 		for (const moved of this._list()) {
@@ -144,7 +142,7 @@ export class AnimatedState {
 		}
 	}
 
-	/** What differs from the shown frame was changed by hand, and is the user's from now on. Returns what that was. */
+	/** Values that differ from the shown frame were edited by the user, and are kept. Returns these. */
 	settle(): Change[] {
 		this.endStep();
 		if (!this._isShown) {
@@ -163,7 +161,7 @@ export class AnimatedState {
 		return changes;
 	}
 
-	/** An edit is to find everything as the user has left it: it may take over where objects are, as a copy does. */
+	/** Edits must see the user's own values: they may copy them, for instance when they clone an object. */
 	beginStep(): void {
 		this.settle();
 		if (this._isShown) {
@@ -174,7 +172,7 @@ export class AnimatedState {
 		}
 	}
 
-	/** The frame comes back. What the edit has changed shows as it is now. */
+	/** Shows the frame again, with the values that the edit has changed. */
 	endStep(): Change[] {
 		if (!this._isInStep) {
 			return [];
@@ -193,7 +191,7 @@ export class AnimatedState {
 		return changes;
 	}
 
-	/** A step of the history was made, undone or redone. */
+	/** Call it after an undo step was applied, undone or redone. */
 	follow(step: object): void {
 		const changes = [...this.endStep(), ...this.settle()];
 		const known = changesOfSteps.get(step);
@@ -212,7 +210,7 @@ export class AnimatedState {
 		}
 	}
 
-	/** Everything goes back to where the user has left it. */
+	/** Restores the user's values. */
 	rest(): void {
 		this.settle();
 		if (this._isShown) {
@@ -223,7 +221,7 @@ export class AnimatedState {
 		}
 	}
 
-	/** The same for a moment: the result brings the frame back as it was. */
+	/** Restores the user's values temporarily: the result shows the frame again. */
 	visitRest(isPlaying: boolean): () => void {
 		if (!this._isShown || this._isInStep) {
 			return () => {};
@@ -247,7 +245,10 @@ export class AnimatedState {
 		this._isShown = this._isInStep = false;
 	}
 
-	/** Bodies fall and are pushed from now on, beginning where their nodes stand. Those that the cinematic moves stay its own. */
+	/**
+	 * Starts physics: bodies fall and can be pushed, beginning at the positions of their nodes. Objects that the cinematic
+	 * animates aren't affected by it.
+	 */
 	releaseBodies(scene: Scene): void {
 		for (const node of [...listShown(scene, "meshes"), ...listShown(scene, "transformNodes")]) {
 			const body = node.physicsBody;
@@ -266,7 +267,7 @@ export class AnimatedState {
 		}
 	}
 
-	/** They come to rest. `rest` then puts their nodes back. */
+	/** Stops physics. `rest` then restores the positions of the nodes. */
 	holdBodies(): void {
 		for (const { node, wasDisabled } of this._bodies.splice(0)) {
 			const body = node.physicsBody;
@@ -279,7 +280,7 @@ export class AnimatedState {
 		}
 	}
 
-	/** Switches objects as the cinematic's events have done it up to a frame; `isIncluded`: those on it as well. */
+	/** Enables and disables objects as the cinematic's events have done up to a frame. `isIncluded`: including those on that frame. */
 	switchObjects({ tracks }: Cinematic, frame: number, isIncluded = true): void {
 		const events = tracks.flatMap(({ keyFrameEvents = [] }) => keyFrameEvents).sort((a, b) => a.frame - b.frame);
 		const states = new Map<Node, boolean>();

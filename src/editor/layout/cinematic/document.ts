@@ -19,25 +19,25 @@ import { isDisposed } from "../../../tools/disposed.ts";
 import { findShownNode, listShown } from "../../../tools/scene/contents.ts";
 import { findTarget, getEffectName } from "./target.ts";
 
-// A ".cinematic" file names objects by their ids, and says nothing of the types of values: those follow from the scene.
+// A ".cinematic" file refers to objects by their ids and doesn't contain the types of values: those are taken from the scene.
 
-/** What the file says of things that the scene doesn't have at present, or this version doesn't know. It is written back as it stood. */
+/** Parts of the file whose objects are missing in the scene, or that this version doesn't know. They are written back unchanged. */
 interface Unread {
 	/** The file without its tracks, and what the cinematic serialized to when it was read. */
 	record: PlainRecord;
 	before: PlainRecord;
-	/** Whole tracks, each behind the last one before it that could be read. */
+	/** Complete tracks that couldn't be read, by the track before them. */
 	tracks: { kept: StoredTrack; after: CinematicTrack | null }[];
 	stored: Map<CinematicTrack, StoredTrack>;
 }
 
-/** What a track has in the file, while the scene may lack it. */
+/** The parts of a track's record that couldn't be read. */
 const parts = ["animationGroup", "sound", "keyFrameAnimations"] as const;
 
 /** A track as the file has it. */
 export interface StoredTrack {
 	record: PlainRecord;
-	/** How it would have been written when it was read. */
+	/** What the track would have been written as, right after it was read. */
 	written: string;
 	missing: (typeof parts)[number][];
 }
@@ -47,7 +47,7 @@ export interface CinematicDocument {
 	unread: Unread;
 }
 
-/** Throws when the record is no cinematic. */
+/** Throws if the record isn't a cinematic. */
 export function readCinematic(record: PlainRecord, scene: Scene, context: CinematicContext): CinematicDocument {
 	const cinematic = parseCinematic({ ...record, tracks: Array.isArray(record.tracks) ? [] : record.tracks }, scene, context);
 	const { tracks: _, ...rest } = record;
@@ -79,7 +79,7 @@ function readTrack(kept: StoredTrack, scene: Scene, context: CinematicContext, {
 	return track;
 }
 
-/** The scene, or the camera, lacks tracks or parts of them. */
+/** Whether the scene or the camera lacks tracks or parts of them. */
 export const lacksParts = ({ unread }: CinematicDocument): boolean =>
 	unread.tracks.length > 0 || [...unread.stored.values()].some(({ missing }) => missing.length > 0);
 
@@ -90,7 +90,7 @@ export function listWithoutEffect({ cinematic: { tracks }, unread }: CinematicDo
 	return lacking.map((track) => `${getEffectName(track)}: ${track.propertyPath?.split(".").at(-1) ?? "No property"}`);
 }
 
-/** Models and linked scenes that are read again bring others in place of the objects that the cinematic had found. */
+/** After models or linked scenes were loaded again, finds the new objects in place of the old ones. Returns whether the scene has them. */
 export const hasEnded = ({ cinematic: { tracks } }: CinematicDocument, scene: Scene): boolean =>
 	tracks.some(
 		({ node, sound, animationGroup, keyFrameEvents = [] }) =>
@@ -110,7 +110,7 @@ function findSuccessors(track: CinematicTrack, scene: Scene, { getSound }: Cinem
 	return Boolean(object || heard || group);
 }
 
-/** What the scene lacked may have come since: by an undo, an import, an effect that was switched on. Tells whether something has. */
+/** Missing objects may have appeared since, by an undo, an import, or an effect that was enabled. Returns whether any has. */
 export function findMissing({ cinematic: { tracks }, unread }: CinematicDocument, scene: Scene, context: CinematicContext): boolean {
 	const hasSuccessors = tracks.filter((track) => findSuccessors(track, scene, context)).length > 0;
 	const hasParts = [...unread.stored].filter(([track, kept]) => findParts(track, kept, scene, context)).length > 0;
@@ -129,7 +129,10 @@ export function findMissing({ cinematic: { tracks }, unread }: CinematicDocument
 	return hasSuccessors || hasParts || hasObjects || unread.tracks.length < length;
 }
 
-/** Keys of another program come to light only with their target. The track then stays out, as the file has it. */
+/**
+ * If another program has written invalid keys, that only shows once their target exists. The track then stays out, and its record
+ * is kept.
+ */
 function tryToRead(read: () => CinematicTrack | null): CinematicTrack | null {
 	try {
 		return read();
@@ -159,7 +162,7 @@ function findParts(track: CinematicTrack, kept: StoredTrack, scene: Scene, conte
 const getHeld = ({ data }: CinematicKeyEvent) =>
 	data?.type === "set-enabled" ? data.node : data?.type === "apply-impulse" ? data.mesh : null;
 
-/** In place of the object of an event, its id was kept. */
+/** If the object of an event is missing, its id was kept instead. */
 function findObject(event: CinematicKeyEvent, scene: Scene): boolean {
 	const { data } = event;
 	const held = getHeld(event);
@@ -205,7 +208,7 @@ function serializeEvent({ data, ...event }: CinematicKeyEvent): PlainRecord {
 
 const idOf = (object: object | null | undefined): string | undefined => (object as { id?: string } | null | undefined)?.id;
 
-/** Of what the file says of it, that stays which the scene doesn't have: a group, a sound, a property. */
+/** Keeps those parts of a track's record that refer to missing things: a group, a sound, a property. */
 function serializeTrack(track: CinematicTrack, { record: stored = {}, missing = [] }: Partial<StoredTrack> = {}): PlainRecord {
 	const { node, propertyPath, defaultRenderingPipeline, volumetricLightScattering, keyFrameAnimations } = track;
 	const isOnEffect = defaultRenderingPipeline || volumetricLightScattering;
@@ -230,7 +233,7 @@ function serializeTrack(track: CinematicTrack, { record: stored = {}, missing = 
 	};
 }
 
-/** One that nobody has edited is written as it stood, with all that this scene doesn't have. */
+/** Unchanged tracks are written exactly as they were read, including everything that this scene lacks. */
 function writeTrack(track: CinematicTrack, { stored }: Unread): PlainRecord {
 	const kept = stored.get(track);
 	const written = serializeTrack(track, kept);

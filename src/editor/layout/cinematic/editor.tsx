@@ -1,5 +1,6 @@
-// The tab that shows a cinematic in the edited scene. session.ts holds the cinematic, preview.ts shows it there, edits/ has all
-// that changes it; the panes beside this file only show it. How a cinematic plays stands in the runtime package: games show the same.
+// The tab that shows a cinematic in the edited scene. session.ts holds the cinematic, preview.ts shows it in the scene, and
+// edits/ contains all changes to it; the panes beside this file only display it. Playback is part of the runtime package, so
+// games show the same.
 
 import { type RefObject, useEffect, useRef, useState } from "react";
 import type { AssetEditorProps } from "../../../assets/kind.ts";

@@ -26,9 +26,9 @@ import type { CinematicSession, EditedKey } from "./session.ts";
 interface Edited {
 	session: CinematicSession;
 	track: CinematicTrack;
-	/** The scene shows the key as it is now. */
+	/** Updates the scene after a change of the key. */
 	follow(): void;
-	/** Its frame has changed: the lists are in order again. */
+	/** The frame of the key has changed: sorts the lists again. */
 	settle(): void;
 }
 
@@ -109,10 +109,10 @@ const getGroupRows = (edited: Edited): Row<CinematicGroup>[] => {
 	];
 };
 
-/** One for each key, since a field keeps to the object that it edits. */
+/** One object for each key, since a field belongs to the object that it edits. */
 const speeds = new WeakMap<CinematicGroup, { speed: number }>();
 
-/** A group that stands still would never end: 0 leaves the speed as it was. */
+/** A group with speed 0 would never end, so 0 is ignored. */
 function getSpeed(key: CinematicGroup) {
 	const speed = speeds.get(key) ?? {
 		get speed() {
@@ -175,7 +175,7 @@ const getEventRows = (edited: Edited): Row<CinematicKeyEvent>[] => {
 	];
 };
 
-/** The rows of a key; none while what it plays is missing. */
+/** The rows for a key; none while the object that it plays is missing. */
 export function getKeySection(
 	key: AnyCinematicKey,
 	track: CinematicTrack,

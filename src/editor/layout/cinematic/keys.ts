@@ -27,7 +27,7 @@ const allLists = [...keyLists, "animationGroupWeight", "soundVolume"] as const;
 export const getKeyLists = (track: CinematicTrack): AnyCinematicKey[][] =>
 	allLists.flatMap((name): AnyCinematicKey[][] => (track[name] ? [track[name] as AnyCinematicKey[]] : []));
 
-/** Keys on one frame keep their order. The result puts them all back where they stood: their frames alone don't tell. */
+/** Keys on the same frame keep their order. The result restores it, which the frames alone couldn't. */
 export function sortKeys(tracks: readonly CinematicTrack[]): () => void {
 	const lists = tracks.flatMap(getKeyLists);
 	const before = lists.map((list) => [...list]);
@@ -41,21 +41,21 @@ export function sortKeys(tracks: readonly CinematicTrack[]): () => void {
 	};
 }
 
-/** Keys that a mere look at a track offers, and how they were then. */
-const offers = new WeakMap<CinematicTrack, { keys: CinematicValueKey[]; print: string }>();
+/** Keys that are only suggested when a track is viewed, with their initial values. */
+const offers = new WeakMap<CinematicTrack, { keys: CinematicValueKey[]; json: string }>();
 
-/** An offered key was edited, or that was undone. The keys belong to the cinematic while they differ from what was offered. */
+/** A suggested key was edited, or that was undone. Such keys are part of the cinematic as long as they differ from the suggestion. */
 export function settleOffer(track: CinematicTrack, edited: AnyCinematicKey): void {
 	const offer = offers.get(track);
 	const name = track.sounds ? "soundVolume" : "animationGroupWeight";
 	const held = track[name] ?? [];
 	// They may have gone into a longer list since.
 	if (offer?.keys.includes(edited as CinematicValueKey) && (held === offer.keys || held.length < 2)) {
-		track[name] = JSON.stringify(offer.keys) === offer.print ? [] : offer.keys;
+		track[name] = JSON.stringify(offer.keys) === offer.json ? [] : offer.keys;
 	}
 }
 
-/** What the curves of a track show: its values, or the loudness or weight of what it plays. */
+/** The keys that the curves of a track show: its values, or the volume or weight of what it plays. */
 export function getCurve(
 	track: CinematicTrack,
 ): { keys: CinematicValueKey[]; name: "keyFrameAnimations" | "soundVolume" | "animationGroupWeight" } | null {
@@ -74,13 +74,14 @@ export function getCurve(
 	if (keys.length >= 2 || played.length === 0) {
 		return { keys, name };
 	}
-	// Two keys to begin with. They belong to the cinematic once one of them is edited: showing them changes nothing.
+	// Suggests two initial keys. They become part of the cinematic once one of them is edited, so that viewing them changes
+	// nothing.
 	const end = played.reduce((end, key) => Math.max(end, key.frame + key.endFrame), 0);
 	const offered = [0, end].map((frame): CinematicValueKey => ({ type: "key", frame, value: 1 }));
-	const print = JSON.stringify(offered);
+	const json = JSON.stringify(offered);
 	let offer = offers.get(track);
-	if (!offer || JSON.stringify(offer.keys) !== print) {
-		offer = { keys: offered, print };
+	if (!offer || JSON.stringify(offer.keys) !== json) {
+		offer = { keys: offered, json };
 		offers.set(track, offer);
 	}
 	return { keys: offer.keys, name };

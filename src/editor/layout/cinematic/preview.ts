@@ -8,10 +8,10 @@ import { onBeforePreview, previewRestorers, stopAllPreviews } from "../../../too
 import { onBeforeStepObservable, onEditedObservable } from "../../../tools/undoredo.ts";
 import { AnimatedState } from "./animated-state.ts";
 
-/** Milliseconds after the last new frame. Then the inspector shows its values, and the cinematic's group is let go. */
+/** This many milliseconds after the last new frame, the inspector shows the values, and the cinematic's animation group is disposed. */
 const rest = 300;
 
-/** Whose cinematic it is. */
+/** The session of the cinematic that is shown. */
 interface Owner {
 	readonly cinematic: Cinematic;
 	/** Null while the cinematic can't be shown. */
@@ -20,11 +20,11 @@ interface Owner {
 	leave(): void;
 }
 
-/** The edited scene has one, and a single cinematic on it: two would take each other's frames for what the user has made. */
+/** Each scene can only preview a single cinematic: two would take each other's frames for the user's values. */
 const animatedState = new AnimatedState();
 let activePreview: CinematicPreview | null = null;
 
-// Also for steps that are undone when the tab is closed: they were made while a frame was shown.
+// Also for steps that are undone after the tab was closed, since they were made while a frame was shown.
 onBeforeStepObservable.add(() => {
 	activePreview?.owner.stop();
 	animatedState.beginStep();
@@ -39,7 +39,7 @@ onEditedObservable.add(({ step, isAside }) => {
 		animatedState.endStep();
 	}
 });
-// Two that move the same object would take each other's moments for what the user has made.
+// Two previews of the same object would take each other's values for the user's.
 onBeforePreview.add(() => activePreview?.owner.leave());
 previewRestorers.add(() => animatedState.visitRest(activePreview?.isPlaying ?? false));
 onSceneClosingObservable.add(() => {
@@ -47,16 +47,16 @@ onSceneClosingObservable.add(() => {
 	animatedState.forget();
 });
 
-/** A cinematic in the edited scene: a frame that is looked at, the cinematic as it plays, or frames of a video. */
+/** Shows a cinematic in the edited scene: a single frame, playback, or the frames of a video. */
 export class CinematicPreview {
 	private _frame = 0;
 	private _group: CinematicAnimationGroup | null = null;
 	private _restTimer: ReturnType<typeof setTimeout> | undefined;
-	/** Brings back what playing has changed of the engine; null while nothing plays. */
+	/** Restores the engine settings that playback has changed; null while nothing plays. */
 	private _freeEngine: (() => void) | null = null;
 	private _wasShown = false;
 	private _isHeldBack = false;
-	/** One that is to come once it is held back no more. */
+	/** A frame to be shown once the scene may be changed again. */
 	private _isDue = false;
 	/** Null while no video is drawn. */
 	private _video: { stop(): void; bringBack: (() => void) | null } | null = null;
@@ -72,7 +72,7 @@ export class CinematicPreview {
 		return this._freeEngine !== null;
 	}
 
-	/** Somebody writes the scene: no frame may come into it. */
+	/** The scene is being saved or exported, so no frame may be shown. */
 	get isHeldBack(): boolean {
 		return this._isHeldBack;
 	}
@@ -128,7 +128,7 @@ export class CinematicPreview {
 		}, rest);
 	}
 
-	/** The scene is as the user has made it. */
+	/** Restores the user's values in the scene. */
 	leave(): void {
 		this.dropGroup();
 		if (activePreview === this) {
@@ -137,7 +137,7 @@ export class CinematicPreview {
 		}
 	}
 
-	/** The next frame is made of what the cinematic is now. */
+	/** The cinematic has changed: the next frame is created from its new state. */
 	dropGroup(): void {
 		clearTimeout(this._restTimer);
 		this._group?.dispose();
@@ -151,7 +151,10 @@ export class CinematicPreview {
 		}
 	}
 
-	/** The cinematic as the engine shows it. Made without the preview: what groups have not moved yet is as the user left it. */
+	/**
+	 * The cinematic as an animation group of the engine. It is built without the preview, since values that haven't been animated
+	 * yet must be the user's.
+	 */
 	private _getGroup(scene: Scene): CinematicAnimationGroup {
 		if (!this._group) {
 			this._activate(scene);
@@ -161,7 +164,7 @@ export class CinematicPreview {
 		return this._group;
 	}
 
-	/** Leaves the scene's list, so that no save finds it. */
+	/** Creates the group and removes it from the scene's list, so that no save finds it. */
 	private _takeGroup(scene: Scene, options?: { ignoreSounds?: boolean }): CinematicAnimationGroup {
 		shareEditedEffects();
 		const { cinematic } = this.owner;
@@ -180,7 +183,7 @@ export class CinematicPreview {
 		animatedState.rest();
 	}
 
-	/** From here on the scene's own time moves it. */
+	/** From here on, the engine's own loop advances it. */
 	play(scene: Scene, start: number): void {
 		const { cinematic } = this.owner;
 		this.dropGroup();
@@ -207,12 +210,12 @@ export class CinematicPreview {
 
 	private _comeToRest(): void {
 		animatedState.holdBodies();
-		// What has moved since is the cinematic's doing, not the user's.
+		// Changes since then come from the cinematic, not from the user.
 		animatedState.remember();
 		animatedState.rest();
 	}
 
-	/** Bodies fall and events happen from the first frame on, as while it plays. The result moves the scene to a frame. */
+	/** Physics and events run from the first frame on, as during playback. The result advances the scene to a frame. */
 	beginRendering(scene: Scene): (frame: number) => void {
 		this.owner.stop();
 		this._wasShown = this.isShown;

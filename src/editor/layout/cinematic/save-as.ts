@@ -7,7 +7,7 @@ import type { AssetFile } from "../../asset-file/asset-file.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { CinematicSession } from "./session.ts";
 
-/** Writes a copy. The tab goes on with its own file; chosen here, that is saved as always. */
+/** Writes a copy, while the tab stays with its own file. If the user chooses that file, this is a normal save. */
 export async function saveCinematicAs(session: CinematicSession, file: AssetFile<PlainRecord>): Promise<void> {
 	const path = saveSingleFileDialog({ title: "Save Cinematic File", filters: [{ name: "Cinematic Files", extensions: ["cinematic"] }] });
 	if (!path) {

@@ -18,7 +18,7 @@ import { CinematicPreview } from "./preview.ts";
 /** A key that is edited, with its track. */
 export type EditedKey = KeyOfTrack<CinematicTrack, AnyCinematicKey>;
 
-/** What the tab shows, beside the cinematic itself. */
+/** The state of the tab, apart from the cinematic itself. */
 interface View {
 	editType: "keyframes" | "curves";
 	/** Pixels per frame of the timelines. */
@@ -31,7 +31,7 @@ interface View {
 
 const getSound = (node: unknown) => (isSoundNode(node) ? node : null);
 
-/** One cinematic while it is edited: its model, what the tab shows of it, and its time. */
+/** One cinematic that is being edited: its data, the state of the tab, and the current time. */
 export class CinematicSession implements Clock {
 	view: View = {
 		editType: "keyframes",
@@ -41,31 +41,31 @@ export class CinematicSession implements Clock {
 		editedKey: null,
 		playing: false,
 	};
-	/** In frames. Not in the view: while it runs, only the cursors move. */
+	/** In frames. Not part of the view, since only the cursors move during playback. */
 	currentTime = 0;
-	/** Where the cursors are: they run on while the cinematic plays. */
+	/** The position of the cursors, which move during playback. */
 	shownTime = 0;
-	/** The frame at which the time will rest; null while nothing plays. */
+	/** The frame at which playback will end; null while nothing plays. */
 	playingUntil: number | null = null;
-	/** Counts the changes of the model, for rows that are drawn only when theirs may have changed. */
+	/** Counts the changes of the data, so that rows are only redrawn when theirs may have changed. */
 	version = 0;
-	/** Told when the panes have something new to show. */
+	/** Notified when the panes must be redrawn. */
 	readonly onChanged = new Observable<void>();
 	readonly onTimeChanged = new Observable<number>();
-	/** By how many pixels the timelines are scrolled: they are drawn anew after the curves. */
+	/** The scroll position of the timelines in pixels, to restore it after the curves were shown. */
 	readonly scrolled = { left: 0, top: 0 };
 	/** In the edited scene. */
 	preview = new CinematicPreview(this);
-	/** Of all steps since the cinematic was read. */
+	/** The source of all undo steps since the cinematic was read. */
 	source: StepSource = { isOver: false };
 
 	private _document: CinematicDocument = {
 		cinematic: { name: "", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [] },
 		unread: { record: {}, before: {}, tracks: [], stored: new Map() },
 	};
-	/** The cinematic while no scene is there to show it. */
+	/** Holds the cinematic while there is no scene to show it. */
 	private _record: PlainRecord | null = null;
-	/** The scene has all that the cinematic is about. */
+	/** The scene contains all objects of the cinematic. */
 	private _isWhole = true;
 	private _timeBeforePlay = 0;
 	private readonly _time = new RunningTime();
@@ -82,7 +82,7 @@ export class CinematicSession implements Clock {
 		return this._document.cinematic;
 	}
 
-	/** Null while the cinematic can't be shown. What an undo changes after the tab was closed moves nothing any more. */
+	/** Null while the cinematic can't be shown. After the tab was closed, undo steps no longer affect the scene. */
 	get scene(): Scene | null {
 		const { scene } = this.editor.layout.preview;
 		return scene && !scene.isDisposed && this._record === null && !this._isClosed ? scene : null;
@@ -113,7 +113,7 @@ export class CinematicSession implements Clock {
 		this.setView({ selectedTrack: this.cinematic.tracks[0] ?? null, editedKey: null });
 	}
 
-	/** After an edit, or with another camera, there may be what was lacking when the cinematic was read. */
+	/** After an edit or a change of camera, objects may exist that were missing when the cinematic was read. */
 	complete(): void {
 		const { scene } = this;
 		if (scene && !isPlaying() && !this.view.playing && (!this._isWhole || lacksParts(this._document) || hasEnded(this._document, scene))) {
@@ -124,7 +124,7 @@ export class CinematicSession implements Clock {
 		}
 	}
 
-	/** The cinematic moves the effects of the camera that the viewport looks through. One that plays goes on as it began. */
+	/** The cinematic animates the effects of the viewport's camera. During playback, the camera at its start is kept. */
 	private _followCamera(): void {
 		if (!this.view.playing) {
 			this.complete();
@@ -181,21 +181,21 @@ export class CinematicSession implements Clock {
 		this.onChanged.notify();
 	}
 
-	/** The model has changed. The next frame is made of what it is now. */
+	/** The data has changed: the next frame is created from its new state. */
 	change(): void {
 		this.version++;
 		this.preview.dropGroup();
 		this.onChanged.notify();
 	}
 
-	/** Values of one track have changed, as at each step of a drag: the shown frame follows at once. */
+	/** Values of one track have changed, as in each step of a drag: updates the shown frame at once. */
 	follow(track: CinematicTrack): void {
 		this.preview.renewTrack(track);
 		this.updateTracksAtCurrentTime();
 		this.onChanged.notify();
 	}
 
-	/** The scene takes the cinematic's values at a frame. Playback ends first. */
+	/** Shows a frame of the cinematic in the scene. This stops playback first. */
 	setCurrentTime(frame: number): void {
 		this.stop();
 		this.preview.show(frame);
@@ -206,7 +206,7 @@ export class CinematicSession implements Clock {
 		this.setCurrentTime(this.currentTime);
 	}
 
-	/** The cinematic animates less than before. What the shown frame still has of the rest goes back at once. */
+	/** The cinematic animates less than before. Values in the shown frame that it no longer animates are restored at once. */
 	refreshPreview(): void {
 		if (this.preview.isShown) {
 			this.updateTracksAtCurrentTime();
@@ -223,7 +223,7 @@ export class CinematicSession implements Clock {
 		this.onTimeChanged.notify(frame);
 	}
 
-	/** The scene is as the user has made it. */
+	/** Restores the user's values in the scene. */
 	leave(): void {
 		this._endPlayback();
 		this.preview.leave();
@@ -254,7 +254,7 @@ export class CinematicSession implements Clock {
 		this.setView({ playing: true });
 	}
 
-	/** Scene and cursor go back to where playing began. */
+	/** Scene and cursor return to where playback has started. */
 	stop(): void {
 		if (this.view.playing) {
 			this._endPlayback();

@@ -7,10 +7,10 @@ export const nameOf = (object: object | null | undefined): string | undefined =>
 
 type TrackEffect = Pick<CinematicTrack, "defaultRenderingPipeline" | "volumetricLightScattering">;
 
-/** The effect of the viewport's camera that a track animates; none for one that animates an object. */
+/** The effect of the viewport's camera that a track animates; undefined for tracks that animate an object. */
 export const getEffectName = ({ defaultRenderingPipeline, volumetricLightScattering }: TrackEffect): string | undefined =>
 	defaultRenderingPipeline ? "Default Rendering Pipeline" : volumetricLightScattering ? "Volumetric Light Scattering" : undefined;
 
-/** What a track animates in the edited scene. Effects are switched off and on: it is the one that is there now. */
+/** What a track animates in the edited scene. Effects can be disabled and enabled again, so this always finds the present one. */
 export const findTarget = ({ node, defaultRenderingPipeline, volumetricLightScattering }: CinematicTrack): object | null =>
 	(defaultRenderingPipeline ? getDefaultRenderingPipeline() : volumetricLightScattering ? getVLSPostProcess() : node) ?? null;

@@ -110,20 +110,20 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 	);
 }
 
-/** Rows whose keys stand still aren't drawn at each step of a drag. */
+/** Rows whose keys haven't changed aren't redrawn during a drag. */
 const getMoveVersion = (track: CinematicTrack): string => getTimelineKeys(track).map(getKeyFrame).join();
 
 interface RowProps {
 	session: CinematicSession;
 	track: CinematicTrack;
-	/** Among those that the filter lets through. */
+	/** The index among the rows that match the filter. */
 	index: number;
 	top: number;
 	scale: number;
 	view: RowPosition["view"];
 	isSelected: boolean;
 	editedKey: AnyCinematicKey | undefined;
-	/** Another one draws the row anew: the cinematic's objects never tell of changes. */
+	/** Changes whenever the row must be redrawn, since the cinematic's objects don't notify of changes. */
 	version: string;
 }
 

@@ -52,7 +52,7 @@ interface TrackProps {
 	isSelected: boolean;
 }
 
-/** What a track animates. The first click on a row only selects it. */
+/** What a track animates. The first click on a row only selects the row. */
 export function TrackControls({ session, track, isSelected }: TrackProps) {
 	const Controls = track.animationGroups ? GroupTrack : track.sounds ? SoundTrack : track.keyFrameEvents ? EventTrack : PropertyTrack;
 	return (
@@ -113,10 +113,10 @@ function Target({ Icon, name, missing, isGone, onDrop, dragged, children }: Targ
 
 const followEdits = (redraw: () => void) => listen(onEditedObservable, redraw);
 
-/** What a track says of its object. Edits of the scene draw no track anew. */
+/** What a track displays about its object. It is read again after edits of the scene, without redrawing the track. */
 const useSaid = (read: () => string | undefined): string | undefined => useSyncExternalStore(followEdits, read);
 
-/** Whether the user has removed the object since. It lives on for undo, and its track with it. */
+/** Whether the user has removed the object since. It still exists for undo, and so does its track. */
 function useIsGone({ editor, scene }: CinematicSession, object: unknown): boolean {
 	return useSyncExternalStore(
 		followEdits,

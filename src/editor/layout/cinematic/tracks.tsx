@@ -20,7 +20,7 @@ export const namesWidth = 307;
 
 interface TracksProps {
 	session: CinematicSession;
-	/** Another one draws them anew. At each step of a drag there is none. */
+	/** Changes whenever the tracks must be redrawn, which isn't the case during a drag. */
 	version: number;
 	tracksFilter: string;
 	selectedTrack: CinematicTrack | null;

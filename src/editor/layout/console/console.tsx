@@ -12,7 +12,7 @@ import { ConsoleProgress, EditorConsoleProgressLogComponent } from "./progress.t
 
 export type ConsoleLevel = "log" | "warn" | "error";
 
-/** One recorded message, as the agents' tools hand it out. */
+/** One recorded message, as agents' tools return it. */
 export interface ConsoleEntry {
 	level: ConsoleLevel;
 	/** Milliseconds since 1970. */
@@ -27,7 +27,7 @@ interface ConsoleRow {
 	message: ReactNode;
 }
 
-/** Rows and entries are kept apart: "Clear" empties what is shown, not what was recorded. */
+/** Displayed rows and recorded messages are separate: "Clear" only removes the rows. */
 const maximumCount = 1000;
 
 const levelClasses: Record<ConsoleLevel, string> = {
@@ -41,8 +41,8 @@ function appendLimited<T>(list: T[], item: T): T[] {
 }
 
 /**
- * Drawn once: a game may log with every frame, and a thousand lines stand before the new one. Scripts and plug-ins may log
- * what can't be drawn, such as an object of the scene: that costs its own line its look, and no other line anything.
+ * Each row is only rendered once, since a game may log in every frame below a thousand other lines. Scripts and plug-ins may log
+ * values that can't be rendered, such as an object of the scene: then only that row falls back to plain text.
  */
 class ConsoleLine extends PureComponent<{ row: ConsoleRow; onMenu(text: string): void }, { isText: boolean }> {
 	override state = { isText: false };
@@ -73,15 +73,15 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 	nextEntryId = 0;
 
 	private _entries: ConsoleEntry[] = [];
-	/** The rows to show; the state follows at the next display. */
+	/** The rows to show; the state is updated with the next render. */
 	private _rows: ConsoleRow[] = [];
 	private _mounted = false;
-	/** What the row under the open menu shows. */
+	/** The text of the row for which the menu is open. */
 	private _rowText = "";
 	private readonly _view = createRef<HTMLDivElement>();
-	/** The newest line is in view, and the next one shall be. */
+	/** The newest line is visible, so the next one must be scrolled into view, too. */
 	private _isAtEnd = true;
-	/** Behind another tab nothing can be scrolled: the newest lines come into view with the panel. */
+	/** A hidden tab can't be scrolled: this happens when the panel is shown again. */
 	private readonly _sizes = new ResizeObserver(() => this._follow());
 
 	log(message: ReactNode): void {
@@ -96,7 +96,7 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 		this._add("error", message);
 	}
 
-	/** Adds a progress line; resolves with its handle once it is shown. Jobs wait for it, so it resolves without a panel, too. */
+	/** Adds a progress line. Resolves with its handle once it is displayed, or at once without a panel, since jobs wait for it. */
 	async progress(message: ReactNode): Promise<ConsoleProgress> {
 		const progress = new ConsoleProgress(message);
 		const line = <EditorConsoleProgressLogComponent progress={progress} />;
@@ -127,7 +127,7 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 						<Trash2 /> Clear
 					</Button>
 				</PanelToolbar>
-				{/* One menu for all rows: a thousand menus would slow every message down. */}
+				{/* All rows share one menu: a thousand menus would slow down each message. */}
 				<ContextMenu>
 					<ContextMenuTrigger asChild>
 						<div
@@ -153,7 +153,7 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 		this._rowText = text;
 	};
 
-	/** `readProgress`: the text of a line that goes on changing. */
+	/** `readProgress`: the current text of a line that is still changing. */
 	private _add(level: ConsoleLevel, message: ReactNode, onShown?: () => void, readProgress?: () => string) {
 		const text = readElementText(message);
 		const entry = {

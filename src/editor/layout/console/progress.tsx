@@ -8,7 +8,7 @@ export interface ConsoleProgressState {
 	error: boolean;
 }
 
-/** What a longer job says of itself. It can always say so: its line may have left the console by then, or never have come into it. */
+/** The progress of a longer job. It can always be updated, even if its line was never displayed or has been cleared. */
 export class ConsoleProgress {
 	state: ConsoleProgressState;
 	/** While it shows. */

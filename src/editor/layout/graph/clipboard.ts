@@ -8,7 +8,7 @@ import { pasteTransform } from "../../edits/paste-transform.ts";
 import { isPresent } from "../../edits/scene-order.ts";
 import type { GraphObject } from "../../graph-object.ts";
 
-/** Copied, cut and transform-copied objects of one window. Nothing goes to the system's clipboard. */
+/** Objects, cut nodes and transforms that were copied in this window. The system's clipboard isn't used. */
 export class NodeClipboard {
 	private _copied: GraphObject[] = [];
 	private _cut: GraphObject[] = [];
@@ -39,8 +39,8 @@ export class NodeClipboard {
 	}
 
 	/**
-	 * Moves what was cut, or adds clones of what was copied. With `keepPlace` the world transforms stay. Without a target
-	 * cut nodes go to the root, and clones stand beside their sources.
+	 * Moves the cut objects, or adds clones of the copied ones. With `keepPlace` their world transforms stay the same. Without a
+	 * target, cut nodes go to the top level, and clones are added beside their sources.
 	 */
 	paste(target: Node | null, keepWorldTransform: boolean): void {
 		const [cut, copied] = [this._keepPresent(this._cut), this._keepPresent(this._copied)];
@@ -60,7 +60,7 @@ export class NodeClipboard {
 		}
 	}
 
-	/** Between copying and pasting, objects can be removed, and another scene can replace theirs. */
+	/** Between copying and pasting, objects may have been removed, or another scene opened. */
 	private _keepPresent(objects: GraphObject[]): GraphObject[] {
 		return objects.filter((object) => (isNode(object) ? isPresent(this._editor, object) : !isDisposed(object)));
 	}

@@ -19,7 +19,7 @@ export function EditorGraphContextMenu({ editor, object, onOpenChange, children 
 	const [isOpen, setOpen] = useState(false);
 	const isEmpty = object === undefined;
 	useEffect(() => {
-		// Opened without anything under the pointer, it would show with the next object, beside the menu of that one.
+		// If it opened without an object, it would appear later beside the menu of the next one.
 		if (isOpen && isEmpty) {
 			setOpen(false);
 		}
@@ -42,7 +42,7 @@ export function EditorGraphContextMenu({ editor, object, onOpenChange, children 
 	);
 }
 
-/** A component of its own, so that nobody looks for the items before the menu opens. */
+/** A separate component, so that the items are only computed when the menu opens. */
 function Groups({ editor, object }: { editor: Editor; object: GraphObject }) {
 	return <MenuGroups groups={getMenuGroups(editor, object)} report={(error) => tellFailure(editor, error)} />;
 }

@@ -8,7 +8,7 @@ import type { Editor } from "../../main.tsx";
 import { tellFailure } from "../../tell-failure.ts";
 import { getAddEntry } from "./add-entry.ts";
 
-/** The space below the rows stands for the root of the scene: what is dropped or added here hangs under nothing. */
+/** The space below the rows represents the top level of the scene: whatever is dropped or added here has no parent. */
 export function GraphEmptyArea({ editor, notice }: { editor: Editor; notice: string | null }) {
 	const drop = (event: DragEvent) => {
 		event.preventDefault();
@@ -33,7 +33,7 @@ export function GraphEmptyArea({ editor, notice }: { editor: Editor; notice: str
 	);
 }
 
-/** A component of its own, so that nobody looks for the commands before the menu opens. */
+/** A separate component, so that the commands are only computed when the menu opens. */
 function AddMenu({ editor }: { editor: Editor }) {
 	return <MenuGroups groups={[[getAddEntry(editor)]]} report={(error) => tellFailure(editor, error)} />;
 }

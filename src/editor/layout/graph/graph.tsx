@@ -43,11 +43,11 @@ import { WorkBeforePlay } from "./work-before-play.ts";
 interface GraphState {
 	/** The rows in rename mode, in tree order. */
 	renaming: readonly RowId[];
-	/** What the context menu is about. */
+	/** The object of the context menu. */
 	menuObject?: GraphObject | undefined;
 	/** The scene of the running game, shown in place of the edited one. */
 	playScene: Scene | null;
-	/** Written by whoever starts a game, while its scene loads. */
+	/** Set by the code that starts a game, while its scene loads. */
 	isLoading: boolean;
 	autoRefreshPlayScene: boolean;
 }
@@ -55,15 +55,15 @@ interface GraphState {
 type PointerKeys = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
 
 /**
- * The tree of the scene; its selected rows are the editor's selection. It hears of new and renamed objects; whoever
- * changes the scene otherwise calls `refresh`. Rows are made in scene-tree.ts, selection.ts has the rules of selecting,
- * and each edit has a module of its own (remove, reparent, rename, paste, …).
+ * The scene tree. Its selected rows are the editor's selection. It is notified of new and renamed objects; call `refresh` after
+ * any other change. The rows are created in scene-tree.ts, selection.ts has the rules for selecting, and each edit has a module
+ * of its own (remove, reparent, rename, paste …).
  */
 export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	override state: GraphState = { renaming: [], playScene: null, isLoading: false, autoRefreshPlayScene: true };
 
 	readonly clipboard = new NodeClipboard(this.props.editor);
-	/** A click in the panel gives it the keys for renaming, until the pointer leaves it. */
+	/** After a click in the panel, keys such as F2 belong to it until the pointer leaves. */
 	isFocused = false;
 
 	private readonly _sceneTree = new SceneTree();
@@ -77,22 +77,22 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	private _rows: GraphTreeNode[] = [];
 	/** The scene has changed since the rows were made. */
 	private _isStale = false;
-	/** What was expanded before a search, which expands the rows above all that it finds. */
+	/** The rows that were expanded before a search, which expands the ancestors of all matches. */
 	private _expandedBeforeSearch: ReadonlySet<RowId> | null = null;
 	private _workBeforePlay: WorkBeforePlay | null = null;
 	private _playTimer = 0;
 	private _scrollTimer = 0;
 	private readonly _tree = createRef<TreeHandle>();
 
-	/** Only an error takes the panel away; another one is built in its place. */
+	/** React only removes the panel after an error; another one is mounted in its place. */
 	private readonly _stops: (() => void)[] = [];
 
 	override componentDidMount() {
 		const refresh = () => void this.refresh();
-		// Labels are read from the objects as they are drawn.
+		// Labels read the objects' names while they are drawn.
 		const redraw = () => this.forceUpdate();
 		this._stops.push(
-			// Its rows are drawn with the next frame, but the next key may already ask for the selection.
+			// The rows are drawn in the next frame, but the next key may already need the selection.
 			listen(onEditedObservable, ({ isAside }) => {
 				this._isStale ||= !isAside;
 			}),
@@ -117,7 +117,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		for (const [name, run] of Object.entries(clipboardEvents)) {
 			document.addEventListener(name, () => !isDomTextInputFocused() && !areShortcutsPaused() && isSceneInScope() && run(), { signal });
 		}
-		// The release of the Enter that ends a rename would begin the next one.
+		// Otherwise the release of the Enter that ends a rename would start the next one.
 		document.addEventListener("keydown", (event) => this._handleRenameKey(event), { signal });
 
 		if (this.props.editor.layout?.preview?.scene) {
@@ -133,7 +133,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		}
 	}
 
-	/** The rows as the scene is now. However many edits there were, they are built once. */
+	/** The rows for the present state of the scene. They are only built once, however many edits there were. */
 	get nodes(): GraphTreeNode[] {
 		if (this._isStale) {
 			this._isStale = false;
@@ -157,11 +157,11 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		return this.getSelectedNodes().some((row) => row.nodeData === object);
 	}
 
-	/** Makes an object the only selected one, expands those above its row and scrolls there. */
+	/** Selects only this object, expands its ancestors and scrolls to its row. */
 	setSelectedNode(object: GraphObject): void {
 		let row = selectRowsOf(this.nodes, object);
 		if (row === null && this._filters.search) {
-			// A new object shows among what the search has found.
+			// During a search, a new object is shown together with the matches.
 			this._sceneTree.keep(object);
 			this._buildRows();
 			row = selectRowsOf(this.nodes, object);
@@ -195,7 +195,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		this.clipboard.pasteTransform(node);
 	}
 
-	/** Shows the scene of a game that starts; null goes back to the edited scene, and to what was selected there. */
+	/** Shows the scene of a game that starts; null returns to the edited scene and its selection. */
 	setPlayScene(playScene: Scene | null): void {
 		const { editor } = this.props;
 		if (playScene) {
@@ -246,7 +246,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 				<GraphSearchBar filters={this._filters} onChange={(change) => this._filter(change)} />
 				<div
 					className="min-h-0 flex-1"
-					// The menu key asks for the menu of the selection; a click on a row then names that row.
+					// The menu key opens the menu for the selection, and not for a row that was clicked before.
 					onContextMenuCapture={() => this.setState({ menuObject: this.getSelectedNodes()[0]?.nodeData })}
 				>
 					<EditorGraphContextMenu editor={editor} object={this.state.menuObject}>
@@ -276,7 +276,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	private _buildRows() {
 		const { preview } = this.props.editor.layout;
 		const scene = this.state.playScene ?? preview.scene;
-		// Between two scenes, or two runs of a game, there is none, and nothing of the old one may be selected any more.
+		// Between two scenes or two runs of a game there is none, and nothing of the old scene may stay selected.
 		if (!scene || scene.isDisposed) {
 			this._rows = [];
 			return;
@@ -285,7 +285,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		this._rows = this._sceneTree.rows;
 	}
 
-	/** Some rows stay whatever is searched, and would seem to be what was found. */
+	/** Some rows are shown during every search, so they would look like matches. */
 	private _explainEmptiness(): string | null {
 		const isFiltered = isFiltering(this._filters);
 		if (!(isFiltered || this._filters.search) || this._sceneTree.hasFound) {
@@ -308,7 +308,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		this._filters = { ...this._filters, ...change };
 		this._isStale = true;
 		this._openFound();
-		// Of several selected objects the search may have hidden just the one that inspector and gizmo show.
+		// The search may have hidden just the selected object that inspector and gizmo show.
 		if (!this.state.playScene && this.getSelectedNodes().length > 0) {
 			keepSelectionTogether(this.props.editor);
 		}
@@ -316,8 +316,8 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	}
 
 	/**
-	 * What a search finds shows at once, from the first on. When it ends, the tree is as open as it was, and so are the rows above
-	 * the selection. An object that the search has hidden is selected again if it is still the one in the inspector.
+	 * During a search, the matches are shown from the first one on. Afterwards the tree is expanded as before, and the ancestors
+	 * of the selection as well. An object that the search has hidden is selected again if the inspector still shows it.
 	 */
 	private _openFound() {
 		if (this._filters.search) {
@@ -333,7 +333,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 				row.isExpanded = expanded.has(row.id);
 			});
 			const selected = this.getSelectedNodes().map(({ nodeData }) => nodeData);
-			const inspected = this.props.editor.layout.inspector.state.editedObject as GraphObject | null; // else it has no row
+			const inspected = this.props.editor.layout.inspector.state.editedObject as GraphObject | null; // otherwise it has no row
 			if (selected.length === 0 && inspected && !isScene(inspected)) {
 				selected.push(inspected);
 			}
@@ -377,7 +377,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		showCameraView(this.props.editor, object);
 	}
 
-	/** The menu acts on the selection, so the row joins it first. */
+	/** The menu applies to the selection, so the row is selected first. */
 	private _handleNodeContextMenu(row: GraphTreeNode, event: PointerKeys) {
 		if (!row.isSelected) {
 			this._handleNodeClicked(row, event);
@@ -391,7 +391,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			return;
 		}
 		event.preventDefault();
-		// A span of rows also holds what is inside the collapsed ones, where nobody could type.
+		// A range of rows also contains the children of collapsed rows, where no text field would be visible.
 		const rows = listShown(this.nodes).rows.filter(
 			({ isSelected, caption, nodeData }) => isSelected && !caption && (nodeData as { name?: string }).name,
 		);
@@ -410,7 +410,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		}
 	}
 
-	/** Waits until the rows are drawn. Several selections in a row scroll once, to the last. */
+	/** Waits until the rows are drawn. After several selections in a row, it only scrolls to the last. */
 	private _scrollTo(id: RowId | null) {
 		clearTimeout(this._scrollTimer);
 		if (id !== null) {

@@ -9,13 +9,13 @@ import { toggleEnabled, toggleMenu } from "../../edits/switches.ts";
 import type { GraphTreeNode } from "./tree-node.ts";
 
 function Glyph({ row }: { row: GraphTreeNode }) {
-	// The rows of groups stand for the scene, but look like what is in them.
+	// The rows of groups represent the scene, but have the icon of their contents.
 	const kind = kinds.find(({ group }) => group?.id === row.id) ?? getKind(row.nodeData);
 	const Icon = kind?.icon ?? CircleHelp;
 	return <Icon className={`size-4 shrink-0 ${kind?.look ?? ""}`} />;
 }
 
-/** A row's glyph. On nodes and GUIs it also shows, and switches, whether the object is enabled. */
+/** The icon of a row. For nodes and GUIs, it also shows whether the object is enabled, and a click changes that. */
 export function EditorGraphIcon({ editor, row }: { editor: EditorWindow; row: GraphTreeNode }): ReactNode {
 	const object = row.nodeData;
 	const glyph = <Glyph row={row} />;

@@ -13,7 +13,7 @@ import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import type { GraphTreeNode } from "./tree-node.ts";
 
-/** Name and look of one row of the scene tree. Rows are dragged from here, and dropped here to hang under the object. */
+/** The name in a row of the scene tree. Rows are dragged from here, and dropped here to become children of the object. */
 export function EditorGraphLabel({ editor, row }: { editor: Editor; row: GraphTreeNode }) {
 	const [isOver, setOver] = useState(false);
 	const object = row.nodeData;
@@ -54,7 +54,7 @@ export function getRowName({ caption, nodeData }: GraphTreeNode): string {
 	return caption ?? ((nodeData as { name?: string }).name || "Unnamed Node"); // the scene alone has no name, but a caption
 }
 
-/** Drags all selected rows, or the row alone when it is not among them: then it becomes the selection. */
+/** Drags all selected rows. If this row isn't selected, it alone becomes the selection. */
 function startDrag(editor: Editor, row: GraphTreeNode, event: DragEvent) {
 	const { graph } = editor.layout;
 	let rows = graph.getSelectedNodes();
@@ -65,7 +65,7 @@ function startDrag(editor: Editor, row: GraphTreeNode, event: DragEvent) {
 			const former = rows.map(({ nodeData }) => nodeData);
 			const finish = ({ dataTransfer }: globalThis.DragEvent) => {
 				const wasDropped = dataTransfer?.dropEffect !== "none";
-				// A field that has taken the object first gives the selection back to its own.
+				// If a field accepts the dragged object, that restores the selection of its own object first.
 				setTimeout(() => graph.isNodeSelected(row.nodeData) && endDrag(editor, row.nodeData, wasDropped ? [] : former));
 			};
 			event.currentTarget.addEventListener("dragend", finish as EventListener, { once: true });
@@ -77,8 +77,8 @@ function startDrag(editor: Editor, row: GraphTreeNode, event: DragEvent) {
 }
 
 /**
- * During the drag, inspector and gizmo stay with their object, whose fields may take the dragged one. Afterwards all agree
- * again: Delete must not remove another object than they show.
+ * During the drag, inspector and gizmo keep their object, since one of its fields may be the target. Afterwards they show the
+ * selection again: Delete must not remove another object than they show.
  */
 function endDrag({ layout: { graph, inspector, preview } }: Editor, dragged: GraphObject, [first, ...others]: readonly GraphObject[]) {
 	if (first) {
@@ -92,7 +92,7 @@ function endDrag({ layout: { graph, inspector, preview } }: Editor, dragged: Gra
 	inspector.setEditedObject(dragged);
 }
 
-/** Whatever a row stands for can have scripts, the scene and sprites too. The other marks are those of nodes. */
+/** Everything with a row can have scripts, including the scene and sprites. The other marks only apply to nodes. */
 function getClasses(editor: Editor, { nodeData, isGroup }: GraphTreeNode): string {
 	const node = isNode(nodeData) ? nodeData : null;
 	const isSerializable = !node || isNodeSerializable(node);

@@ -17,10 +17,7 @@ import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import { getAddEntry } from "./add-entry.ts";
 
-/**
- * What the context menu of an object offers, in groups. Most items act on the selection, to which the right click has
- * added the object.
- */
+/** The items of an object's context menu, in groups. Most apply to the selection, which includes the object after the right click. */
 export function getMenuGroups(editor: Editor, object: GraphObject): MenuEntry[][] {
 	const { graph, preview } = editor.layout;
 	const { clipboard } = graph;
@@ -32,10 +29,10 @@ export function getMenuGroups(editor: Editor, object: GraphObject): MenuEntry[][
 	const meshes = selected.filter(isMesh).filter(({ geometry }) => geometry);
 	const isExperimental = editor.state.enableExperimentalFeatures;
 	const isThing = !kind?.isOnly;
-	// What lives inside another object is copied with that one.
+	// Objects inside another one are copied with that.
 	const canBeCopied = isThing && !kind?.getHolder;
 	const hasFlags = canBeCopied && !kind?.owner;
-	// In a running game nothing comes or goes.
+	// In a running game, objects can't be added or removed.
 	const isFixed = isGameRunning();
 	const canHold = !isThing || (node && !kind?.isClosed && !(isLight(node) && isClusteredLight(node, editor)));
 

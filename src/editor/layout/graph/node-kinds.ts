@@ -3,7 +3,7 @@ import { getKind } from "../../../kinds/index.ts";
 import type { ObjectKind } from "../../../kinds/kind.ts";
 import { isClusteredLightContainer, isInstancedMesh, isLight, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 
-/** What the tree asks of every node of a scene. */
+/** The properties of a kind that the tree needs for every node of a scene. */
 export interface NodeKind extends Pick<ObjectKind, "getHeld"> {
 	hasRow: boolean;
 	isNode: boolean;
@@ -15,7 +15,7 @@ export interface NodeKind extends Pick<ObjectKind, "getHeld"> {
 
 const nodeKinds = new Map<unknown, NodeKind>();
 
-/** Kinds go by the name of the class, so each class is looked at once. */
+/** Looked up once for each class, since the kind depends on the class name. */
 export function getNodeKind(node: Node): NodeKind {
 	let nodeKind = nodeKinds.get(node.constructor);
 	if (!nodeKind) {

@@ -8,7 +8,7 @@ interface PlayBarProps {
 	onRefresh(): void;
 }
 
-/** Tells that the tree shows the running game, not the scene that is edited. */
+/** A notice that the tree shows the running game, and not the edited scene. */
 export function GraphPlayBar({ isFollowing, onFollow, onRefresh }: PlayBarProps) {
 	return (
 		<div className="flex items-center gap-2 rounded-md bg-muted px-2 py-1">

@@ -15,21 +15,21 @@ export interface GraphFilters {
 	hideInstancedMeshes: boolean;
 }
 
-/** Where the row of a node stands: among the children of another row, or of none. */
+/** The position of a node's row: its index among the children of another row, or at the top level. */
 interface TreePosition {
 	row: GraphTreeNode;
 	parent: GraphTreeNode | null;
 }
 
-/** The rows that a scene has under some filters, and what they were made from. */
+/** The rows of a scene with the current filters, and the state from which they were built. */
 class MadeRows {
 	groups: GraphTreeNode[] = [];
 	roots: GraphTreeNode[] = [];
 	readonly positions = new Map<unknown, TreePosition>();
 	clusteredLights: readonly Node[] = [];
-	/** Objects that aren't nodes, by the nodes below which they stand. */
+	/** Objects that aren't nodes, by the node that they belong to. */
 	owned: ReadonlyMap<unknown, NamedObject[]> = new Map();
-	/** What nodes held when their rows were made: it comes and goes without a word in the scene's changes. */
+	/** The objects that belong to nodes, when the rows were built: the scene doesn't report changes of these. */
 	readonly held = new Map<Node, readonly object[]>();
 	/** Null: none were made yet. */
 	changesRead: number | null = null;
@@ -49,23 +49,23 @@ class MadeRows {
 }
 
 /**
- * The rows of a scene. `update` runs after every edit, so an edit of one node must not cost more among ten thousand
- * others: as a rule, only the rows of the nodes that moved are made anew.
+ * The rows of a scene. `update` runs after every edit, so the edit of one node must not take longer with ten thousand others:
+ * usually, only the rows of the nodes that have changed are rebuilt.
  */
 export class SceneTree {
 	private _made = new MadeRows(null, everything);
-	/** The rows of the whole scene wait for the end of a search. */
+	/** The rows of the whole scene, kept during a search. */
 	private _whole = this._made;
 	private readonly _expanded = new Set<RowId>();
 	private _search = "";
-	/** What a search has found once stays while it lasts, under another name too. */
+	/** Matches stay visible for as long as the search lasts, even if they are renamed. */
 	private readonly _kept = new Set<unknown>();
 
 	get rows(): GraphTreeNode[] {
 		return this._made.all;
 	}
 
-	/** Whether search and filters have left an object. */
+	/** Whether any object passes the search and the filters. */
 	get hasFound(): boolean {
 		let hasFound = false;
 		forEachRow(this.rows, ({ caption, nodeData }) => {
@@ -74,7 +74,7 @@ export class SceneTree {
 		return hasFound;
 	}
 
-	/** The search shows this object too, until it looks for something else. */
+	/** Makes the search show this object, too, until the text changes. */
 	keep(object: GraphObject): void {
 		this._kept.add(object);
 	}
@@ -110,8 +110,8 @@ export class SceneTree {
 	}
 
 	/**
-	 * The same object, or one that has replaced it with the same id, stays selected and expanded. What was removed,
-	 * or left out by a search, is still expanded when it comes back.
+	 * The same object, or its replacement with the same id, stays selected and expanded. Objects that were removed, or hidden by
+	 * a search, are still expanded when they come back.
 	 */
 	private _takeOverFlags(from: readonly GraphTreeNode[], to: readonly GraphTreeNode[]): void {
 		const selected = new Set<RowId>();
@@ -151,7 +151,7 @@ export class SceneTree {
 
 	private _putInRow(node: Node): GraphTreeNode[] {
 		const parent = node.parent && this._made.positions.get(node.parent)?.row;
-		// A parent that moved as well has brought its children along.
+		// If the parent was moved as well, its children are included already.
 		if ((node.parent && !parent) || this._made.positions.has(node)) {
 			return [];
 		}
@@ -174,7 +174,7 @@ export class SceneTree {
 				return list.indexOf(next.row);
 			}
 		}
-		// Nodes stand before what else the parent has.
+		// Nodes come before the parent's other objects.
 		return list.findLastIndex(({ nodeData }) => this._made.positions.has(nodeData)) + 1;
 	}
 
@@ -189,7 +189,7 @@ export class SceneTree {
 		return this._made.roots;
 	}
 
-	/** An object that fits several filters stands once for each. */
+	/** An object that matches several filters is listed once for each. */
 	private _listFiltered(scene: Scene): Node[] {
 		const { showOnlyLights, showOnlyDecals, showOnlyScriptAttached } = this._made.filters;
 		const lights: Node[] = [...listOwn(scene, "lights"), ...this._made.clusteredLights];
@@ -246,7 +246,7 @@ export class SceneTree {
 	private _isHidden(node: Node, kind: NodeKind): boolean {
 		const { showOnlyLights, showOnlyDecals, hideInstancedMeshes } = this._made.filters;
 		return (
-			// Removed nodes can still hang under a parent.
+			// Removed nodes can still be children of a parent.
 			(kind.isNode && !node._isInScene && !this._made.clusteredLights.includes(node)) ||
 			(kind.isMesh && (isLevelOfDetail(node) || Boolean(node.metadata?.notVisibleInGraph))) ||
 			!kind.hasRow ||
@@ -261,7 +261,7 @@ export class SceneTree {
 		return this._search === "" || this._kept.has(object) || (object.name ?? "").toLowerCase().includes(this._search);
 	}
 
-	/** The rows above those of the nodes. */
+	/** The fixed rows above those of the nodes. */
 	private _buildGroups(scene: Scene): GraphTreeNode[] {
 		const groups = [new GraphTreeNode(scene, sceneRowId, "Scene")];
 		for (const { group, list } of kinds) {
@@ -278,9 +278,9 @@ export class SceneTree {
 	}
 }
 
-/** The nodes to which all changes since the rows were made are confined; null when everything must be looked at. */
+/** The nodes that contain all changes since the rows were built; null if everything must be checked. */
 function findMoved(made: MadeRows, clusteredLights: readonly Node[], owned: ReadonlyMap<unknown, NamedObject[]>): Node[] | null {
-	// What the container holds is not told in the scene's changes, and has two rows when it hangs under a node as well.
+	// The scene doesn't report changes inside the light container. A light that also has a parent has two rows.
 	const hasSameLights =
 		clusteredLights.length === made.clusteredLights.length &&
 		clusteredLights.every((light, index) => light === made.clusteredLights[index] && !light.parent && light._children.length === 0);
@@ -316,7 +316,7 @@ const everything: GraphFilters = {
 
 const filterNames = Object.keys(everything) as (keyof GraphFilters)[];
 
-/** Nothing is searched, and no kind alone is listed. */
+/** Whether there is neither a search nor a filter. */
 const showsAll = (filters: GraphFilters) => !filters.search && !isFlat(filters);
 
 function isFlat({ showOnlyLights, showOnlyDecals, showOnlyScriptAttached }: GraphFilters): boolean {

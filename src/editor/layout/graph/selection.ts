@@ -1,7 +1,7 @@
 import type { GraphObject } from "../../graph-object.ts";
 import { forEachRow, type GraphTreeNode, type RowId } from "./tree-node.ts";
 
-// The selection is the flag of the rows; there is no other record of it.
+// Only the flag in each row stores the selection.
 
 /** The selected rows in tree order, one for each object. */
 export function getSelectedRows(rows: readonly GraphTreeNode[]): GraphTreeNode[] {
@@ -30,10 +30,10 @@ export function selectByClick(rows: readonly GraphTreeNode[], clicked: GraphTree
 	}
 }
 
-/** An object may have several rows. Its `id` is read last: among ten thousand rows, that alone would take longer than the rest. */
+/** An object may have several rows. Its `id` is read last: for ten thousand rows, that would take longer than everything else. */
 const isSame = (row: GraphTreeNode, other: GraphTreeNode) => row.nodeData === other.nodeData && row.id === other.id;
 
-/** From the first to the last of the selected rows and the given one; nothing is deselected. */
+/** Selects everything between the first and the last of the selected rows and the given one; nothing is deselected. */
 function selectRange(rows: readonly GraphTreeNode[], clicked: GraphTreeNode) {
 	const flat: GraphTreeNode[] = [];
 	forEachRow(rows, (row) => flat.push(row));
@@ -47,10 +47,7 @@ function selectRange(rows: readonly GraphTreeNode[], clicked: GraphTreeNode) {
 	}
 }
 
-/**
- * Makes an object's rows the only selected ones, and expands those above them and the object's own. Returns the id
- * of the row to scroll to.
- */
+/** Selects only the rows of an object, and expands them and their ancestors. Returns the id of the row to scroll to. */
 export function selectRowsOf(rows: readonly GraphTreeNode[], object: GraphObject): RowId | null {
 	let selected: RowId | null = null;
 	for (const row of rows) {
@@ -68,7 +65,7 @@ export function selectRowsOf(rows: readonly GraphTreeNode[], object: GraphObject
 	return selected;
 }
 
-/** Adds an object's rows to the selection and opens nothing. Returns the id of the row to scroll to. */
+/** Adds an object's rows to the selection without expanding anything. Returns the id of the row to scroll to. */
 export function addObjectToSelection(rows: readonly GraphTreeNode[], object: GraphObject): RowId | null {
 	let selected: RowId | null = null;
 	forEachRow(rows, (row) => {

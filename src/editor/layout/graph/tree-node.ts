@@ -4,7 +4,7 @@ export type RowId = string | number;
 
 export const sceneRowId = "__editor__scene__";
 
-/** A row of the scene tree. Labels and icons are made while drawing, for the visible rows only. */
+/** A row of the scene tree. Labels and icons are only computed when a visible row is drawn. */
 export class GraphTreeNode {
 	isSelected = false;
 	isExpanded = false;
@@ -13,18 +13,18 @@ export class GraphTreeNode {
 
 	constructor(
 		readonly nodeData: GraphObject,
-		/** The fixed rows, and those of numbered kinds, aren't known by the `id` of their object. */
+		/** Fixed rows, and those of kinds with `isNumbered`, aren't identified by the `id` of their object. */
 		private readonly _ownId?: RowId,
 		/** Of the fixed rows; the others show their object's name. */
 		readonly caption?: string,
 	) {}
 
-	/** Selection and expansion are taken over by it from one tree to the next. */
+	/** The tree copies selection and expansion from the previous version of this row. */
 	get id(): RowId {
 		return this._ownId ?? (this.nodeData as NamedObject).id; // all others have one
 	}
 
-	/** Its object is the scene, but only the scene's own row is selected with that. */
+	/** Its object is the scene, but only the scene's own row is selected along with that. */
 	get isGroup(): boolean {
 		return this.caption !== undefined && this._ownId !== sceneRowId;
 	}
@@ -34,7 +34,7 @@ export class GraphTreeNode {
 	}
 }
 
-/** Every row before its children, those of collapsed rows included. */
+/** Every row followed by its children, including those of collapsed rows. */
 export function forEachRow(rows: readonly GraphTreeNode[], visit: (row: GraphTreeNode) => void): void {
 	for (const row of rows) {
 		visit(row);

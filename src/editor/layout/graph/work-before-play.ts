@@ -3,7 +3,7 @@ import { onEditedObservable } from "../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import type { GraphObject } from "../../graph-object.ts";
 
-/** What the user worked on when a game started. It is at hand again when the game ends. */
+/** Selection, inspector and gizmo from before a game, restored when it ends. */
 export class WorkBeforePlay {
 	readonly selected: ReadonlySet<GraphObject>;
 	private readonly _editedObject: unknown;
@@ -21,9 +21,9 @@ export class WorkBeforePlay {
 		this._scene = preview.scene;
 	}
 
-	/** Where there was nothing, there is nothing again: no panel may keep an object of the game. */
+	/** An empty panel is emptied again, since it must not keep an object of the game. */
 	giveBack({ layout: { inspector, animations, preview } }: EditorWindow): void {
-		// Whoever opens another scene ends the game, too.
+		// Opening another scene ends the game, too.
 		if (preview.scene !== this._scene) {
 			return;
 		}
@@ -31,7 +31,7 @@ export class WorkBeforePlay {
 		animations.setEditedObject(this._animatedObject);
 		preview.gizmo.setAttachedObject(this._attachedObject);
 		preview.setCameraPreviewActive(this._previewCamera);
-		// An undo may have removed some of it while the game was loaded anew.
+		// If the game was restarted, an undo may have removed some of it meanwhile.
 		onEditedObservable.notify({ isShown: false });
 	}
 }

@@ -1,6 +1,6 @@
 type Axis = "x" | "y" | "z";
 
-/** What a field edits as a vector, where a write means more than an assignment. */
+/** A vector for fields whose setters do more than assign a value. */
 export const makeAxes = (read: (axis: Axis) => number, write: (axis: Axis, value: number) => void): Record<Axis, number> =>
 	Object.defineProperties(
 		{} as Record<Axis, number>, // it gets them here

@@ -17,14 +17,14 @@ function getValues(object: Node): Values | undefined {
 	return object.metadata?.["customMetadata"];
 }
 
-/** Stored as an own member whatever the key, "__proto__" included. */
+/** Defined as an own property whatever the key is, even "__proto__". */
 function setValue(object: Node, key: string, value: string) {
 	const metadata = ensureNodeMetadata(object);
 	metadata["customMetadata"] ??= {};
 	Object.defineProperty(metadata["customMetadata"], key, { value, enumerable: true, configurable: true, writable: true });
 }
 
-/** One value for the text field. A path can't lead to it: a key may be any word, "constructor" too. */
+/** Wraps one value for its text field, since a dotted path can't address any key, such as "constructor". */
 class MetadataValue {
 	constructor(
 		private readonly _object: Node,
@@ -42,7 +42,7 @@ class MetadataValue {
 	}
 }
 
-/** The "Metadata" section: named texts on an object, for the project's own code to read. */
+/** The "Metadata" section: named texts on an object, which the project's own code can read. */
 export function CustomMetadataInspector({ object }: { object: Node }) {
 	const redraw = useRedraw();
 	const keys = Object.keys(getValues(object) ?? {});

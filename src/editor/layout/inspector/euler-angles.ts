@@ -4,7 +4,7 @@ import { keepWhileCurrent } from "./stand-in.ts";
 
 export type Turning = TransformNode | TargetCamera;
 
-/** The Euler angles of a node that has a quaternion; each write sets the whole quaternion. */
+/** The Euler angles of a node that has a quaternion. Each write sets the whole quaternion. */
 class EulerAngles {
 	private readonly _angles: Vector3;
 	readonly rotation: object;
@@ -18,13 +18,13 @@ class EulerAngles {
 			(axis) => angles[axis],
 			(axis, value) => {
 				angles[axis] = value;
-				// Back at the start, to the last digit: the next save has nothing to write.
+				// Restores the exact original value, so that the next save has nothing to write.
 				node.rotationQuaternion?.copyFrom(angles.equals(firstAngles) ? first : angles.toQuaternion());
 			},
 		);
 	}
 
-	/** Whether the node still stands as these angles say. */
+	/** Whether the node still has this rotation. */
 	get isCurrent(): boolean {
 		const { x, y, z, w } = this._angles.toQuaternion();
 		const now = this.node.rotationQuaternion!;
@@ -36,7 +36,7 @@ class EulerAngles {
 const getEulerAngles = keepWhileCurrent((node: Turning) => new EulerAngles(node));
 
 /**
- * What holds the `rotation` of a node in angles. The same rotation has several triples of angles, so the ones that were typed
- * stay until something else rotates the node.
+ * The object whose `rotation` is edited in angles. Several triples of angles describe the same rotation, so the typed ones are
+ * kept until something else rotates the node.
  */
 export const getAngles = (node: Turning): { rotation: object } => (node.rotationQuaternion ? getEulerAngles(node) : node);

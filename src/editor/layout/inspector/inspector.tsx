@@ -24,7 +24,7 @@ import { findInspectors } from "./object-inspector.ts";
 export class EditorInspector extends Component<{ editor: Editor }, { editedObject: unknown; search: string; tab: string }> {
 	override state = { editedObject: null as unknown, search: inspectorSearch, tab: "entity" };
 
-	/** Inspectors read their object when they are made, so every drawing makes them anew. */
+	/** Fields read the object when they are mounted, so each render mounts them again. */
 	private _drawings = 0;
 
 	private readonly _fields = createRef<HTMLDivElement>();
@@ -36,7 +36,10 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 
 	private _stopFollowingFlights = () => {};
 
-	/** Another kind of object starts at the top. The same kind stays where it was: one sets several alike. */
+	/**
+	 * For another kind of object, scrolls to the top. For the same kind the position is kept, since users often set the same
+	 * field of several objects.
+	 */
 	override componentDidUpdate(_: unknown, { editedObject: former }: { editedObject: unknown }) {
 		const { editedObject } = this.state;
 		if (former !== editedObject && findInspectors(former)[0] !== findInspectors(editedObject)[0]) {
@@ -48,7 +51,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		}
 	}
 
-	/** A field that moves the camera itself stays in the user's hand. */
+	/** If a field of the inspector moves the camera, it isn't redrawn during the edit. */
 	private _showFlown(): void {
 		if (!this.isTypedIn && !this._fields.current?.matches(":active")) {
 			this.refresh();
@@ -60,14 +63,14 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		this._stopFollowingFlights();
 	}
 
-	/** The animation editor takes it, too, when it is something that can move. */
+	/** Also passes the object on to the animation editor. */
 	setEditedObject(editedObject: unknown): void {
 		this.setState({ editedObject });
 		this.props.editor.layout.animations?.setEditedObject(editedObject);
 	}
 
 	showTab(tab: string): void {
-		// Painted decals were selected in the tree alone: the gizmo would have been in the way.
+		// Painted decals were only selected in the scene tree, since the gizmo would have been in the way.
 		if (tab === "entity" && this.state.tab !== tab) {
 			keepSelectionTogether(this.props.editor);
 		}
@@ -78,17 +81,20 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		this.forceUpdate();
 	}
 
-	/** The user types a value, so what is shown here has to stay. */
+	/** The user is typing, so the fields must not be redrawn. */
 	get isTypedIn(): boolean {
 		return isDomTextInputFocused() && this._fields.current?.contains(document.activeElement) === true;
 	}
 
-	/** The drag of a row selected it. Once it lies in a field, Delete must not remove it in place of the object that is shown. */
+	/**
+	 * Dragging a row has selected its object. After it was dropped on a field, Delete must not remove it instead of the object
+	 * that is shown.
+	 */
 	private _selectShownAfterDrop({ dataTransfer }: DragEvent) {
 		const { editedObject } = this.state;
 		if (editedObject && dataTransfer.types.includes(graphNodeDragType)) {
-			// The field may ask what is selected.
-			setTimeout(() => this.props.editor.layout.graph.setSelectedNode(editedObject as GraphObject)); // of the tree, or no row is selected
+			// Deferred, since the field may ask for the selection.
+			setTimeout(() => this.props.editor.layout.graph.setSelectedNode(editedObject as GraphObject)); // without a row, it deselects all
 		}
 	}
 
@@ -143,9 +149,9 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 	}
 
 	private _renderInspectors(object: object) {
-		const rows = findInspectors(object).map((inspector): Row<object> => on(() => object as never, inspector.rows)); // tested for this object
+		const rows = findInspectors(object).map((inspector): Row<object> => on(() => object as never, inspector.rows)); // tested for it
 		const { editor } = this.props;
-		// An object that can't be shown leaves the panel to all others.
+		// If an object can't be shown, the panel still works for all others.
 		return (
 			<PanelBoundary key={this._drawings} title="Inspector" onError={(message) => editor.layout.console.error(message)}>
 				<Rows rows={rows} object={object} editor={editor} />

@@ -2,7 +2,7 @@ import { type MarketplaceAssetInspectorObject, MarketplaceAssetView } from "../.
 import type { Editor } from "../../main.tsx";
 import type { ObjectInspector } from "./object-inspector.ts";
 
-/** What was clicked in the marketplace. */
+/** The asset that was clicked in the marketplace. */
 export const inspector: ObjectInspector<MarketplaceAssetInspectorObject> = {
 	accepts: (object): object is MarketplaceAssetInspectorObject =>
 		typeof object === "object" && object !== null && "isMarketplaceAssetInspectorObject" in object,

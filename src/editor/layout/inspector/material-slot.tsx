@@ -23,7 +23,7 @@ import { EditorInspectorSectionField } from "../../fields/section.tsx";
 import { MaterialOwner } from "./material/material-owner.ts";
 import { findInspectors } from "./object-inspector.ts";
 
-/** The material of a mesh, by the table that accepts it; a mesh without one gets it here. */
+/** The material of a mesh, shown with the tables that accept it. A mesh without one can get it here. */
 export function MaterialSlot({ editor, object: mesh }: { editor: EditorWindow; object: AbstractMesh }) {
 	const { material } = mesh;
 	if (!material) {
@@ -40,7 +40,7 @@ export function MaterialSlot({ editor, object: mesh }: { editor: EditorWindow; o
 	);
 }
 
-/** All that the tables have for a material; nothing for kinds without one. */
+/** The rows of all matching tables; none for unknown kinds of materials. */
 export function MaterialRows({ editor, material }: { editor: EditorWindow; material: Material }) {
 	const rows = findInspectors(material).map((inspector): Row<object> => on(() => material as never, inspector.rows)); // tested for it
 	return <Rows rows={rows} object={material} editor={editor} />;
@@ -48,7 +48,7 @@ export function MaterialRows({ editor, material }: { editor: EditorWindow; mater
 
 function EmptySlot({ editor, mesh }: { editor: EditorWindow; mesh: AbstractMesh }) {
 	const zone = useDropZone(assetsDragType, async (_, dropped) => {
-		// Other files may have been selected with it.
+		// Other files may have been dropped along with it.
 		for (const path of dropped.filter((path) => isAsset(path, "material"))) {
 			await applyMaterialAssetToObject(editor, mesh, path);
 		}

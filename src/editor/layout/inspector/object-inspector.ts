@@ -2,8 +2,8 @@ import type { RowsOf } from "../../fields/row-kinds.ts";
 
 /*
  * What the inspector shows of an object. To add a kind, put a file `<kind>.rows.ts` into this folder, or one below it, that
- * exports such a table under the name `inspector`. Nothing else names it: the panel finds the file, and so does the test that
- * edits every field of every table. An object that several tables accept shows them in the order of their files' names.
+ * exports such a table under the name `inspector`. It is found automatically, also by the test that edits every field of every
+ * table. If several tables accept an object, they are shown in the order of their files' names.
  */
 export interface ObjectInspector<T extends object> {
 	accepts(object: unknown): object is T;

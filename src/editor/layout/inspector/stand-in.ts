@@ -1,6 +1,6 @@
 /**
- * For what stands in place of an object in its rows. An object has the same one until something else changes it, and then
- * another: undo goes back with the old one.
+ * For objects that represent another one in its rows. The same one is returned until something else changes the object. After
+ * that there is a new one, while undo steps still use the old one.
  */
 export function keepWhileCurrent<K extends object, V extends { readonly isCurrent: boolean }>(make: (object: K) => V): (object: K) => V {
 	const known = new WeakMap<K, V>();

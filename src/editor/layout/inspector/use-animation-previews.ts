@@ -3,7 +3,7 @@ import { listen } from "../../../tools/listen.ts";
 import { onPreviewsChanged } from "../../../tools/scene/animation-preview.ts";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 
-/** For buttons that say whether something plays: a save ends it, too. */
+/** For buttons that show whether something is playing, since saves end it, too. */
 export function useAnimationPreviews(): () => void {
 	const redraw = useRedraw();
 	useEffect(() => listen(onPreviewsChanged, redraw), [redraw]);

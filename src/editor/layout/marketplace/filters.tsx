@@ -94,14 +94,14 @@ interface TypedFilterProps extends Omit<React.ComponentProps<"input">, "value" |
 	onEnter(text: string): void;
 }
 
-/** Each change asks a server, so it counts when the field is left or Enter is pressed. */
+/** Each change starts a request, so it only applies when the field is left or Enter is pressed. */
 const TypedFilter = ({ text, onEnter, ...props }: TypedFilterProps) => (
 	<Input
 		key={text}
 		{...props}
 		defaultValue={text}
 		onBlur={({ currentTarget: input }) => {
-			// Numbers between two steps are as good as those on them.
+			// Values between two steps are fine, too.
 			if (input.validity.badInput || input.validity.rangeUnderflow) {
 				input.value = text; // it would stand there as if it counted
 			} else if (input.value !== text) {

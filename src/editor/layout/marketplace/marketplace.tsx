@@ -25,11 +25,11 @@ interface MarketplaceState {
 	assets: MarketplaceAsset[];
 	loading: boolean;
 	totalCount: number | undefined;
-	/** Why the last search has failed. What shows is of one before it. */
+	/** Why the last search has failed. The results shown are those of an earlier one. */
 	failure: string | null;
 	selectedAsset: MarketplaceAsset | null;
 	currentPage: number;
-	/** Of the pages from the first to this one; the first has none. */
+	/** The tokens of the pages from the first to this one; the first has none. */
 	pageTokenStack: (string | undefined)[];
 	nextPageToken: string | undefined;
 	isMaximized: boolean;
@@ -45,7 +45,7 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 		query: "",
 		filters: this._providers[0]!.defaultFilters,
 		assets: [],
-		loading: true, // the first search begins as soon as somebody looks
+		loading: true, // the first search starts when the panel is first visible
 		totalCount: undefined,
 		failure: null,
 		selectedAsset: null,
@@ -58,7 +58,7 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 	private _searches = 0;
 	private _isMounted = false;
 	private readonly _stops: (() => void)[] = [];
-	/** Behind another tab the panel has no size, and asks no server for anything. */
+	/** A hidden tab has no size, and starts no requests. */
 	private readonly _sizes = new ResizeObserver(() => {
 		if (this._view.current?.clientWidth && this._searches === 0) {
 			void this._search();
@@ -91,7 +91,7 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 		return this._providers.find(({ id }) => id === source);
 	}
 
-	/** Resolves when the search has ended, whatever came of it. `filters`: in place of the usual ones. */
+	/** Resolves when the search has ended, successfully or not. `filters` replaces the default ones. */
 	async selectProviderAndSearch(source: string, query?: string, filters?: MarketplaceFilters): Promise<void> {
 		this.props.editor.layout.selectTab("marketplace");
 		const provider = this.getProviderBySource(source);
@@ -120,7 +120,7 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 		);
 	}
 
-	/** Without a token it is a new search, otherwise another page of the last one. Tells whether its answer is shown. */
+	/** Without a token, this starts a new search; otherwise it loads another page of the last one. Returns whether the result is shown. */
 	private async _search(page?: { token: string | undefined }): Promise<boolean> {
 		const { selectedProvider, query, filters } = this.state;
 		const own = ++this._searches;
@@ -157,7 +157,7 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 		const { layout } = this.props.editor;
 		this.setState({ selectedAsset });
 		layout.inspector.setEditedObject(new MarketplaceAssetInspectorObject(selectedAsset, this.state.selectedProvider));
-		// Behind another tab the click would seem to do nothing. A maximized panel shows the asset itself.
+		// If the inspector were hidden, the click would seem to do nothing. A maximized panel shows the asset itself.
 		if (!this.state.isMaximized) {
 			layout.selectTab("inspector");
 		}

@@ -14,7 +14,7 @@ interface GridProps {
 	onSelect(asset: MarketplaceAsset): void;
 }
 
-/** While another page is loading, the old one stays to look at. */
+/** While another page loads, the old one stays visible. */
 export const MarketplaceGrid = ({ assets, isLoading, failure, selectedId, onSelect }: GridProps) => (
 	<div className="relative min-h-0 flex-1">
 		<div
@@ -75,7 +75,7 @@ const MarketplaceItem = ({ asset, isSelected, onSelect }: ItemProps) => (
 
 interface FooterProps {
 	count: number;
-	/** What the service wants to stand here. */
+	/** The attribution that the service requires. */
 	credit: string | null;
 	page: number;
 	totalCount: number | undefined;

@@ -26,7 +26,7 @@ export interface NavMeshConfiguration {
 /** 20 m². */
 const defaultMinimumArea = 200_000;
 
-/** Heights and widths count cells: 10 units of the scene each. */
+/** Heights and widths are in cells of 10 scene units each. */
 export const createNavMeshConfiguration = (): PlainRecord => ({
 	navMeshParameters: { ch: 1, cs: 10, walkableHeight: 1, walkableRadius: 1, keepIntermediates: true },
 	staticMeshes: [],
@@ -35,10 +35,10 @@ export const createNavMeshConfiguration = (): PlainRecord => ({
 
 const isNumber = (value: unknown) => typeof value === "number" && Number.isFinite(value);
 
-/** Keys that the editor works with as numbers. Others pass as they are: whoever wrote them knows what they are for. */
+/** Values that the editor uses as numbers. Others are kept as they are. */
 const numericParameters = ["ch", "cs", "walkableHeight", "walkableRadius", "walkableSlopeAngle", "walkableClimb", "maxObstacles"];
 
-/** Takes what is sound of a file, and names the rest. */
+/** Takes the valid values of a file, and returns the names of the others. */
 export function readNavMeshConfiguration(stored: unknown): { configuration: NavMeshConfiguration; faults: string[] } {
 	const faults: string[] = [];
 	const expect = <T>(value: T, isSound: boolean, name: string, instead: T): T => {

@@ -1,5 +1,5 @@
-// The tab that makes the navigation mesh of a ".navmesh" folder. What it shows lies over the viewport and belongs to nothing
-// else. The generator stands in generate/, the panels beside this file.
+// The tab that creates the navigation mesh of a ".navmesh" folder. What it shows in the viewport isn't part of the scene. The
+// generator is in generate/, the panels are beside this file.
 
 import type { Mesh, PlainRecord } from "korvale";
 import {
@@ -42,10 +42,10 @@ interface NavMeshEditorState {
 	generationProgress: GenerationProgress | null;
 }
 
-/** How many obstacles a navigation mesh has room for when nobody asks for more. */
+/** The default number of obstacles for which a navigation mesh has room. */
 const minObstacleSlots = 128;
 
-/** What a generation leaves: the navigation mesh, and what lets obstacles change it. */
+/** The result of a generation: the navigation mesh, and the tile cache through which obstacles change it. */
 interface NavMeshData {
 	navMesh: Uint8Array;
 	tileCache: Uint8Array;
@@ -58,7 +58,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	plugin: NavigationPlugin | null = null;
 	result: NavigationMesh | null = null;
 
-	/** Of all steps since the folder was read. */
+	/** The source of all undo steps since the folder was read. */
 	source: StepSource = { isOver: false };
 
 	override state: NavMeshEditorState = { initializing: true, generationProgress: null };
@@ -72,13 +72,13 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		tab: this.props.tab,
 	});
 
-	/** As the last generation has left it, before any obstacle. */
+	/** The result of the last generation, without any obstacles. */
 	private _data: NavMeshData | null = null;
-	/** Files in the folder of which the editor knows nothing. */
+	/** Unknown files in the folder, which are kept. */
 	private _others: PackageContent = {};
 	private _debugNavMesh: Mesh | null = null;
 	private _debugObstacles: DebugObstacle[] = [];
-	/** Transforms and sizes of the obstacles' meshes when the obstacles were added. */
+	/** The transforms and sizes of the obstacles' meshes at the time when the obstacles were added. */
 	private _transforms = "";
 	private _generating = false;
 	private _generationRequested = false;
@@ -92,18 +92,18 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		}
 		this._stops.push(
 			listen(onEditedObservable, () => this._followEdit()),
-			// Once the file knows what the disk has: an obstacle that stands elsewhere by now is an edit, which games don't have yet.
+			// Only after the file was read: an obstacle that was moved in the scene since then counts as an unsaved edit.
 			listen(this.file.onChanged, () => this._show()),
 			listen(onSceneClosingObservable, () => this._hide()),
 			listen(onSceneOpenedObservable, () => {
-				// A run in another scene may have failed.
+				// The failure may belong to another scene.
 				if (!this._generating && !this.plugin?.navMesh) {
 					this._read();
 				}
 				this._show();
 			}),
 			listen(onNavigationRestarted, () => {
-				// Its objects can't even be disposed any more.
+				// After Recast was restarted, its old objects can't even be disposed.
 				this.plugin = null;
 				this._read();
 				this._show();
@@ -115,7 +115,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		}
 	}
 
-	/** Lists and generation are no steps of the history, which would tell of them. */
+	/** Changes of lists and generations have no undo steps, which would report them. */
 	override componentDidUpdate() {
 		lookForUnsavedWork();
 	}
@@ -143,14 +143,14 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		return <NavMeshEditorPanels editor={editor} navMeshEditor={this} generationProgress={generationProgress} />;
 	}
 
-	/** Why there is nothing to make or to clear. */
+	/** Why the navigation mesh can't be generated or cleared now. */
 	get disabledReason(): string | null {
 		return this.configuration.staticMeshes.length === 0 && !this._data
 			? "There is nothing to walk on yet. Drop meshes of the scene tree on the list of static meshes."
 			: null;
 	}
 
-	/** Makes the navigation mesh anew. However often it is asked for during a run, one more run follows. */
+	/** Generates the navigation mesh again. Any number of calls during a run lead to a single further run. */
 	async updateNavMesh(): Promise<void> {
 		if (this._generating) {
 			this._generationRequested = true;
@@ -189,7 +189,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		}
 	}
 
-	/** Places the obstacles and their display anew. */
+	/** Updates the obstacles and their display. */
 	async createDebugObstacles(): Promise<void> {
 		const { scene } = this.props.editor.layout.preview;
 		this._disposeDebugObstacles();
@@ -211,7 +211,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		this.forceUpdate();
 	}
 
-	/** Listed meshes get other names, go and come back. A crate is moved, and games find its transform in the file. */
+	/** Listed meshes may be renamed, removed and restored. When a mesh is moved, games need its new transform in the file. */
 	private _followEdit(): void {
 		if (this.plugin?.tileCache && this._describeTransforms() !== this._transforms && this._isOwnScene()) {
 			void this.createDebugObstacles();
@@ -229,11 +229,11 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 				const mesh = meshes?.get(id);
 				return mesh && measureObstacle(mesh, type);
 			});
-		// A cinematic may show a door open that stands in the way when the game begins.
+		// Cinematics may preview a door as open that is closed when the game begins.
 		return JSON.stringify(readWithoutPreview(measure));
 	}
 
-	/** Of the fields in this tab. Lists have no undo. */
+	/** Undo steps of the fields in this tab. Lists have no undo. */
 	isOwnStep({ source }: UndoRedoConfiguration): boolean {
 		return source === this.source;
 	}
@@ -242,7 +242,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		return this.file.save();
 	}
 
-	/** Takes what is sound in the folder, and names the rest. */
+	/** Reads the valid contents of the folder, and returns the names of the invalid ones. */
 	private _take(content: PackageContent): void {
 		const { [fileNames.configuration]: stored, [fileNames.navMesh]: navMesh, [fileNames.tileCache]: tileCache, ...others } = content;
 		const { console } = this.props.editor.layout;
@@ -260,7 +260,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			}
 			return data instanceof Uint8Array;
 		};
-		// One that takes no obstacles is saved with an empty tile cache.
+		// A navigation mesh without obstacles is saved with an empty tile cache.
 		const isTileCache = (data: Uint8Array) =>
 			isTileCacheData(data) || (data.length === 0 && configuration.navMeshParameters.maxObstacles === 0);
 		const areSound = [isSound(fileNames.navMesh, navMesh, isNavMeshData), isSound(fileNames.tileCache, tileCache, isTileCache)];
@@ -311,7 +311,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		}
 	}
 
-	/** With as many again for what the user adds before the next run. */
+	/** With room for as many obstacles again, which the user may add before the next run. */
 	private _countObstacleSlots(): number {
 		const { navMeshParameters, obstacleMeshes } = this.configuration;
 		const { scene } = this.props.editor.layout.preview;
@@ -345,7 +345,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		return { minimumArea, referencePosition: node?.computeWorldMatrix(true).getTranslation() ?? null };
 	}
 
-	/** Takes the navigation mesh from the bytes that are there. */
+	/** Loads a stored navigation mesh. */
 	private _read(): void {
 		const plugin = this._createPlugin();
 		if (this._data) {
@@ -356,7 +356,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		}
 	}
 
-	/** Whether the navigation mesh was made in the open scene. In others it has nothing to lie on. */
+	/** Whether the navigation mesh was created for the open scene. In others, it has nothing to lie on. */
 	private _isOwnScene(): boolean {
 		const { scene } = this.props.editor.layout.preview;
 		const { staticMeshes, obstacleMeshes } = this.configuration;

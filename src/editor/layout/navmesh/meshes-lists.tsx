@@ -33,7 +33,8 @@ export function NavMeshEditorMeshesList({ editor, navMeshEditor }: ListProps) {
 			onItemsChange={(items) => {
 				const isEmptied = items.length === 0 && navMeshEditor.configuration.staticMeshes.length > 0;
 				navMeshEditor.configuration.staticMeshes = items;
-				// Nothing is left to walk on. Games would still have the old one after a save.
+				// Without any meshes there is nothing to walk on. The navigation mesh is cleared, or games would still get the
+				// old one.
 				isEmptied ? void navMeshEditor.updateNavMesh() : navMeshEditor.forceUpdate();
 			}}
 		/>
@@ -65,12 +66,12 @@ interface NavMeshEditorListProps<T> {
 
 const rowHeight = 24;
 
-/** Entries whose mesh is in the open scene. Rows of the scene tree are dropped on it. */
+/** The entries whose mesh is in the open scene. Rows of the scene tree can be dropped on the list. */
 function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: NavMeshEditorListProps<T>) {
 	const { title, editor, items, onCreateItem, onItemsChange } = props;
 	const scene: Scene | undefined = editor.layout.preview.scene;
 	const [search, setSearch] = useState("");
-	/** By their ids: a mesh would keep its scene in memory when another is opened. */
+	/** By id: references to the meshes would keep their scene in memory after another one was opened. */
 	const [selected, setSelected] = useState<string[]>([]);
 	const meshes = scene ? listMeshes(scene, items) : [];
 	const entries = useMemo(() => new Map(items.map((item) => [item.id, item])), [items]);

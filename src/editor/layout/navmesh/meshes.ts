@@ -10,7 +10,7 @@ export const listMeshes = (scene: Scene, entries: readonly { id: string }[]): Ab
 	return listShown(scene, "meshes").filter((mesh) => ids.has(mesh.id));
 };
 
-/** An imported model is an empty mesh with all others below it. Who drops it means those that he sees in the tree. */
+/** An imported model is an empty mesh with all others below it. Dropping it adds all meshes that the tree shows below it. */
 export function getSolidMeshes(mesh: AbstractMesh): AbstractMesh[] {
 	const isSolid = (mesh: AbstractMesh) =>
 		mesh.getTotalVertices() > 0 && !mesh.isBlocked && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh);
@@ -18,7 +18,7 @@ export function getSolidMeshes(mesh: AbstractMesh): AbstractMesh[] {
 	return below.length > 0 ? below : [mesh];
 }
 
-/** By their ids: thousands are looked for at once. Of two with one id the first counts. */
+/** By id, since thousands may be looked up at once. Of two meshes with the same id, the first one counts. */
 export const indexMeshes = (scene: Scene): ReadonlyMap<string, AbstractMesh> =>
 	new Map(
 		listShown(scene, "meshes")
@@ -28,7 +28,7 @@ export const indexMeshes = (scene: Scene): ReadonlyMap<string, AbstractMesh> =>
 
 export const getSource = (mesh: AbstractMesh): Mesh => (isInstancedMesh(mesh) ? mesh.sourceMesh : (mesh as Mesh)); // there are no other kinds
 
-/** What the navigation mesh is made from: each enabled mesh, or its lowest level of detail instead. Their present transforms count. */
+/** The geometry for the navigation mesh: each enabled mesh, or its lowest level of detail instead, with its present transform. */
 export function getStaticMeshes(scene: Scene, entries: readonly NavMeshStaticMeshEntry[], useLowestLods = false): MeshInWorld[] {
 	const meshes = indexMeshes(scene);
 	return entries.flatMap(({ id, enabled }) => {

@@ -43,7 +43,7 @@ function cloneInWorld(mesh: AbstractMesh): Mesh | null {
 	return clone;
 }
 
-/** Geometry loses digits in the file of a scene. A millimetre is no move. */
+/** Scene files store transforms with fewer digits. A difference of a millimetre isn't a move. */
 const minMove = 0.1;
 
 const isNear = (value: unknown, former: unknown): boolean =>
@@ -51,7 +51,7 @@ const isNear = (value: unknown, former: unknown): boolean =>
 		? Array.isArray(former) && value.every((part, index) => isNear(part, former[index]))
 		: Math.abs(Number(value) - Number(former)) < minMove;
 
-/** Lets an entry say where its obstacle stands. One that hasn't moved keeps every digit: there is nothing to save. */
+/** Stores the transform of an obstacle in its entry. If it hasn't moved, the entry stays the same, so that there is nothing to save. */
 function storeTransform(entry: StoredObstacle, transform: Partial<StoredObstacle>): void {
 	const former: PlainRecord = { ...entry };
 	if (!Object.entries(transform).every(([name, value]) => isNear(value, former[name]))) {
@@ -60,8 +60,8 @@ function storeTransform(entry: StoredObstacle, transform: Partial<StoredObstacle
 }
 
 /**
- * Places all enabled obstacles. While another scene is open their meshes are missing: then they stand where they stood last, and
- * nothing shows them. `onRefused` hears the ids of those for which there is no room.
+ * Adds all enabled obstacles. While another scene is open and their meshes are missing, their last known transforms are used, and
+ * they aren't shown. `onRefused` gets the ids of obstacles for which there is no room.
  */
 export function placeObstacles(
 	scene: Scene,
@@ -79,7 +79,7 @@ export function placeObstacles(
 		if (mesh) {
 			storeTransform(config, measureObstacle(mesh, config.type));
 		} else if (isOwnScene && config.position) {
-			// Its mesh has left the scene. Games must not walk round it either. The key keeps its place for an undo.
+			// Its mesh was removed from the scene, so games must not avoid it, either. The entry is kept for an undo.
 			config.position = undefined;
 		}
 		const shape = toObstacleShape(config);

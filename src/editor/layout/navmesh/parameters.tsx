@@ -97,7 +97,7 @@ export function NavMeshEditorInspector({ editor, navMeshEditor, generationProgre
 	return (
 		<>
 			<Rows rows={aside(parameterRows, navMeshEditor.source)} object={navMeshEditor.configuration} editor={editor} />
-			{/* In sight, however far its panel is scrolled: it is what each change leads to. */}
+			{/* Always visible, however far the panel is scrolled, since it is the next step after every change. */}
 			<div className="sticky -bottom-2 -mb-2 bg-card pt-1 pb-2">
 				<DisabledReason disabledReason={disabledReason}>
 					<Button

@@ -3,8 +3,8 @@ import type { EditorWindow } from "../../editor-window.ts";
 let start: Promise<boolean> | undefined;
 
 /**
- * Starts Recast, which makes navigation meshes, once for each window. The first caller learns whether it worked; the others
- * learn nothing, but may rely on it too once this resolves.
+ * Starts Recast, the library for navigation meshes, once for each window. Only the first caller gets an error; others can rely on
+ * Recast as well once this resolves.
  */
 export async function initializeRecast(editor: EditorWindow): Promise<boolean | undefined> {
 	if (start) {

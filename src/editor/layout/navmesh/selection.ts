@@ -1,11 +1,11 @@
 interface Keys {
 	/** Ctrl or the command key: adds to the selection, or takes away. */
 	toggle: boolean;
-	/** Shift: as far as the one that was selected last. */
+	/** Shift: selects everything up to the one that was selected last. */
 	range: boolean;
 }
 
-/** What is selected after a click, in the order of selection. The search plays no part in a range. */
+/** The selection after a click, in the order of selection. Ranges ignore the search. */
 export function selectByClick<T>(listed: readonly T[], selected: readonly T[], clicked: T, { toggle, range }: Keys): T[] {
 	if (toggle) {
 		return selected.includes(clicked) ? selected.filter((item) => item !== clicked) : [...selected, clicked];

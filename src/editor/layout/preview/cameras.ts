@@ -31,7 +31,7 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 		chooseGameCamera(scene, camera.id);
 	}
 	recordFlights(camera);
-	// While a game runs, pointer and keys are the game's.
+	// While a game runs, pointer and keys belong to the game.
 	if (!isPlaying()) {
 		listenFrom(scene.getEngine(), camera);
 		if (!isNodeLocked(camera)) {
@@ -59,17 +59,17 @@ function getFocus(object: unknown, camera: Camera): Focus | null {
 	return isNode(target) ? { target: target.getWorldMatrix().getTranslation() } : null;
 }
 
-/** A locked camera keeps its view. The editor's own has no row, and so no lock. */
+/** A locked camera isn't moved. The editor's own camera has no row, and therefore no lock. */
 export const isViewLocked = (camera: Camera): boolean => !isEditorCamera(camera) && isNodeLocked(camera);
 
 /** Rotates and moves the active camera, in half a second, so that an object is in view. */
 export function focusObject(scene: Scene, object: unknown): void {
 	const camera = scene.activeCamera as TargetCamera | null;
 	const focus = camera && !isViewLocked(camera) && getFocus(object, camera);
-	// Nobody can look at where he stands: the direction could be any. A new camera stands there.
+	// A camera can't be aimed at its own position, which is also where a new camera is created.
 	if (focus && (focus.position || Vector3.Distance(focus.target, camera.globalPosition) > 1e-3)) {
 		steerView(camera);
-		// The position comes first: the camera is aimed from where it then stands.
+		// The position is set first, since the direction is computed from it.
 		void Tween.create(camera, 0.5, { ...(focus.position ? { position: focus.position } : {}), target: focus.target });
 	}
 }

@@ -9,7 +9,7 @@ import { EditorCamera } from "../../nodes/camera.ts";
 import { EditorPreviewGizmo } from "./gizmo/gizmo.ts";
 import { keepReadyForPicking } from "./picking.ts";
 
-/** The edited scene, with the tools that belong to it and end with it. */
+/** Creates the edited scene, with the tools that belong to it and are disposed with it. */
 export interface EditScene {
 	engine: Engine;
 	scene: Scene;
@@ -19,7 +19,7 @@ export interface EditScene {
 	clusteredLightContainer: LightCluster;
 }
 
-/** From here a box of the usual size, put at the origin, is seen whole. At the origin the user would be inside it. */
+/** From here, a new box at the origin is completely visible. At the origin, the camera would be inside it. */
 const firstPosition = new Vector3(300, 250, -500);
 
 export function createEditScene(editor: EditorWindow, engine: Engine): EditScene {

@@ -8,7 +8,7 @@ const sizes: Record<Exclude<FixedDimensions, "fit">, [width: number, height: num
 	"4k": [3840, 2160],
 };
 
-/** Gives a view a size of its own, whatever room it has on the page; "fit" lets it follow the page again. */
+/** Gives a view a fixed size, whatever space it has on the page; "fit" makes it follow the page again. */
 export function applyFixedDimensions(engine: Engine, view: EngineView, dimensions: FixedDimensions): void {
 	if (dimensions === "fit") {
 		delete view.customResize;
@@ -19,7 +19,7 @@ export function applyFixedDimensions(engine: Engine, view: EngineView, dimension
 	engine.setSize(width, height);
 }
 
-/** Where a point of the view stands in the canvas that shows it. A view with a size of its own is letterboxed. */
+/** Converts a point of the view to its canvas. A view with a fixed size is letterboxed. */
 export function toCanvasPoint(engine: Engine, canvas: HTMLCanvasElement): (point: { x: number; y: number }) => { x: number; y: number } {
 	const width = engine.getRenderWidth() * engine.hardwareScalingLevel;
 	const height = engine.getRenderHeight() * engine.hardwareScalingLevel;

@@ -5,19 +5,19 @@ import { getOwnFor, listShown } from "../../../tools/scene/contents.ts";
 import { isOverlay } from "../../../tools/scene/overlay.ts";
 import { isTriangleFacingCamera } from "./triangle.ts";
 
-/** Farther apart than this, in units, a decal and the surface behind it are not the same spot. */
+/** If a decal and the surface behind it are farther apart than this, in scene units, they don't count as the same spot. */
 const decalTolerance = 1;
 
-/** Others, levels of detail and shapes for collisions, stand for a mesh of the user's. */
+/** Levels of detail and collision shapes aren't picked themselves, but represent a mesh of the user. */
 export const isOwnMesh = (mesh: AbstractMesh): boolean =>
 	!(mesh as Mesh)._masterMesh && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh) && !isOverlay(mesh);
 
-/** What the viewport and its overlays count as something to click on. */
+/** The meshes that can be clicked in the viewport. */
 export const isPickable = (mesh: AbstractMesh): boolean => isOwnMesh(mesh) && mesh.isVisible && mesh.isEnabled();
 
 /**
- * The nearest object at canvas coordinates. A decal wins over the surface that it lies on, except the one chosen last
- * time: so repeated clicks reach stacked decals.
+ * Finds the nearest object at canvas coordinates. Decals win over the surface below them, except for the one selected last:
+ * repeated clicks therefore reach stacked decals.
  */
 export class ViewportPicker {
 	private _lastPickedDecal: AbstractMesh | null = null;
@@ -28,7 +28,7 @@ export class ViewportPicker {
 		return sprite?.hit && (!other.hit || sprite.distance <= other.distance) ? sprite : other;
 	}
 
-	/** The sprite under the pointer, where nothing stands in front of it. */
+	/** The sprite under the pointer, if nothing is in front of it. */
 	pickSprite(scene: Scene, x: number, y: number): Sprite | null {
 		const { hit, distance, pickedSprite } = scene.pickSprite(x, y);
 		const mesh = hit ? scene.pick(x, y, isPickable, isTriangleFacingCamera) : null;
@@ -51,8 +51,8 @@ export class ViewportPicker {
 }
 
 /**
- * The object that a hit stands for: a level of detail stands for its main mesh, what a link shows for the link, and the plane of
- * a sprite map for its node.
+ * The object to select for a hit: for a level of detail its main mesh, for linked objects the link, and for the plane of a sprite
+ * map its node.
  */
 export function getPickedObject(info: PickingInfo): Node | Sprite | null {
 	if (info.pickedSprite) {
@@ -66,7 +66,10 @@ export function getPickedObject(info: PickingInfo): Node | Sprite | null {
 /** In milliseconds. */
 const preparationRhythm = 500;
 
-/** Gets large meshes ready soon after they have come or changed: the first click on one would block the main thread. */
+/**
+ * Prepares large meshes for picking soon after they were added or changed. Otherwise, the first click on one would block the main
+ * thread.
+ */
 export function keepReadyForPicking(scene: Scene): void {
 	let next = 0;
 	scene.onAfterRenderObservable.add(() => {
@@ -78,7 +81,7 @@ export function keepReadyForPicking(scene: Scene): void {
 	});
 }
 
-/** Skinned and morphed meshes are hit where they are drawn only after their bounds were brought up to date. */
+/** Picking skinned and morphed meshes needs their current bounds. */
 export function refreshDeformedBounds(scene: Scene): void {
 	for (const mesh of listShown(scene, "meshes")) {
 		if (mesh.geometry && (mesh.skeleton || mesh.morphTargetManager)) {

@@ -5,26 +5,26 @@ import { selectObject } from "../../edits/select-object.ts";
 import type { Editor } from "../../main.tsx";
 import { getPickedObject, refreshDeformedBounds, ViewportPicker } from "./picking.ts";
 
-/** Moved farther than this between press and release, in pixels, the pointer dragged and did not click. */
+/** If the pointer moves farther than this between press and release, in pixels, it is a drag and not a click. */
 export const clickTolerance = 2;
 
 /** In seconds. */
 const fadingTime = 0.1;
 
-/** Turns the pointer's events on the viewport into selection and focus. */
+/** Turns pointer events in the viewport into selection and focus. */
 export class ViewportPointer {
 	/** The picking of the last click; null after any other pointer event. */
 	lastPickingInfo: PickingInfo | null = null;
 
 	private readonly _picker = new ViewportPicker();
-	/** The last press has chosen what the menu is about. */
+	/** The last press has already selected the object for the menu. */
 	private _isMenuPrepared = false;
 	/** Null: the press has done all there is to do. */
 	private _pressedAt: { x: number; y: number } | null = null;
 
 	constructor(private readonly _editor: Editor) {}
 
-	/** Those who paint, for instance. */
+	/** While decals are painted, for instance. */
 	private readonly _claims = new Set<object>();
 
 	claim(): () => void {
@@ -73,15 +73,15 @@ export class ViewportPointer {
 		if (event.button === 2) {
 			this._prepareContextMenu(scene, event);
 		} else if (!event.ctrlKey && !event.metaKey) {
-			// The menu may not have opened after all: the button was released elsewhere.
+			// The menu may not have opened, if the button was released elsewhere.
 			this._editor.layout.preview.resumeCamera();
 		}
 	}
 
-	/** Where another menu was open, the press went to nobody: it has only closed that menu. */
+	/** If another menu was open, the press has only closed that. */
 	openMenu(event: MouseEvent): void {
 		const scene = this._scene;
-		// The menu key points at nothing. On macOS a click with Ctrl does, whatever the button.
+		// The menu key has no pointer position. On macOS, a click with Ctrl opens the menu with any button.
 		if (!this._isMenuPrepared && scene && (event.button === 2 || event.ctrlKey)) {
 			// Nor did anybody hear where the pointer went meanwhile.
 			event.target?.dispatchEvent(new PointerEvent("pointermove", event));
@@ -122,7 +122,7 @@ export class ViewportPointer {
 		this._hover(null);
 	}
 
-	/** The edited scene, while it may be clicked on. */
+	/** The edited scene, if it accepts clicks now. */
 	private get _scene(): Scene | undefined {
 		const { scene, state } = this._editor.layout.preview;
 		return state.pickingEnabled && this._claims.size === 0 ? scene : undefined;
@@ -133,7 +133,7 @@ export class ViewportPointer {
 		return this._picker.pick(scene, scene.pointerX, scene.pointerY);
 	}
 
-	/** The menu is about what is under the pointer, and acts on the selection: so that is selected first. */
+	/** The menu is for the object under the pointer and applies to the selection, so the object is selected first. */
 	private _prepareContextMenu(scene: Scene, event: MouseEvent) {
 		const info = this._pick(scene);
 		const object = getPickedObject(info);

@@ -46,7 +46,7 @@ import { EditorPreviewToolbar } from "./toolbar/toolbar.tsx";
 export interface EditorPreviewState {
 	activeGizmo: GizmoType;
 	pickingEnabled: boolean;
-	/** Shown in a strip over the viewport; empty hides it. */
+	/** A message in a strip over the viewport; empty for none. */
 	informationMessage: ReactNode;
 	fixedDimensions: FixedDimensions;
 	showStatsValues: boolean;
@@ -61,21 +61,21 @@ export interface EditorPreviewState {
 }
 
 /**
- * The 3-D viewport: owns engine and edit scene, and runs the window's one render loop. Behaviour lives in the modules
- * beside it: cameras.ts, picking.ts, pointer.ts, gizmo/, overlays/, toolbar/.
+ * The 3-D viewport: owns the engine and the edited scene, and runs the window's only render loop. Everything else is in the
+ * modules beside this file: cameras.ts, picking.ts, pointer.ts, gizmo/, overlays/, toolbar/.
  */
 export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewState> implements Partial<EditScene> {
 	// Absent before the start and during a reset.
 	engine?: Engine;
 	scene?: Scene;
-	/** The editor's own camera; the loader puts the saved one in its place. */
+	/** The editor's own camera. Loading a scene replaces it with the saved one. */
 	camera?: EditorCamera;
 	gizmo!: EditorPreviewGizmo;
 	selectionOutlineLayer?: SelectionOutlineLayer;
 	clusteredLightContainer?: LightCluster;
 	statistics?: Stats;
 
-	/** Runs the scene as a game, in place of the edited scene. */
+	/** Plays the scene as a game, in place of the edited one. */
 	play?: EditorPreviewPlayComponent;
 	icons?: EditorPreviewIcons;
 	axis?: EditorPreviewAxisHelper;
@@ -100,7 +100,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		gizmoSnap: { ...defaultGizmoSnapPreferences },
 	};
 
-	/** False until the window's project is open: the empty scene before it would flash up in a colour of its own. */
+	/** False until the window's project is open. Before that, the empty scene would flash in another colour. */
 	private _renderScene = false;
 	private _isStarting = false;
 	private _host: HTMLElement | null = null;
@@ -113,7 +113,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		return this._renderScene;
 	}
 
-	/** What tree, inspector and commands mean: the scene of a game that runs, else the edited one. */
+	/** The scene that scene tree, inspector and commands refer to: that of a running game, or else the edited one. */
 	get shownScene(): Scene | null {
 		return (isGameRunning() ? this.play?.scene : this.scene) ?? null;
 	}
@@ -131,7 +131,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		);
 	}
 
-	/** Only an error takes the panel away. Its scene lives on, for the panel that is built in its place. */
+	/** React only removes the panel after an error. The scene is kept for the panel that replaces it. */
 	override componentWillUnmount() {
 		for (const stop of this._stops.splice(0)) {
 			stop();
@@ -216,7 +216,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		this.setState({ gizmoSnap });
 	}
 
-	/** Asking for the gizmo that is already shown hides it. While a game runs, there is none, and its keys change nothing. */
+	/** Selecting the present kind of gizmo again hides it. While a game runs there is no gizmo, and its keys do nothing. */
 	setActiveGizmo(kind: GizmoType): void {
 		if (isPlaying()) {
 			return;
@@ -231,7 +231,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		this._pointer.leave();
 	}
 
-	/** Shows a line over the viewport until the result is called. Of several lines the latest is seen. */
+	/** Shows a message over the viewport until the returned function is called. Only the latest of several messages is visible. */
 	showInformation(message: ReactNode): () => void {
 		const line = { message };
 		const showLatest = () => this.setState({ informationMessage: [...this._information].at(-1)?.message ?? "" });
@@ -248,21 +248,21 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		return importSceneFile(this.props.editor, absolutePath, isRemote);
 	}
 
-	/** Clicks in the viewport belong to somebody else, until the result is called. */
+	/** Disables clicks in the viewport until the returned function is called. */
 	claimPointer(): () => void {
 		return this._pointer.claim();
 	}
 
-	/** The keys fly the camera again, once a control of the toolbar is done with. */
+	/** Returns the focus to the viewport after a toolbar control was used, so that keys fly the camera again. */
 	readonly takeKeyboard = (event?: Event): void => {
 		event?.preventDefault();
-		// A click outside has closed the menu, and may have gone into a field.
+		// A click outside has closed the menu, and may have focused a field.
 		if (!event || document.activeElement === document.body) {
 			this.canvas?.focus({ preventScroll: true });
 		}
 	};
 
-	/** While a context menu is open, the camera ignores the pointer. A locked camera goes on ignoring it. */
+	/** While a context menu is open, the camera ignores the pointer. A locked camera still does so afterwards. */
 	resumeCamera(): void {
 		const camera = this.scene?.activeCamera;
 		if (camera?.isAttached) {
@@ -340,7 +340,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 						role="status"
 						className={`pointer-events-none absolute left-0 flex h-8 items-center gap-2 bg-black/50 px-4 text-white transition-all duration-300 ${informationMessage ? "top-9.5 opacity-100" : "-top-8 opacity-0"}`}
 					>
-						{/* While it turns, even unseen, the browser prepares every frame anew. */}
+						{/* While a spinner is animated, even invisibly, the browser prepares every frame. */}
 						{informationMessage && <SpinnerUIComponent width="16" height="16" />}
 						{informationMessage}
 					</div>
@@ -349,7 +349,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		);
 	}
 
-	// Functions made by each render would be called by each render.
+	// Functions created in each render would be called after each render.
 	private readonly _mountHost = (host: HTMLElement | null) => {
 		this._host = host;
 		if (host) {
@@ -394,7 +394,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		}
 	}
 
-	/** It blocks the main thread for a moment. Only games need it, so it comes when nothing else is going on, such as a load. */
+	/** This blocks the main thread for a moment. Only games need it, so it runs when nothing else is going on, such as a load. */
 	private _startPhysicsWhenIdle() {
 		requestIdleCallback(() => {
 			if (this._renderScene) {
@@ -431,13 +431,13 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		this.forceUpdate();
 	}
 
-	/** Runs once for each view of a frame: the viewport, and the camera preview while it is shown. */
+	/** Runs once for each view in a frame: for the viewport, and for the camera preview if it is shown. */
 	private _renderFrame() {
 		if (isPlaying()) {
 			this._renderGame();
 			return;
 		}
-		// A save that ends meanwhile switches the drawing on again, and each frame would move the video's bodies and particles on.
+		// When a save ends meanwhile, it resumes rendering, and each frame would advance the video's physics and particles.
 		if (!this._renderScene || isRenderingVideo() || !this.scene?.activeCamera) {
 			return;
 		}

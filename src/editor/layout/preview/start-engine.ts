@@ -16,7 +16,10 @@ const options: EngineOptions = {
 	useExactSrgbConversions: true,
 };
 
-/** The engine draws here, and the viewport shows it. A canvas serves one kind of graphics for ever, and every engine of that kind. */
+/**
+ * The engine draws into one of these canvases, and the viewport shows it. A canvas can never switch between WebGL and WebGPU, so
+ * there is one for each.
+ */
 const canvases: Partial<Record<"webgl" | "webgpu", HTMLCanvasElement>> = {};
 
 function createCanvas(): HTMLCanvasElement {
@@ -46,7 +49,7 @@ interface Gpu {
 	getPreferredCanvasFormat(): string;
 }
 
-/** Without a GPU, some browsers draw with WebGPU but can't bring the frame to a canvas: the viewport would stay empty. */
+/** Without a GPU, some browsers support WebGPU but can't show the result in a canvas: the viewport would stay empty. */
 async function proveThatWebGPUShows(): Promise<void> {
 	const { gpu } = navigator as unknown as { gpu: Gpu }; // only asked where there is one
 	const device = await (await gpu.requestAdapter()).requestDevice();

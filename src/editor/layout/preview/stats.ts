@@ -4,7 +4,7 @@ import type { Editor } from "../../main.tsx";
 
 export type StatsValues = Record<string, number | undefined>;
 
-/** Measures the viewport's drawing and publishes the values every 150 ms, while somebody looks at them. */
+/** Measures the viewport's rendering, and publishes the values every 150 ms while the statistics are open. */
 export class Stats {
 	readonly onValuesChangedObservable = new Observable<StatsValues>();
 	readonly values: StatsValues = {};
@@ -27,7 +27,7 @@ export class Stats {
 		this._engine.captureGPUFrameTime = true;
 		this._update();
 		this._timer = window.setInterval(() => {
-			// Nobody pays for what nobody sees: in a scene of thousands of meshes this takes as long as a frame.
+			// Only computed when it is visible: in a scene with thousands of meshes, this takes as long as a frame.
 			if (_editor.layout.preview.state.showStatsValues) {
 				this._update();
 			}
@@ -47,7 +47,7 @@ export class Stats {
 		}
 		const { performanceMonitor } = engine;
 		const gpu = this._engine.gpuFrameTimeCounter;
-		// Found once: in a scene of thousands of meshes this is the dearest of the values.
+		// Computed once: in a scene with thousands of meshes, this is the most expensive value.
 		const activeMeshes = scene.getActiveMeshes();
 		const activeIndices = scene.getActiveIndices(activeMeshes);
 		Object.assign(this.values, {

@@ -26,7 +26,7 @@ export async function dropSystemFiles(browser: EditorAssetsBrowser, dropped: Fil
 	}
 }
 
-/** Images, sounds, videos and models belong below "assets": only there the game finds them. */
+/** Images, sounds, videos and models must be below "assets", since games only find them there. */
 async function takeFiles(browser: EditorAssetsBrowser, folder: string, sources: string[]): Promise<void> {
 	const statuses = await Promise.all(sources.map((path) => files.stat(path)));
 	const isRefused = (path: string, index: number) =>
@@ -54,7 +54,7 @@ async function listAssets(path: string): Promise<string[]> {
 	return [...new Set(names)].map((name) => paths.join(path, name));
 }
 
-/** Lets the scene follow what has replaced something, and show textures that it has missed. */
+/** Updates the scene after files were replaced, or after missing textures have appeared. */
 async function showArrived(browser: EditorAssetsBrowser, arrived: ReadonlyMap<string, boolean>): Promise<void> {
 	const list = async ([path, isReplacing]: [string, boolean]) => (await listAssets(path)).map((path) => ({ path, isReplacing }));
 	for (const { path, isReplacing } of (await Promise.all([...arrived].map(list))).flat()) {
@@ -66,7 +66,7 @@ async function showArrived(browser: EditorAssetsBrowser, arrived: ReadonlyMap<st
 	}
 }
 
-/** Copies files and folders. What has one of their names goes to the trash; a copy that fails costs only itself. */
+/** Copies files and folders. Existing ones with the same names go to the trash. One failure doesn't stop the others. */
 export async function bringIn(browser: EditorAssetsBrowser, folder: string, sources: readonly string[]): Promise<void> {
 	const inProject = paths.relative(browser.projectFolder!, folder);
 	await freeNames(

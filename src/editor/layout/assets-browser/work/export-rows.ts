@@ -6,7 +6,7 @@ import { findOwnNode } from "../../../../tools/scene/contents.ts";
 import { showAlert, showConfirm } from "../../../../ui/dialog.tsx";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
-/** Each dropped node of the scene tree becomes a file of the browsed folder, with all below it. Other rows are passed over. */
+/** Exports each dropped node of the scene tree, with everything below it, to a file in the current folder. Other rows are ignored. */
 export async function exportRows(browser: EditorAssetsBrowser, ids: readonly string[]): Promise<void> {
 	const { editor } = browser.props;
 	const { browsedPath } = browser.state;

@@ -8,7 +8,7 @@ import type { EditorWindow } from "../../../editor-window.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { showProgress } from "./notices.ts";
 
-/** Moves all that is selected into a folder. What lies there already stays. */
+/** Moves the selection into a folder. Existing files there are never replaced. */
 export async function moveSelectedTo(browser: EditorAssetsBrowser, folder: string): Promise<void> {
 	const moves = browser.state.selectedKeys.map((from) => ({ from, to: paths.join(folder, paths.basename(from)) }));
 	await move(
@@ -18,7 +18,7 @@ export async function moveSelectedTo(browser: EditorAssetsBrowser, folder: strin
 	);
 }
 
-/** The name that a text typed in place of `name` stands for: the extension stays. Null when nothing changes. */
+/** The new name for a typed text: the extension stays. Null if nothing changes. */
 export function getNewName(name: string, typed: string): string | null {
 	if (typed.trim() === "" || typed === name) {
 		return null;
@@ -41,7 +41,7 @@ export async function renameAsset(browser: EditorAssetsBrowser, from: string, ty
 	const to = paths.join(paths.dirname(from), name);
 	const selected = new Set(browser.state.selectedKeys);
 	const isMoved = await move(browser, [{ from, to }], () => "Failed to rename the file or folder.");
-	// Who has chosen another file in the meantime goes on with that.
+	// If the user has selected another file meanwhile, that selection stays.
 	if (isMoved && browser.state.selectedKeys.every((path) => selected.has(path))) {
 		browser.setSelectedFile(to);
 	}
@@ -73,7 +73,7 @@ async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFa
 	return failed.length === 0;
 }
 
-/** Scenes and assets follow a move by themselves; a game whose code asks for the former name stays black. */
+/** References in scenes and assets are updated automatically, but a game whose code contains the old name would show nothing. */
 async function tellCodeThatNames(editor: EditorWindow, moves: readonly AssetMove[]) {
 	const findings = await findCodeReferences(paths.dirname(editor.state.projectPath!), moves);
 	for (const finding of findings) {

@@ -20,7 +20,7 @@ export async function pasteFiles(browser: EditorAssetsBrowser): Promise<void> {
 	const { browsedPath } = browser.state;
 	const { copiedFiles } = browser;
 	if (browsedPath && copiedFiles.length > 0) {
-		// A key that is held asks again before the first copy is there.
+		// A held key repeats the command before the first copy is complete.
 		await limit(() => pasteInto(browser, browsedPath, copiedFiles));
 		await browser.refresh();
 	}

@@ -5,7 +5,7 @@ import { isNamedInScene } from "../../../../project/moves/follow.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
-/** Moves to the system's trash what is selected. */
+/** Moves the selection to the system's trash. */
 export async function removeSelected(browser: EditorAssetsBrowser): Promise<void> {
 	const removed = browser.getSelectedInSight();
 	const isRemoved = removed.length > 0 && system.trash(removed);
@@ -19,13 +19,13 @@ export async function removeSelected(browser: EditorAssetsBrowser): Promise<void
 	}
 }
 
-/** Once they are back from the trash, whoever names them finds them again. */
+/** References to them work again once they are restored from the trash. */
 async function tellUsers({ layout: { preview } }: EditorWindow, projectFolder: string, removed: readonly string[]) {
 	const users = await findReferencingAssets(projectFolder, removed);
 	const { scene, loadedScenePath } = preview;
 	const openScene = loadedScenePath && paths.relative(projectFolder, loadedScenePath);
 	const names = removed.map((path) => paths.relative(projectFolder, path));
-	// Its files don't know yet what the user has added since the last save.
+	// The files don't contain yet what the user has added since the last save.
 	if (scene && openScene && !users.includes(openScene) && isNamedInScene(scene, names)) {
 		users.unshift(openScene);
 	}

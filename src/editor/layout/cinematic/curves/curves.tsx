@@ -25,13 +25,13 @@ const colors = [
 	"color-mix(in srgb, var(--primary) 50%, transparent)",
 ];
 
-/** What the curves pane remembers while the timelines are shown in its place. */
+/** The state of the curves pane, which is kept while the timelines are shown instead. */
 export class CurvesView {
 	zoom = 1;
 	/** Where frame 0 and the middle of the values are; never right of the left edge. */
 	x = 0;
 	y = 0;
-	/** Pixels per unit at zoom 1, found out for each track that is chosen. */
+	/** Pixels per unit at zoom 1, computed for each selected track. */
 	yScale = 1;
 	scaledTrack: CinematicTrack | null = null;
 	readonly hiddenChannels = new Set<string>();
@@ -45,7 +45,7 @@ function getView(session: CinematicSession): CurvesView {
 	return view;
 }
 
-/** The largest value of a newly chosen track stands at half the height. */
+/** Initially, the largest value of the selected track is at half the height. */
 function computeYScale(view: CurvesView, track: CinematicTrack | null, height: number): void {
 	if (height <= 0 || track === view.scaledTrack) {
 		return;
@@ -113,7 +113,7 @@ export function CinematicEditorCurves({ session }: { session: CinematicSession }
 					style={{ paddingLeft: margin }}
 					onPointerDown={press}
 					onWheel={(event) => {
-						// Of now: on a busy machine the wheel turns several times before the next frame.
+						// The latest zoom: on a busy machine, several wheel events arrive before the next frame.
 						const { zoom } = view;
 						const next = zoom * (event.deltaY < 0 ? 1.12 : 0.88);
 						if (next >= 0.1 && next <= 20) {
@@ -181,7 +181,7 @@ function Curves({ session, track, view, height }: CurvesProps) {
 					yScale={yScale}
 					start={start}
 					end={end}
-					// A plain key has got its point from the segment before. A cut has two: one for each half.
+					// A normal key shares its point with the previous segment. A cut has two points, one for each half.
 					hasFirstPoint={index === 0 || key.type === "cut"}
 					hasHandles={editedIndex >= 0 && Math.abs(editedIndex - index) <= 1}
 					editedKey={editedKey}

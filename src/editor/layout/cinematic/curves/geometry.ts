@@ -2,7 +2,7 @@ import type { CinematicValue, CinematicValueKey } from "korvale-editor-tools";
 import { isColor3, isColor4, isVector2, isVector3 } from "../../../../tools/guards/math.ts";
 import { getKeyFrame } from "../keys.ts";
 
-/** A number of a key, where it lies: drags write into it. */
+/** One number of a key, together with the object that holds it, so that drags can write it. */
 export interface EditableProperty {
 	rootObject: Record<string, number>;
 	property: string;
@@ -15,7 +15,7 @@ const channels: [is: (value: unknown) => boolean, names: string[]][] = [
 	[isColor4, ["r", "g", "b", "a"]],
 ];
 
-/** The names of the numbers in a value that may change one by one. */
+/** The names of a value's components that can be edited one by one. */
 export const getChannels = (value: unknown): readonly string[] => channels.find(([is]) => is(value))?.[1] ?? [];
 
 /** The channels of a key's value, or of a tangent. None where it is missing, and for values without curves: quaternions and matrices. */
@@ -36,10 +36,10 @@ export function setEditablePropertyValue({ rootObject, property }: EditablePrope
 	rootObject[property] = value;
 }
 
-/** Pixels from the edge of the pane to frame 0: as many as the points there need. */
+/** The distance from the edge of the pane to frame 0, in pixels: enough to show the points there. */
 export const margin = 12;
 
-/** On the surface, values grow upwards from its middle. */
+/** On the surface, values increase upwards from the middle. */
 export const valueToSVGY = (value: number, height: number): number => height / 2 - value;
 
 export interface Point {
@@ -52,15 +52,15 @@ interface Ends {
 	frame2: number;
 	value1: number;
 	value2: number;
-	/** Value units per frame. Null: straight on. */
+	/** The slope in value units per frame. Null: a straight line. */
 	outTangent: number | null;
 	inTangent: number | null;
 }
 
-/** Two keys on one frame have no slope; this one is steep enough. */
+/** Between two keys on one frame the slope would be infinite, so this one is used. */
 const minDuration = 0.000001;
 
-/** The control points lie at the thirds of the time between the keys, so that the curve is the graph of what is played. */
+/** The control points are at one and two thirds of the time between the keys, so that the curve matches what is played. */
 export function convertKeysToBezier({
 	frame1,
 	frame2,

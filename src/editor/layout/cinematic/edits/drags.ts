@@ -5,7 +5,7 @@ import type { CinematicSession } from "../session.ts";
 import { editCinematic } from "./edit.ts";
 import { moveMissingKeys } from "./missing-keys.ts";
 
-/** The keys that a drag takes along: the pressed one, or with Shift all later ones of all tracks, with loudness and weights. */
+/** The dragged keys: the pressed one, or with Shift also all later ones on all tracks, including volume and weights. */
 function getMovedKeys({ cinematic: { tracks } }: CinematicSession, pressed: AnyCinematicKey, isAll: boolean): AnyCinematicKey[] {
 	return isAll
 		? tracks
@@ -15,7 +15,7 @@ function getMovedKeys({ cinematic: { tracks } }: CinematicSession, pressed: AnyC
 		: [pressed];
 }
 
-/** Keys that are dragged along the timelines. They follow the pointer at once; sorted and recorded they are at the end. */
+/** Drags keys along the timelines. They follow the pointer at once; at the end they are sorted, and the undo step is recorded. */
 export class KeysMove {
 	private readonly _starts: Map<AnyCinematicKey, number>;
 	private readonly _first: number;
@@ -72,7 +72,7 @@ export class KeysMove {
 	}
 }
 
-/** Also takes back what a mere look has offered: the first keys of a loudness or weight. */
+/** Also removes keys that were only suggested: the initial ones of a volume or weight. */
 function adoptCurve(track: CinematicTrack): () => void {
 	const curve = getCurve(track);
 	const before = curve && track[curve.name];
@@ -126,7 +126,7 @@ export class CurveDrag {
 		editCinematic(session, edit, "always");
 	}
 
-	/** Everything is as before the press. A mere click shows no other frame. */
+	/** Reverts everything. A plain click must not show another frame. */
 	cancel(): void {
 		this._restore();
 		this._dropCurve();

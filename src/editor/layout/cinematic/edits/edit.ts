@@ -3,14 +3,14 @@ import type { StepSource } from "../../../../tools/undoredo.ts";
 import { runListedEdit } from "../../../edits/edit.ts";
 import type { CinematicSession } from "../session.ts";
 
-// All edits of a cinematic go through here. Each is one step of the window's history, which passes over it once the tab is closed.
+// All edits of a cinematic go through here. Each is one undo step of the window, which is skipped once the tab is closed.
 
 export interface CinematicEdit {
 	redo(): void;
 	undo(): void;
 }
 
-/** Whether the scene shows the cinematic anew: at the edit as well as at its undo and redo, or only at those. */
+/** Whether the scene must show the cinematic again: after the edit as well as after its undo and redo, or only after those. */
 type Shows = "never" | "always" | "afterwards";
 
 export function editCinematic(session: CinematicSession, edit: CinematicEdit, shows: Shows = "never"): void {
@@ -41,7 +41,7 @@ export function makeSteps(
 	return { redo: step(redo), undo: step(undo), source };
 }
 
-/** Changes fields of a track. Undo brings back the very objects that were there. */
+/** Changes fields of a track. Undo restores the same objects. */
 export function editTrack(session: CinematicSession, track: CinematicTrack, change: Partial<CinematicTrack>): void {
 	const names = Object.keys(change) as (keyof CinematicTrack)[];
 	const before = Object.fromEntries(names.map((name) => [name, track[name]]));

@@ -22,7 +22,7 @@ import { findTarget } from "../target.ts";
 import { editCinematic, editTrack } from "./edit.ts";
 
 function addKey(session: CinematicSession, list: AnyCinematicKey[], key: AnyCinematicKey): void {
-	// A taken frame gets no second key.
+	// There is never a second key on the same frame.
 	if (list.some((other) => getKeyFrame(other) === getKeyFrame(key))) {
 		return;
 	}
@@ -100,7 +100,7 @@ export function addEventKey(session: CinematicSession, { keyFrameEvents }: Cinem
 export function addAnimationGroupKey(session: CinematicSession, { animationGroup, animationGroups }: CinematicTrack, at: number): void {
 	if (animationGroup && animationGroups) {
 		const { from, to, targetedAnimations } = animationGroup;
-		// Models come with other rates, too. In the cinematic they move as fast as by themselves.
+		// Models have various frame rates. In the cinematic they play at their original speed.
 		const rate = targetedAnimations[0]?.animation.framePerSecond || framesPerSecond;
 		const speed = Number((rate / framesPerSecond).toFixed(3));
 		const key: CinematicGroup = { type: "group", frame: toWholeFrame(at), speed, startFrame: from, endFrame: to };
@@ -112,10 +112,10 @@ export function removeKey(session: CinematicSession, track: CinematicTrack, key:
 	const curve = getCurve(track);
 	if (curve && curve.name !== "keyFrameAnimations" && curve.keys.some((other) => other === key)) {
 		if (track[curve.name] !== curve.keys) {
-			return; // only offered, and they would be offered again
+			return; // these were only suggested, and will be suggested again
 		}
 		const left = curve.keys.filter((other) => other !== key);
-		// One alone has no curve: two new ones take its place.
+		// A single key makes no curve, so two new ones replace it.
 		const keys = left.length < 2 ? getCurve({ ...track, [curve.name]: [] })!.keys : left; // it has had one just now
 		editTrack(session, track, { [curve.name]: keys });
 		return;
@@ -134,7 +134,7 @@ export function removeKey(session: CinematicSession, track: CinematicTrack, key:
 	});
 }
 
-/** With what a newer version says of it. */
+/** Including data of newer versions. */
 const copyHalf = ({ frame, value, inTangent, outTangent, ...others }: CinematicValue): CinematicValue => ({
 	...structuredClone(others),
 	frame,
@@ -147,7 +147,7 @@ const toSimpleKey = ({ key1, key2: _, ...others }: CinematicKeyCut): CinematicKe
 
 const toCutKey = ({ type: _, ...value }: CinematicKey): CinematicKeyCut => ({ type: "cut", key1: copyHalf(value), key2: copyHalf(value) });
 
-/** The object stays, and with it its index in the list and the inspector's rows. */
+/** The object stays the same, and with it its index in the list and the rows of the inspector. */
 export function transformKey(session: CinematicSession, key: CinematicValueKey): void {
 	const before = { ...key };
 	const after = isCinematicKeyCut(key) ? toSimpleKey(key) : toCutKey(key);
@@ -160,7 +160,7 @@ export function transformKey(session: CinematicSession, key: CinematicValueKey):
 	editCinematic(session, { redo: become(after), undo: become(before) });
 }
 
-/** The key takes what its object shows now, as after a drag of the gizmo. */
+/** Gives the key the present value of its object, for instance after a drag of the gizmo. */
 export function takeCurrentValue(session: CinematicSession, track: CinematicTrack, half: CinematicValue): void {
 	const target = findTarget(track);
 	const value = target && track.propertyPath ? GetPropertyByPath(target, track.propertyPath) : undefined;

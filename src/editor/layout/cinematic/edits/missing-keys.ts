@@ -6,8 +6,8 @@ import { getKeyFrame, setKeyFrame } from "../keys.ts";
 import type { CinematicEdit } from "./edit.ts";
 
 /**
- * Moves the keys of properties that the scene lacks at present, such as those of an effect that this camera doesn't have: only the
- * records of the file hold them. Undo and redo also find them where they were read since.
+ * Moves the keys of properties that the scene lacks at present, such as those of an effect that this camera doesn't have: they
+ * only exist in the records of the file. Undo and redo also work after these keys were loaded.
  */
 export function moveMissingKeys(document: CinematicDocument, toFrame: (frame: number) => number): CinematicEdit {
 	const { tracks, stored } = document.unread;
@@ -43,7 +43,7 @@ function moveStoredKeys({ unread: { stored } }: CinematicDocument, kept: StoredT
 			moveKeys(track.keyFrameAnimations ?? [], moved);
 		}
 		kept.record = record;
-		// What the track would have said moves along, or it would count as edited.
+		// The stored comparison must move along, or the track would count as edited.
 		if (kept.written) {
 			const written: PlainRecord = JSON.parse(kept.written);
 			moveKeys(written.keyFrameAnimations ?? [], moved);

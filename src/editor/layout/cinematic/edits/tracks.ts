@@ -21,7 +21,7 @@ export function removeTrack(session: CinematicSession, track: CinematicTrack): v
 	});
 }
 
-/** One second in which the property stays as it is. */
+/** One second during which the property keeps its present value. */
 const makeFirstKeys = (value: unknown): CinematicValueKey[] => [0, 60].map((frame) => ({ type: "key", frame, value: copyValue(value) }));
 
 export interface PropertyTrackOptions {
@@ -30,7 +30,7 @@ export interface PropertyTrackOptions {
 	propertyPath?: string;
 }
 
-/** Does nothing for a property of an effect that is off. */
+/** Does nothing for properties of a disabled effect. */
 export function addPropertyTrack(session: CinematicSession, options: PropertyTrackOptions = {}): void {
 	const node = findTarget(options);
 	const track: CinematicTrack = { node, keyFrameAnimations: [], ...options };
@@ -45,8 +45,8 @@ export function addPropertyTrack(session: CinematicSession, options: PropertyTra
 }
 
 /**
- * An edit by which a track comes to animate a property. Euler angles don't count while the node has a quaternion: then it
- * changes over with the edit, and back with its undo, which is an edit of the scene, too.
+ * Wraps an edit that makes a track animate a property. Euler angles are ignored while the node has a quaternion, so the edit
+ * replaces that by angles, and its undo restores it. This also changes the scene.
  */
 function editTarget(session: CinematicSession, object: object, path: string | undefined, edit: CinematicEdit): void {
 	if (!path || !isTurnedByQuaternion(object, path)) {
@@ -67,7 +67,7 @@ function editTarget(session: CinematicSession, object: object, path: string | un
 	runEdit({ objects: [object], ...steps });
 }
 
-/** The keys stay when the new target has that property as well. */
+/** If the new target has the same property, the keys stay. */
 export function setTrackTarget(session: CinematicSession, track: CinematicTrack, node: object): void {
 	const { node: oldNode, propertyPath, keyFrameAnimations } = track;
 	if (node === oldNode) {

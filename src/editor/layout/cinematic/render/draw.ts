@@ -16,31 +16,29 @@ export interface VideoFrames {
 	take(canvas: HTMLCanvasElement): Promise<void>;
 }
 
-/** Something that never comes must not hold up a video. */
+/** Assets that never finish loading must not block a video for ever. */
 const maxAttempts = 5;
 
 /** Waits no longer than the user: a drawing that was killed never answers. */
 export function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
 	return new Promise((resolve, reject) => {
-		// Also of what is given up at once somebody must hear how it ends.
+		// Errors after the task was abandoned must still be handled.
 		work.then(resolve, reject);
 		signal.throwIfAborted();
 		signal.addEventListener("abort", () => reject(signal.reason), { once: true });
 	});
 }
 
-/** The window shows how far it is, and hears its user. A minimized one has no frames. */
+/** Keeps the window responsive: it shows the progress and can be cancelled. A minimized window has no animation frames. */
 const yieldToWindow = () => Promise.race([waitNextAnimationFrame(), wait(50)]);
 
-/**
- * Draws the cinematic frame by frame. Each one lacks nothing, however long that takes. Afterwards scene and viewport are as before.
- */
+/** Draws the cinematic frame by frame, each one complete, however long that takes. Afterwards scene and viewport are restored. */
 export async function drawFrames(session: CinematicSession, scene: Scene, frames: VideoFrames): Promise<void> {
 	const { preview } = session.editor.layout;
 	const { fixedDimensions } = preview.state;
 	const wasConstant = scene.useConstantAnimationDeltaTime;
 	preview.setRenderScene(false);
-	// Else the size would change twice for each frame, which takes longer than to draw it.
+	// Otherwise the size would change twice for each frame, which takes longer than drawing it.
 	preview.setFixedDimensions(frames.type);
 	scene.useConstantAnimationDeltaTime = true;
 	try {
@@ -58,7 +56,7 @@ export async function drawFrames(session: CinematicSession, scene: Scene, frames
 async function drawAll(session: CinematicSession, scene: Scene, frames: VideoFrames): Promise<void> {
 	const { from, to, signal, onProgress } = frames;
 	const losses = scene.getEngine().renderer?.contextLosses;
-	/** Whoever saves the scene meanwhile finds it without the preview. */
+	/** A save meanwhile gets the scene without the preview. */
 	const awaitRelease = async () => {
 		while (session.preview.isHeldBack) {
 			await yieldToWindow();
@@ -84,7 +82,7 @@ async function drawAll(session: CinematicSession, scene: Scene, frames: VideoFra
 	await awaitRelease();
 }
 
-/** After a loss some browsers go on showing a canvas, yet every copy of it is empty: the whole video would be black. */
+/** After a loss of the GPU context, some browsers still show a canvas, but every copy of it is empty: the whole video would be black. */
 function isEmpty(canvas: HTMLCanvasElement): boolean {
 	const copy = new OffscreenCanvas(16, 9).getContext("2d", { willReadFrequently: true })!; // every page has it
 	copy.drawImage(canvas, 0, 0, 16, 9);
@@ -94,7 +92,7 @@ function isEmpty(canvas: HTMLCanvasElement): boolean {
 async function drawFrame(scene: Scene, { width, height, take }: VideoFrames, awaitRelease: () => Promise<void>): Promise<void> {
 	const { renderer } = scene.getEngine();
 	let taken: Promise<void> | null = null;
-	// However many attempts it takes, all show one moment.
+	// All attempts show the same moment, however many it takes.
 	renderer?.holdVelocity?.(scene, true);
 	for (let attempt = 1; taken === null; attempt++) {
 		if (attempt > 1) {

@@ -13,12 +13,12 @@ interface Chunk {
 	written: Promise<void>;
 }
 
-/** Encodes frames as VP9, and puts them into files of about a second: the memory holds no more than that. */
+/** Encodes frames as VP9 into files of about one second each, so that memory never holds more than that. */
 export class VideoChunks {
 	readonly paths: string[] = [];
 	private _chunk: Promise<Chunk> | null = null;
 	private _failure: unknown = null;
-	/** Lets whoever waits for the encoder go on. */
+	/** Wakes the callers that wait for the encoder. */
 	private _wake = () => {};
 	private _count = 0;
 
@@ -58,11 +58,11 @@ export class VideoChunks {
 		}
 	}
 
-	/** Takes what the canvas shows now. Resolves when there is room for the next frame. */
+	/** Encodes the present content of the canvas. Resolves when there is room for the next frame. */
 	async add(canvas: HTMLCanvasElement | OffscreenCanvas): Promise<void> {
 		const index = this._count++;
 		const time = (number: number) => Math.round((number * 1_000_000) / rate);
-		// At once: the canvas keeps its content only until the page draws.
+		// Synchronously: the canvas only keeps its content until the page is drawn.
 		const frame = new VideoFrame(canvas, { timestamp: time(index), duration: time(1) });
 		try {
 			this._chunk ??= this._begin();
@@ -85,7 +85,7 @@ export class VideoChunks {
 		}
 	}
 
-	/** Writes what is there. */
+	/** Finishes the last file. */
 	async finish(): Promise<void> {
 		if (!this._chunk) {
 			return;
@@ -102,7 +102,7 @@ export class VideoChunks {
 		this.paths.push(path);
 	}
 
-	/** Nothing of what is there is needed any more, and nothing more comes to lie in the folder. */
+	/** Discards everything, and makes sure that nothing more is written into the folder. */
 	cancel(): void {
 		this._fail(new Error("The video was given up"));
 		this._chunk

@@ -3,7 +3,7 @@ import { isWindows } from "../../../../tools/os.ts";
 
 const suffix = () => (isWindows() ? ".exe" : "");
 
-/** The one that comes with the application, else the system's. Null when there is none. */
+/** The program that comes with the application, or else the system's. Null if there is none. */
 export async function findFfmpeg(applicationPath: string): Promise<string | null> {
 	const folder = application.env["DEBUG"] ? "bin" : "../../bin";
 	const own = paths.join(applicationPath, folder, `ffmpeg${suffix()}`);
@@ -23,7 +23,7 @@ interface Conversion {
 	chunks: readonly string[];
 	/** Frames in all of them. */
 	framesCount: number;
-	/** Holds the chunks. The video comes to lie in it, too. */
+	/** The folder with the chunks, into which the video is written, too. */
 	folder: string;
 	framesPerSecond: number;
 	onProgress(share: number): void;
@@ -38,7 +38,7 @@ export async function convertToMp4(ffmpeg: string, conversion: Conversion, log: 
 	const list = paths.join(folder, "chunks.txt");
 	const video = paths.join(folder, "video.mp4");
 	await files.write(list, chunks.map((chunk) => `file ${quote(chunk)}`).join("\n"));
-	// The chunks count whole milliseconds, so their times are uneven. Those that follow from the frames' numbers are not.
+	// Times in the chunks are rounded to milliseconds, and therefore uneven. Computed from the frame numbers, they are exact.
 	const filter = `setpts=N/60/TB,fps=${framesPerSecond},scale=in_color_matrix=bt709:out_color_matrix=bt709`;
 	const colors = ["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709"];
 	const input = ["-y", "-nostats", "-progress", "pipe:1", "-f", "concat", "-safe", "0", "-i", list];

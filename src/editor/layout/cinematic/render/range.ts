@@ -1,6 +1,6 @@
 import type { CinematicSession } from "../session.ts";
 
-/** What the user has typed; for the rest, the cinematic as long as it is. */
+/** The values that the user has typed; all others follow from the length of the cinematic. */
 export interface TypedRange {
 	from?: number;
 	to?: number;
@@ -9,7 +9,7 @@ export interface TypedRange {
 /** What each tab has asked for last. */
 const ranges = new WeakMap<CinematicSession, TypedRange>();
 
-/** A number beyond the end of a cinematic that got shorter means nothing any more. */
+/** If the cinematic has become shorter, numbers beyond its end are ignored. */
 export function getTypedRange(session: CinematicSession, last: number): TypedRange {
 	const { from = 0, to = 0 } = ranges.get(session) ?? {};
 	const range = { ...(from > 0 && from <= last && { from }), ...(to > 0 && to <= last && { to }) };

@@ -27,7 +27,7 @@ const sizes: Record<RenderType, { width: number; height: number }> = {
 
 export const getVideoDimensions = (type: RenderType) => sizes[type];
 
-/** One would take the viewport from the other. Tells the user so. */
+/** Only one video can be rendered at a time, since it needs the viewport. Tells the user if that is the case. */
 export function isBlockedByGame(): boolean {
 	if (isPlaying()) {
 		toast.warning("A cinematic can't be rendered while a game runs. Stop it first.");
@@ -35,7 +35,7 @@ export function isBlockedByGame(): boolean {
 	return isPlaying();
 }
 
-/** Asks where to, draws the frames while the window waits, and makes the MP4 of them while the user works on. */
+/** Asks for a path, draws the frames while the window is blocked, and creates the MP4 while the user can continue to work. */
 export async function renderCinematic(session: CinematicSession, range: { from: number; to: number }, type: RenderType): Promise<void> {
 	const { scene, editor } = session;
 	const ffmpeg = editor.path && (await findFfmpeg(editor.path));
@@ -65,7 +65,7 @@ interface Video {
 	type: RenderType;
 }
 
-/** Returns whether the file is there. A former one stays whole otherwise. */
+/** Returns whether the file was written. Otherwise an existing one is kept. */
 async function makeVideo(session: CinematicSession, scene: Scene, video: Video): Promise<boolean> {
 	const { destination } = video;
 	const folder = new TemporaryFolder(destination);
@@ -151,7 +151,10 @@ function tellFailure({ editor }: CinematicSession, destination: string, error: u
 	toast.error("The cinematic video was not saved", { description: reason });
 }
 
-/** Holds the parts of a video beside its destination, under a name that lets the window write there, and goes with the page. */
+/**
+ * A temporary folder for the parts of a video, beside its destination. Its name allows the window to write there, and it is
+ * removed with the page.
+ */
 class TemporaryFolder {
 	readonly path: string;
 	private readonly _parent: string;
@@ -174,7 +177,7 @@ class TemporaryFolder {
 	}
 }
 
-/** One of the two halves of a render: how far it is, and that the user may cancel it. */
+/** The progress of one of the two phases of rendering, with a button to cancel it. */
 class Work {
 	progress = 0;
 	onProgress = () => {};
@@ -205,7 +208,7 @@ const showOverlay = (work: Work) =>
 		title: "Rendering cinematic...",
 		asChild: true,
 		body: (
-			// It has the keyboard: the space bar, which plays a cinematic, would press "Cancel" otherwise.
+			// The dialog has the focus. Otherwise the space bar, which plays a cinematic, would press "Cancel".
 			<div data-first tabIndex={-1} className="flex flex-col items-center gap-4 outline-none">
 				<SpinnerUIComponent width={64} />
 				<WorkProgress work={work} className="w-64" />

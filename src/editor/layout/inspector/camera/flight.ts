@@ -5,7 +5,7 @@ import { clearTimeout, setTimeout } from "../../../../tools/load-time-timers.ts"
 /** Milliseconds after its last move. */
 const rest = 200;
 
-/** Calls when a camera has come to rest, and not at each frame of its flight. Returns a function to stop. */
+/** Calls back once a camera has stopped moving, and not in each frame of its flight. Returns a function to stop. */
 export function followFlights(camera: Camera, onEnd: () => void): () => void {
 	let timer: ReturnType<typeof setTimeout> | undefined;
 	const stop = listen(camera.onViewMatrixChangedObservable, () => {

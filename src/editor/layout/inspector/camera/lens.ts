@@ -15,26 +15,26 @@ const readStored = ({ metadata }: Camera): Partial<Lens> => ({
 });
 
 /**
- * The field of view of a camera as photographers state it, in millimetres. The focal length always agrees with the field of
- * view. The camera's metadata keeps both once they are edited; a look at a camera must not change its file.
+ * The field of view of a camera in photographic terms, in millimetres. Focal length and field of view always match. The camera's
+ * metadata stores both only after they were edited: just viewing a camera must not change its file.
  */
 class CameraLens {
 	private _lens: Lens;
-	/** What the camera had, for when undo comes back to it: the conversion there and back rounds. */
+	/** The original values, so that undo restores them exactly, without rounding. */
 	private readonly _first: { lens: Lens; stored: Partial<Lens>; fov: number };
 
 	constructor(private readonly _camera: Camera) {
 		const { fov } = _camera;
 		const stored = readStored(_camera);
 		const sensorSize = stored.sensorSize ?? defaultSensorSize;
-		// The conversion through the field of view costs the last digits: 43 mm would read 42.99999999999999.
+		// The conversion through the field of view loses the last digits: 43 mm would become 42.99999999999999.
 		const focalLength = Number((sensorSize / 2 / Math.tan(fov / 2)).toPrecision(12));
 		const isStored = Math.abs(focalLength - (stored.focalLength ?? 0)) <= focalLength * 1e-9;
 		this._lens = { focalLength: isStored ? stored.focalLength! : focalLength, sensorSize };
 		this._first = { lens: this._lens, stored, fov };
 	}
 
-	/** Whether the camera still sees as these values say. */
+	/** Whether the camera's field of view still matches these values. */
 	get isCurrent(): boolean {
 		const { focalLength, sensorSize } = this._lens;
 		const fov = this._isFirst ? this._first.fov : 2 * Math.atan(sensorSize / (2 * focalLength));
@@ -74,5 +74,5 @@ class CameraLens {
 	}
 }
 
-/** The same one for a camera, until something else changes its field of view. */
+/** Returns the same object for a camera until something else changes its field of view. */
 export const getLens = keepWhileCurrent((camera: Camera) => new CameraLens(camera));

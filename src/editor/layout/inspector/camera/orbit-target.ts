@@ -3,7 +3,7 @@ import { Orbit } from "../../../edits/orbit.ts";
 import { makeAxes } from "../axes.ts";
 import { keepWhileCurrent } from "../stand-in.ts";
 
-/** The target of an orbiting camera. Each write begins where the camera stood at first, so that undo leads back there exactly. */
+/** The target of an orbiting camera. Each write starts from the camera's original position, so that undo restores it exactly. */
 class OrbitTarget {
 	private _first: Orbit;
 	private _last: Orbit;
@@ -27,11 +27,11 @@ class OrbitTarget {
 		);
 	}
 
-	/** Nobody else has moved the camera since. */
+	/** Whether nothing else has moved the camera since. */
 	get isCurrent(): boolean {
 		return this._last.isCurrent;
 	}
 }
 
-/** What holds the `target` of a camera, until something else moves the camera. */
+/** The object whose `target` is edited; the same one until something else moves the camera. */
 export const getOrbit = keepWhileCurrent((camera: ArcRotateCamera) => new OrbitTarget(camera));

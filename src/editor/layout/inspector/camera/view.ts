@@ -2,7 +2,7 @@ import { Camera } from "korvale";
 
 export type View = Pick<Camera, "mode" | "orthoLeft" | "orthoRight" | "orthoTop" | "orthoBottom">;
 
-/** The mode of a camera and the bounds that come with it, as one value: undo takes them back together. */
+/** The projection mode of a camera together with its bounds as a single value, so that undo restores both. */
 export class CameraView {
 	constructor(private readonly _camera: Camera) {}
 
@@ -15,7 +15,7 @@ export class CameraView {
 		Object.assign(this._camera, view);
 	}
 
-	/** Bounds that nobody has set begin with what is seen now. */
+	/** Bounds that haven't been set start with the present view. */
 	withMode(mode: number): View {
 		const { view } = this;
 		if (mode === Camera.ORTHOGRAPHIC_CAMERA) {

@@ -10,10 +10,10 @@ import { applyDecalMaterial, keepDecal } from "../../../edits/decal.ts";
 import { takeOutNodes } from "../../../edits/scene-order.ts";
 import type { Editor } from "../../../main.tsx";
 
-/** How decals are painted. Kept as long as the window lives. */
+/** The settings for new decals. They are kept until the window closes. */
 export const decalsConfiguration = { angle: 0, size: Vector3.One().scale(defaultDecalSize), materialPath: "" };
 
-/** Moved farther than this between press and release, in pixels, the pointer steered the camera. */
+/** If the pointer moves farther than this between press and release, in pixels, the user has rotated the camera. */
 const clickTolerance = 2;
 
 interface Spot {
@@ -22,16 +22,16 @@ interface Spot {
 	normal: Vector3 | null;
 }
 
-/** Where a decal was shown last. It survives the painter. */
+/** The last position of the decal, which is kept when the painter is recreated. */
 let lastSpot: Spot | null = null;
 
-/** While the painting key is held, a decal follows the pointer in the viewport; a click leaves it there. */
+/** While the painting key is held, a decal follows the pointer in the viewport; a click places it. */
 export class DecalPainter {
 	material: Material | null = null;
 
 	private readonly _listening = new AbortController();
 	private readonly _freePointer: () => void;
-	/** The one that follows the pointer. */
+	/** The decal that follows the pointer. */
 	private _decal: Mesh | null = null;
 	private _isHeld = false;
 	private _pressedAt = { x: 0, y: 0 };
@@ -56,7 +56,7 @@ export class DecalPainter {
 		window.addEventListener("blur", () => this._setHeld(false), { signal });
 	}
 
-	/** Shows the decal as the settings are now. */
+	/** Updates the decal after a change of the settings. */
 	refresh(): void {
 		const spot = this._spot;
 		if (!this._isHeld || !this.material || !spot) {
@@ -65,7 +65,7 @@ export class DecalPainter {
 		this._decal?.dispose();
 		const { angle, size } = decalsConfiguration;
 		const decal = createDecalMesh(spot.mesh, { angle, size, position: spot.point, normal: spot.normal });
-		// Neither a save nor the tree may take it for a part of the scene.
+		// It isn't part of the scene yet, so saves and the scene tree must ignore it.
 		setNodeSerializable(decal, false);
 		setNodeVisibleInGraph(decal, false);
 		applyDecalMaterial(decal, this.material);

@@ -3,7 +3,7 @@ import { FileInspectorObject } from "../../../../tools/assets/file-inspector-obj
 import { getObjectKey } from "../../../../ui/object-key.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
 
-/** Shows a file of the assets browser by what it holds, read afresh each time. Nothing can be edited here. */
+/** Shows the contents of a file from the assets browser, read again each time. Nothing can be edited here. */
 function EditorFileInspector({ object }: { object: FileInspectorObject }) {
 	const Preview = getAssetKind(object.absolutePath)?.Preview;
 	return Preview ? <Preview key={getObjectKey(object)} object={object} /> : null;

@@ -31,7 +31,7 @@ export const intensityRow: Row<Light> = {
 	property: "intensity",
 };
 
-/** How far the user sees, which is as far as lights need to reach. */
+/** The viewing distance, which is as far as lights need to reach. */
 const getSight = (editor: EditorWindow) => editor.layout.preview.camera?.maxZ ?? Number.MAX_VALUE;
 
 export const rangeRow: Row<PointLight | SpotLight> = {
@@ -41,7 +41,7 @@ export const rangeRow: Row<PointLight | SpotLight> = {
 	min: 0,
 	max: (_, editor) => getSight(editor),
 	step: (_, editor) => getSight(editor) / 1000,
-	// Lights have an endless range until somebody sets one.
+	// The range of a new light is infinite.
 	convert: (_, editor) => ({ show: (range: number) => Math.min(range, getSight(editor)), store: (range: number) => range }),
 };
 

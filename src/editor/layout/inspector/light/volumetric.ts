@@ -11,7 +11,7 @@ import type { EditorWindow } from "../../../editor-window.ts";
 
 const views = new WeakMap<Light, VolumetricLightConfiguration>();
 
-/** The light's settings for fields, the same object on every call: each write shows in the next frame. */
+/** The light's settings for fields, as the same object on every call. Writes are visible in the next frame. */
 export function getVolumetricLightConfigurationProxy(light: Light): VolumetricLightConfiguration {
 	let view = views.get(light);
 	if (!view) {
@@ -30,8 +30,8 @@ export function getVolumetricLightConfigurationProxy(light: Light): VolumetricLi
 const colors = new WeakMap<object, { color: Color3 }>();
 
 /**
- * A colour whose parts are the numbers of an array, which is never changed itself: the settings get a new one. The same object on
- * every call, so that its field keeps its state and undo finds it.
+ * Makes an array of numbers editable as a colour. The array itself is never changed: the settings get a new one. Returns the same
+ * object on every call, so that fields keep their state and undo finds it.
  */
 export function getColorObject<K extends string>(settings: Record<K, number[]>, key: K): { color: Color3 } {
 	let object = colors.get(settings);

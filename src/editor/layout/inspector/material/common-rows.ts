@@ -64,7 +64,7 @@ export const intensityRows: Row<LitMaterial>[] = [
 	{ kind: "number", label: "Specular Intensity", property: "specularIntensity", min: 0 },
 ];
 
-/** Parts of a material don't know the scene in which a dropped texture is made. */
+/** Nested objects of a material don't know the scene in which a dropped texture must be created. */
 export const sceneOf = (_part: object, editor: EditorWindow) => editor.layout.preview.scene!;
 
 const isEnabled = (part: { isEnabled: boolean }) => part.isEnabled;

@@ -6,7 +6,7 @@ import type { EditorWindow } from "../../../editor-window.ts";
 import { useRowsRedraw } from "../../../fields/rows.tsx";
 import { GraphButton } from "../graph-button.tsx";
 
-/** Shows the inputs of a graph that was built anew. */
+/** Redraws the inputs after the graph was rebuilt. */
 export function NodeMaterialButton({ object }: { editor: EditorWindow; object: Material }) {
 	const material = object as NodeMaterial; // only its table shows this
 	const redraw = useRowsRedraw();

@@ -18,7 +18,7 @@ const textureRow: Row<NodeMaterialBlock> = {
 
 const label = (block: NodeMaterialBlock) => block.name;
 const tooltip = (block: NodeMaterialBlock) => block.comments;
-/** Bounds that leave no choice, such as 0 and 0, stand for none: the graph shows the value here so that it can be changed. */
+/** Equal bounds, such as 0 and 0, mean that there are none: the graph shows the value here so that it can be changed. */
 const isBounded = ({ min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY }: NodeMaterialBlock) => min < max;
 const min = (block: NodeMaterialBlock) => (isBounded(block) ? block.min : undefined);
 const max = (block: NodeMaterialBlock) => (isBounded(block) ? block.max : undefined);

@@ -10,10 +10,10 @@ import { EditorInspectorSectionField } from "../../../fields/section.tsx";
 import { MaterialRows } from "../material-slot.tsx";
 import { MaterialOwner } from "./material-owner.ts";
 
-/** The part that is edited of each multi-material, and the click that has chosen it. */
+/** For each multi-material: the selected part, and the click that has selected it. */
 const chosen = new WeakMap<MultiMaterial, { part: number; click: PickingInfo | null }>();
 
-/** A click on a mesh chooses the part that it hits. Otherwise the choice stays, also while the panel is built anew. */
+/** A click on a mesh selects the part that was hit. Otherwise the selection is kept, even when the panel is rebuilt. */
 function getChosenPart(material: MultiMaterial, click: PickingInfo | null | undefined): number {
 	const known = chosen.get(material);
 	if (click && click !== known?.click && click.pickedMesh?.material === material) {
@@ -24,7 +24,7 @@ function getChosenPart(material: MultiMaterial, click: PickingInfo | null | unde
 	return known?.part ?? 0;
 }
 
-/** The materials of a mesh's parts: one of them is edited below the list, and files can be dropped on each. */
+/** The materials of a mesh's parts. The selected one is edited below the list, and files can be dropped on each. */
 export function MaterialParts({ editor, object: whole }: { editor: EditorWindow; object: MultiMaterial }) {
 	const redraw = useRedraw();
 	const chosenPart = getChosenPart(whole, editor.layout.preview.lastPickingInfo);

@@ -24,7 +24,7 @@ import {
 import { TextureMerges } from "./merge/merges.tsx";
 import { subSurfaceRows } from "./sub-surface-rows.ts";
 
-/** A metallic texture replaces the textures and numbers of the specular workflow. */
+/** A metallic texture replaces the textures and values of the specular workflow. */
 const hasNoMetallicTexture = (material: PBRMaterial) => !material.metallicTexture;
 
 const textureRows: Row<PBRMaterial>[] = [
@@ -102,7 +102,7 @@ const textureRows: Row<PBRMaterial>[] = [
 	{ kind: "component", component: TextureMerges },
 ];
 
-/** A number that can be absent: whether it is there, and below that its value. Turned on it starts at 1. */
+/** An optional number: a switch, and the value below it, which starts at 1. */
 const optionalNumber = (label: string, property: "metallic" | "roughness"): Row<PBRMaterial>[] => [
 	{
 		kind: "switch",

@@ -3,10 +3,10 @@ import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import { sceneOf } from "./common-rows.ts";
 
-/** Those whose rows were asked for before anything was switched on. */
+/** Materials whose rows were opened before any of the effects was enabled. */
 const opened = new WeakSet<SubSurfaceConfiguration>();
 
-/** Shows the rows of what light does inside a surface. Turned off, it ends what light did there. */
+/** Shows the rows for light inside a surface. When it is switched off, these effects are disabled. */
 class SubSurfaceSwitch {
 	constructor(private readonly _material: PBRMaterial) {}
 

@@ -47,7 +47,7 @@ async function exportMaterial(editor: EditorWindow, material: Material): Promise
 		return;
 	}
 	try {
-		// A material that has a file keeps it: of two with one number, only one would follow it.
+		// If the material has a file already, that keeps its id: of two files with the same id, the scene would only use one.
 		const own = root ? await new AssetCopier(root).separateRecord(record, path) : record;
 		const isInProject = root && paths.isInside(root, path);
 		await files.write(path, `${toTextAsRead(isInProject ? own : record, "    ")}\n`);

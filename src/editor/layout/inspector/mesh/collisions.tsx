@@ -20,16 +20,16 @@ const shapes: [type: CollisionMeshType, text: string, icon: LucideIcon][] = [
 	["lod", "Lod", Waypoints],
 ];
 
-/** Instances and levels of detail collide as the mesh does to which they belong. */
+/** Instances and levels of detail have the same collision settings as their mesh. */
 function getCollidingMesh(object: AbstractMesh): AbstractMesh {
 	const master = (isMesh(object) && object._masterMesh) || object;
 	return isInstancedMesh(master) ? master.sourceMesh : master;
 }
 
-/** The shape in which others meet a mesh. It can be looked at through the mesh, which is then as it was. */
+/** The collision shape of a mesh. It is shown through the mesh, which is faded for that time. */
 class Collider {
 	isBeingMade = false;
-	/** The pointer is over the choices. */
+	/** Whether the pointer is over the choices. */
 	private _isPointedAt = false;
 
 	constructor(
@@ -57,7 +57,7 @@ class Collider {
 		}
 	}
 
-	/** Asked for the shape that it has, the mesh loses it. */
+	/** Choosing the present shape again removes it. */
 	async choose(type: CollisionMeshType): Promise<void> {
 		const isRemoval = type === this.type;
 		this.remove();
@@ -73,7 +73,7 @@ class Collider {
 			await shape.setType(type, mesh);
 		} finally {
 			this.isBeingMade = false;
-			// The pointer may have left, and the inspector too.
+			// The pointer may have left, or the inspector may be closed.
 			this._show(this._isPointedAt);
 			this._tell();
 		}
@@ -86,14 +86,14 @@ class Collider {
 		this._tell();
 	}
 
-	/** The tree has other rows now. The inspector stays as it is, under the pointer. */
+	/** The scene tree has changed. The inspector isn't redrawn, since it is under the pointer. */
 	private _tell() {
 		noteOtherEdit({ isShown: true, object: this._mesh });
 		this._redraw();
 	}
 }
 
-/** Whether what scripts move stops at a mesh, and at which shape. */
+/** Whether objects that scripts move collide with the mesh, and with which shape. */
 function MeshCollisions({ object }: { object: AbstractMesh }) {
 	const redraw = useRedraw();
 	const mesh = getCollidingMesh(object);

@@ -20,13 +20,13 @@ const motionTypes = [
 	{ text: "Animated", value: PhysicsMotionType.ANIMATED },
 ];
 
-/** The switch stands for the body itself, so that undo brings back the very one that was taken away. */
+/** The switch edits the physics body itself, so that undo restores the same one. */
 const existence = (mesh: AbstractMesh): ValueConversion => ({
 	show: (aggregate: PhysicsAggregate | null) => aggregate !== null,
 	store: (isWanted: boolean) => (isWanted ? createAggregate(mesh) : null),
 });
 
-/** Shapes are exchanged as a whole: a new one has the usual friction, and undo brings the former one back with its own. */
+/** Shapes are replaced as a whole: a new one has default friction, and undo restores the previous one with its own. */
 const shapeOfType = (aggregate: PhysicsAggregate): ValueConversion => ({
 	show: (shape: PhysicsShape) => shape.type,
 	store: (type: PhysicsShapeType) =>

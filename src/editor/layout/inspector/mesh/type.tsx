@@ -5,7 +5,7 @@ import { Button } from "../../../../ui/button.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { selectObject } from "../../../edits/select-object.ts";
 
-/** An instance leads to the mesh that it shows once more. */
+/** For an instance, a link to its source mesh. */
 export const describeType = (mesh: AbstractMesh, editor: EditorWindow) =>
 	isInstancedMesh(mesh) ? (
 		<span className="flex items-center gap-1">

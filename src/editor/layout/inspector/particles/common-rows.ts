@@ -45,7 +45,7 @@ export const textureSection: Row<System> = {
 	],
 };
 
-/** The largest number of particles. A new one takes all of them away, so it counts only when the edit is complete. */
+/** The maximum number of particles. Changing it removes all present ones, so it only takes effect when the edit is complete. */
 class Capacity {
 	constructor(
 		private readonly _system: System,
@@ -69,7 +69,7 @@ export const capacityRow = (max: number, step: number): Row<System> =>
 		[{ kind: "number", label: "Capacity", property: "capacity", min: 1, max, step, settle: (capacity) => capacity.apply() }],
 	);
 
-/** A lowest and a highest value, between which each particle gets its own. */
+/** A minimum and a maximum, between which each particle gets a random value. */
 const rangeBlock = (title: string, low: keyof System & string, high: keyof System & string): Row<System> => ({
 	kind: "block",
 	title,

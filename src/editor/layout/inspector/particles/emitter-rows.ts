@@ -53,7 +53,7 @@ const emitters: Record<string, { text: string; type: new () => object; rows: Row
 	HemisphericParticleEmitter: { text: "Hemispheric", type: HemisphericParticleEmitter, rows: sphere },
 };
 
-/** Another type brings an emitter with the usual values; undo brings the very emitter back that was there. */
+/** Another type creates an emitter with default values; undo restores the previous emitter. */
 export const emitterSection: Row<BaseParticleSystem> = {
 	kind: "section",
 	title: "Emitter",

@@ -18,7 +18,7 @@ import { emitterSection } from "./emitter-rows.ts";
 
 const rowsOf = (rows: readonly Row<never>[]) => rows as Row<GPUParticleSystem>[];
 
-/** The textures that all chance comes from. Another size brings new numbers. */
+/** The size of the textures with random numbers. Changing it creates new numbers. */
 class RandomTextures {
 	constructor(private readonly _system: GPUParticleSystem) {}
 
@@ -37,7 +37,7 @@ class RandomTextures {
 	}
 }
 
-/** Particles that the GPU moves. */
+/** Particles that are simulated on the GPU. */
 export const inspector: ObjectInspector<GPUParticleSystem> = {
 	accepts: (object): object is GPUParticleSystem => isGPUParticleSystem(object),
 	rows: [

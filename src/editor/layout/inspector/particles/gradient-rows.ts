@@ -5,15 +5,15 @@ import { on, type Row, type RowsOf } from "../../../fields/row-kinds.ts";
 
 type Point = FactorGradient | ColorGradient;
 
-/** One of a system's gradients: how a value changes in the life of a particle. */
+/** One of a system's gradients: how a value changes during the life of a particle. */
 export interface Gradient {
 	title?: string;
 	switchLabel: string;
-	/** What shows while there is no gradient. */
+	/** Rows that are shown while there is no gradient. */
 	plainRows: Row<ParticleSystem>[];
-	/** Where the system has its points; null without a gradient. */
+	/** The gradient's points in the system; null without a gradient. */
 	list: "_angularSpeedGradients" | "_sizeGradients" | "_colorGradients";
-	/** The first point has the values that counted until then. */
+	/** The initial point gets the values that applied until then. */
 	addFirst(system: ParticleSystem): void;
 }
 
@@ -23,9 +23,9 @@ function copy(point: Point, gradient: number): Point {
 		: new ColorGradient(gradient, point.color1.clone(), point.color2?.clone());
 }
 
-/** All points of a gradient as one value, which the switch gives and takes: undo brings back the very same ones. */
+/** All points of a gradient as a single value, which the switch sets and removes, so that undo restores the same points. */
 export class GradientPoints {
-	/** Rows and steps of the history hold it: when undo takes it from the system, redo gives back the same one. */
+	/** Rows and undo steps refer to this array: when undo removes it from the system, redo adds the same one. */
 	private _list: Point[] = [];
 
 	constructor(
@@ -44,7 +44,7 @@ export class GradientPoints {
 		(system[gradient.list] as Point[] | null) = points && this._list; // of the kind that it has always held
 	}
 
-	/** A gradient begins with the plain values of this moment. */
+	/** A gradient starts with the present constant values. */
 	makeFirst(): Point {
 		this._gradient.addFirst(this._system);
 		return this._system[this._gradient.list]!.pop()!; // added just now
@@ -77,7 +77,7 @@ function removePoint(system: ParticleSystem, points: Point[], point: Point) {
 
 const secondColors = new WeakMap<ColorGradient, { color: Color4 }>();
 
-/** A point can have one colour alone, which then is the second one too. The first edit gives it another. */
+/** A point can have a single colour, which is then used for both. The first edit of the second one separates them. */
 export function getSecondColor(point: ColorGradient): { color: Color4 } {
 	let second = secondColors.get(point);
 	if (!second) {
@@ -120,7 +120,7 @@ function isColor(point: unknown): boolean {
 	return point instanceof ColorGradient;
 }
 
-/** The same row for as long as the point lives: a field that is being edited stays. */
+/** The same row object for as long as the point exists, so that a field isn't remounted while it is being edited. */
 const pointRows = new WeakMap<Point, Row<ParticleSystem>>();
 
 function getPointRow(point: Point, points: Point[]): Row<ParticleSystem> {

@@ -39,7 +39,7 @@ const colors = gradientBlock({
 	addFirst: (system) => system.addColorGradient(0, system.color1.clone(), system.color2.clone()),
 });
 
-/** Particles that the CPU moves. */
+/** Particles that are simulated on the CPU. */
 export const inspector: ObjectInspector<ParticleSystem> = {
 	accepts: (object): object is ParticleSystem => isParticleSystem(object),
 	rows: [

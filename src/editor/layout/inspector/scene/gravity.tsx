@@ -5,7 +5,7 @@ import { registerUndoRedo } from "../../../../tools/undoredo.ts";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { EditorInspectorVectorField } from "../../../fields/vector.tsx";
 
-/** What the field edits in place of the real gravity, from which it begins. */
+/** The value that the field edits. It starts as a copy of the scene's gravity. */
 class EditedGravity {
 	readonly gravity: Vector3;
 	private readonly _start: Vector3;
@@ -15,7 +15,7 @@ class EditedGravity {
 		this._start = real.clone();
 	}
 
-	/** Others may have changed it, undo for one. */
+	/** Something else may have changed it, such as an undo. */
 	follow(real: Vector3) {
 		if (!this._start.equals(real)) {
 			this.reset(real);
@@ -28,7 +28,7 @@ class EditedGravity {
 	}
 }
 
-/** Takes effect when an edit ends: no body falls along with the pointer. A running game keeps the gravity that it has. */
+/** Applied when an edit is complete, so that bodies don't react during the drag. A running game keeps its gravity. */
 export function GravityField({ object: scene }: { object: Scene }) {
 	const engine = scene.getPhysicsEngine()!; // the section shows only with one
 	const [edited] = useState(() => new EditedGravity(engine.gravity));

@@ -4,9 +4,9 @@ import { toast } from "../../../../ui/toaster.tsx";
 import { runEdit } from "../../../edits/edit.ts";
 import { computeDefaultValuesForObject, getScriptKey, type ScriptAttachment } from "./tools.ts";
 
-// Edits of an object's list of scripts. Whatever order the list has by then, each finds its own attachment again.
+// Edits of an object's list of scripts. Each finds its own entry again, even if the order of the list has changed.
 
-/** A node, a sprite, the scene: whatever scripts can be attached to. */
+/** Anything that scripts can be attached to: a node, a sprite, the scene. */
 export interface Scripted {
 	metadata?: PlainRecord | null;
 }
@@ -31,7 +31,7 @@ export function attachScripts(object: Scripted, paths: readonly string[]): void 
 }
 
 function attachScript(object: Scripted, key: string) {
-	// The same record each time: later steps of the history edit its values.
+	// Always the same record, since later undo steps edit its values.
 	const script = {} as ScriptAttachment; // filled by `redo`
 	const start = { enabled: true, key };
 	runEdit({
@@ -49,7 +49,7 @@ function attachScript(object: Scripted, key: string) {
 	});
 }
 
-/** Attached here a moment ago. Their first values are part of that edit, and known once the script has run. */
+/** Entries that were just attached. Their initial values belong to the same edit, but are only known once the script has run. */
 const fresh = new WeakSet<ScriptAttachment>();
 
 export const noteFresh = (script: ScriptAttachment): void => void fresh.add(script);
@@ -60,14 +60,17 @@ export function fillFresh(script: ScriptAttachment, properties: readonly ScriptP
 	}
 }
 
-/** No step of the history by itself. */
+/** Doesn't record an undo step. */
 export function putIn(object: Scripted, script: ScriptAttachment, index = Number.POSITIVE_INFINITY) {
 	object.metadata ??= {};
 	object.metadata["scripts"] ??= [];
 	getScripts(object)!.splice(index, 0, script);
 }
 
-/** No step of the history by itself. Returns where it stood. An object without scripts has no list, as if there had never been one. */
+/**
+ * Doesn't record an undo step. Returns the entry's index. The last removal also removes the list itself, so that the object is as
+ * before.
+ */
 export function takeOut(object: Scripted, script: ScriptAttachment): number {
 	const scripts = getScripts(object) ?? [];
 	const index = scripts.indexOf(script);
@@ -92,7 +95,7 @@ export function removeScript(object: Scripted, script: ScriptAttachment): void {
 	});
 }
 
-/** Another script replaces an attached one. Values that both show stay. */
+/** Replaces an attached script by another one. Values that both scripts have are kept. */
 export function replaceScript(object: Scripted, script: ScriptAttachment, path: string): void {
 	const key = getScriptKey(path);
 	if (key === null || key === script.key || !isFree(object, key)) {

@@ -23,16 +23,16 @@ import { getScriptsFolder, type ScriptAttachment } from "./tools.ts";
 interface InspectorScriptFieldProps {
 	script: ScriptAttachment;
 	editor: EditorWindow;
-	/** That which the script is attached to. */
+	/** The object that the script is attached to. */
 	object: Scripted;
 	onRemove: () => void;
 }
 
 const getProjectFolder = () => paths.dirname(projectConfiguration.path!); // there are scripts only with a project
 
-/** Keeps to what the script's file shows, also while somebody works on it in another program. */
+/** Follows changes of the script's file, including those by other programs. */
 function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePath: string | null) {
-	/** Null until somebody has looked. */
+	/** Null until the file was read. */
 	const [exists, setExists] = useState<boolean | null>(null);
 	const [isTrusted, setTrusted] = useState(true);
 	const adopt = (properties: ScriptProperty[] | null) => {
@@ -54,7 +54,7 @@ function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePat
 			const number = ++looks;
 			const [isThere, isTrusted] = await Promise.all([files.exists(sourcePath), isProjectTrusted(getProjectFolder())]);
 			const found = isThere ? await findScriptProperties(editor, script.key, sourcePath) : undefined;
-			// A half-written file can take longer to read than the whole one after it.
+			// A half-written file can take longer to process than the complete one that follows.
 			if (isShown && number === looks) {
 				setExists(isThere);
 				setTrusted(isTrusted);
@@ -65,7 +65,7 @@ function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePat
 		};
 		const watcher = watchers.watch(sourcePath, { events: ["add", "change", "unlink"] }, look);
 		void look();
-		// What has changed until then was told to nobody.
+		// Changes until then weren't reported.
 		void watcher.ready.then(look);
 		const trusted = onProjectTrustedObservable.add(look);
 		return () => {
@@ -77,7 +77,7 @@ function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePat
 	return { exists, isTrusted, properties };
 }
 
-/** One attached script, with its switches and the properties that it shows. */
+/** One attached script, with its switches and its properties. */
 export function InspectorScriptField({ script, editor, object, onRemove }: InspectorScriptFieldProps) {
 	const redraw = useRedraw();
 	const folder = getScriptsFolder();
@@ -136,7 +136,7 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 					<Trash2 className="size-3.5" />
 				</Button>
 			</div>
-			{/* A script that is found by its name shows all that is in it. */}
+			{/* If a search finds the name of a script, all its fields are shown. */}
 			<div data-fields className="flex flex-col gap-1 empty:hidden">
 				<IsSearched value={isSearching && !isFound}>
 					<EditorInspectorSwitchField label="Enabled" object={script} property="enabled" settle={redraw} />

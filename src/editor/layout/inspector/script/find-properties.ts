@@ -14,17 +14,17 @@ import type { EditorWindow } from "../../../editor-window.ts";
 interface CachedScript {
 	/** When the source was last changed. */
 	time: number;
-	/** Null: it shows no properties. */
+	/** Null: it has no visible properties. */
 	output: ScriptProperty[] | null;
 }
 
-/** By the source's absolute path. A script is compiled once for each change of its file, however many objects carry it. */
+/** By the source's absolute path. A script is compiled once after each change of its file, however many objects use it. */
 export const cachedScripts = new Map<string, CachedScript>();
 
-/** By source and time: whoever asks meanwhile waits for the same answer. */
+/** By source and time, so that simultaneous requests share one compilation. */
 const searches = new Map<string, Promise<CachedScript | undefined>>();
 
-/** What the source at this path shows as it is now; undefined when nobody can tell, which the console explains. */
+/** The visible properties of a script in its present version; undefined after an error, which the console explains. */
 export async function findScriptProperties(editor: EditorWindow, key: string, sourcePath: string): Promise<CachedScript | undefined> {
 	const project = projectConfiguration.path;
 	const time = (await files.stat(sourcePath))?.modified;
@@ -41,7 +41,7 @@ export async function findScriptProperties(editor: EditorWindow, key: string, so
 	return search;
 }
 
-/** Compiles the script and runs it as far as that takes. Rejects with the bundler's text. */
+/** Compiles the script and runs it to find them. Rejects with the bundler's message. */
 export async function readProperties(project: string, key: string, sourcePath: string, read?: ScriptReader): Promise<ShownProperties> {
 	const folder = await ensureTemporaryDirectoryExists(project);
 	return readScriptProperties(sourcePath, paths.join(folder, "scripts", `${key.replaceAll("/", "_")}.cjs`), read);

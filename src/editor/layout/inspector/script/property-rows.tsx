@@ -16,7 +16,7 @@ interface Common {
 	tooltip?: string | undefined;
 }
 
-/** Rows that edit `value`, or what stands in for it. */
+/** Rows that edit `value`, or an object that represents it. */
 type MakeRow<T extends Configuration["type"]> = (common: Common, configuration: ConfigurationOf<T>, saved: SavedValue) => Row<SavedValue>;
 
 const openVector = (common: Common, { asDegrees }: { asDegrees?: boolean }, value: Vector2 | Vector3): Row<SavedValue> => {
@@ -31,10 +31,10 @@ const openColor = (common: Common, { noClamp, noColorPicker }: ColorOptions, val
 	return on(() => holder, [{ kind: "color", ...common, property: "value", noClamp, noColorPicker }]);
 };
 
-/** Objects are saved by their ids: what is saved must not hold them. */
+/** Objects are saved by their ids, since saved values must not contain them. */
 const byId = { show: (id: string | null) => id, store: (entity: { id: string } | null) => entity?.id ?? null };
 
-/** How each type of property is edited. A type that isn't here keeps its value, and shows nothing. */
+/** The field for each type of property. Properties of unknown types have none, and keep their values. */
 const editors: { [T in Configuration["type"]]: MakeRow<T> } = {
 	boolean: (common) => ({ kind: "switch", ...common, property: "value" }),
 	number: (common, { min, max, step }) => ({ kind: "number", ...common, property: "value", min, max, step }),
@@ -62,7 +62,7 @@ const editors: { [T in Configuration["type"]]: MakeRow<T> } = {
 					kind: "list",
 					...common,
 					property: "value",
-					// A name means the scene's own group first.
+					// Among groups of the same name, the scene's own has priority.
 					items: (_, { layout }) =>
 						[...new Set(listShown(layout.preview.scene!, "animationGroups").map(({ name }) => name))].map((name) => ({
 							text: name,
@@ -88,7 +88,7 @@ const editors: { [T in Configuration["type"]]: MakeRow<T> } = {
 	asset: (common, { assetType, typeRestriction }) => ({ kind: "asset", ...common, property: "value", assetType, typeRestriction }),
 };
 
-/** One editor for each property that a script shows, under the headings that it names. */
+/** A field for each visible property of a script, below the script's own headings. */
 export function makePropertyRows(script: ScriptAttachment, properties: readonly ScriptProperty[]): Row<ScriptAttachment>[] {
 	const groups = new Map<string, Row<ScriptAttachment>[]>();
 	for (const property of properties) {

@@ -3,15 +3,15 @@ import type { ScriptProperty } from "../../../../tools/scripts/read-properties.t
 import { alignScriptValues, readScriptValue, type ScriptAttachment, scriptValues } from "./tools.ts";
 
 interface EditedScript {
-	/** What the script shows, as far as anybody here knows. */
+	/** The script's properties, as far as they are known. */
 	properties: readonly ScriptProperty[];
-	/** As they were before the first edit. */
+	/** The values before the first edit. */
 	before: ScriptAttachment["values"];
 }
 
 const edited = new WeakMap<ScriptAttachment, EditedScript>();
 
-/** The value of a script's property, as fields edit it. It lasts while the records around it are made anew. */
+/** The value of a script's property for fields. This object stays the same when the records around it are replaced. */
 export class SavedValue {
 	/** `properties`: all that the script shows. */
 	constructor(
@@ -26,7 +26,7 @@ export class SavedValue {
 		return readScriptValue(this._script, this.property);
 	}
 
-	/** Brings the script's other values in line, too. Once every edit is taken back, they are as they were. */
+	/** Also updates the script's other values to its present properties. If every edit is undone, all values are as before. */
 	set value(value: unknown) {
 		const { _script: script } = this;
 		const { propertyKey, configuration } = this.property;
@@ -43,7 +43,7 @@ export class SavedValue {
 	}
 }
 
-/** A vector or colour whose components are those of the saved list: whatever is written into one is saved at once. */
+/** A vector or colour that writes its components directly into the saved list. */
 export function openComponents<T extends Vector2 | Vector3 | Color3 | Color4>(
 	saved: SavedValue,
 	target: T,

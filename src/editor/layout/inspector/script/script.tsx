@@ -26,7 +26,7 @@ export function ScriptInspectorComponent({ editor, object }: { editor: EditorWin
 				}}
 				renderItem={(script) => (
 					<InspectorScriptField
-						// Another script in its place has a file of its own.
+						// Another script at this index has a file of its own.
 						key={script.key}
 						script={script}
 						editor={editor}

@@ -14,7 +14,7 @@ interface ScriptTextureFieldProps {
 	acceptCubeTexture: boolean;
 }
 
-/** What a slot holds while it shows. Saved is the record of a texture: no object of the scene has the texture itself. */
+/** The texture that a slot shows. Only its record is saved, since it isn't used in the scene. */
 class ShownTexture {
 	texture: BaseTexture | null;
 	private _owned: BaseTexture | null;
@@ -38,7 +38,7 @@ class ShownTexture {
 		this._saved.value = this.texture?.serialize() ?? null;
 	}
 
-	/** Makes one step of the history of all changes since the last. */
+	/** Records one undo step for all changes since the last one. */
 	commit(): void {
 		const { _saved: saved, _committed: before } = this;
 		if (JSON.stringify(saved.value) !== JSON.stringify(before)) {
@@ -64,7 +64,7 @@ function makeTexture(record: unknown, scene: Scene): BaseTexture | null {
 	return texture;
 }
 
-/** A slot for a texture that a script gets. */
+/** A slot for a texture that is passed to a script. */
 export function ScriptTextureField({ saved, scene, ...options }: ScriptTextureFieldProps) {
 	const [shown] = useState(() => new ShownTexture(saved, scene));
 	useEffect(() => () => shown.end(), [shown]);

@@ -2,9 +2,9 @@ import { getUsualScriptValue, type ScriptAttachment as RunningAttachment, type S
 import { getProjectAssetsRootUrl } from "../../../../tools/project-configuration.ts";
 import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
 
-/** A script on an object, as the object's metadata holds it in `scripts`. */
+/** A script attached to an object, as stored in the object's metadata under `scripts`. */
 export interface ScriptAttachment extends RunningAttachment {
-	/** Tells the rows of the list apart. */
+	/** Identifies the row in the list. */
 	_id?: string;
 }
 
@@ -13,7 +13,7 @@ export const scriptValues = "values";
 
 type Configuration = ScriptProperty["configuration"];
 
-/** What values of each type are in files. */
+/** The stored form of each type. */
 const kinds: Record<Configuration["type"], "boolean" | "number" | "string" | "list" | "object"> = {
 	boolean: "boolean",
 	number: "number",
@@ -28,10 +28,10 @@ const kinds: Record<Configuration["type"], "boolean" | "number" | "string" | "li
 	asset: "string",
 };
 
-/** What was saved, else what the script says, else what is usual; of lists each component for itself. */
+/** The saved value, or else the script's default, or else that of the type. For lists, each component separately. */
 function chooseValue({ configuration, defaultValue }: ScriptProperty, saved: unknown): unknown {
 	const last = getUsualScriptValue(configuration);
-	// A value may have been saved when the property was of another type, whose fields and games can't read it.
+	// The value may have been saved when the property had another type, which its present field and games can't read.
 	const choices = [saved, last === null ? null : defaultValue].filter(
 		(value) => (Array.isArray(value) ? "list" : typeof value) === kinds[configuration.type],
 	);
@@ -44,15 +44,15 @@ type Values = Record<string, ScriptAttachmentValue>;
 
 const getSaved = (saved: Values | undefined, key: string) => (saved && Object.hasOwn(saved, key) ? saved[key] : undefined);
 
-/** What a property shows and a game gets, whether or not it was ever saved. */
+/** The value that a field shows and a game gets, whether it was ever saved or not. */
 export function readScriptValue(script: ScriptAttachment, property: ScriptProperty): unknown {
 	const value = getSaved(script[scriptValues], property.propertyKey)?.value;
 	return Object.hasOwn(kinds, property.configuration.type) ? chooseValue(property, value) : (value ?? null);
 }
 
 /**
- * Saved values in line with the properties that a script shows today: what was saved stays, new ones begin as the script says,
- * those that are gone are left out.
+ * Updates saved values to the present properties of a script: existing values are kept, new properties get the script's defaults,
+ * and others are removed.
  */
 export function alignScriptValues(saved: Values | undefined, output: readonly ScriptProperty[]): Values {
 	const values: Values = {};
@@ -69,7 +69,7 @@ export function alignScriptValues(saved: Values | undefined, output: readonly Sc
 	return values;
 }
 
-/** Part of an edit: a script on another branch may still show what is forgotten here. */
+/** Only call it as part of an edit: on another branch, the script may still have the removed properties. */
 export function computeDefaultValuesForObject(script: ScriptAttachment, output: readonly ScriptProperty[]): void {
 	script[scriptValues] = alignScriptValues(script[scriptValues], output);
 }
@@ -80,7 +80,7 @@ export const getScriptsFolder = (): string | null => {
 	return root && `${root}src/`;
 };
 
-/** The name of a script among those of the project; null for files that are none. */
+/** The name of a script within the project; null for other files. */
 export function getScriptKey(absolutePath: string): string | null {
 	const folder = getScriptsFolder();
 	const path = absolutePath.replaceAll("\\", "/");

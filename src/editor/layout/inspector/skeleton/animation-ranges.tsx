@@ -54,7 +54,7 @@ export function AnimationRanges({ object: skeleton }: { object: Skeleton }) {
 	);
 }
 
-/** Ranges are played and deleted by their names, so each has its own. */
+/** Ranges are identified by their names, so these must be unique. */
 async function askName(skeleton: Skeleton, title: string, text: string, renamed?: AnimationRange): Promise<string | null> {
 	const name = await showPrompt(title, text, renamed?.name);
 	if (!name || name === renamed?.name) {

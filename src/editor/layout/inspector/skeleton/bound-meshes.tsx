@@ -5,7 +5,7 @@ import type { EditorWindow } from "../../../editor-window.ts";
 import { Searched } from "../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../fields/section.tsx";
 
-/** The meshes that the skeleton moves. A click selects one in the tree; the skeleton stays here. */
+/** The meshes that use the skeleton. A click selects one in the tree, while the inspector still shows the skeleton. */
 export function BoundMeshes({ editor, object: skeleton }: { editor: EditorWindow; object: Skeleton }) {
 	const meshes = listShown(skeleton.getScene(), "meshes").filter((mesh) => mesh.skeleton === skeleton);
 	return (

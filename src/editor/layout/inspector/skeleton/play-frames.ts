@@ -2,7 +2,7 @@ import type { AnimationGroup, Skeleton } from "korvale";
 import { previewAnimations, previewMovement } from "../../../../tools/scene/animation-preview.ts";
 import { listShown } from "../../../../tools/scene/contents.ts";
 
-/** The first group of the scene that moves a skeleton without movements of its own, as those of imported models. */
+/** The first animation group of a skeleton that has no animations of its own, as in imported models. */
 function findGroup(skeleton: Skeleton): AnimationGroup | undefined {
 	if (skeleton.bones.some(({ animations }) => animations.length > 0)) {
 		return undefined;
@@ -12,7 +12,7 @@ function findGroup(skeleton: Skeleton): AnimationGroup | undefined {
 	return groups.find(({ targetedAnimations }) => targetedAnimations.some(({ target }) => moved.has(target)));
 }
 
-/** Moves a skeleton over and over from one frame to another; with one frame for both it stands as it does there. */
+/** Plays a range of frames in a loop. If both are the same frame, the skeleton stays in that pose. */
 export function playFrames(skeleton: Skeleton, from: number, to: number): void {
 	const group = findGroup(skeleton);
 	if (group) {

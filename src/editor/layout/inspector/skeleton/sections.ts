@@ -4,7 +4,7 @@ import type { Row } from "../../../fields/row-kinds.ts";
 import { AnimationRanges } from "./animation-ranges.tsx";
 import { BoundMeshes } from "./bound-meshes.tsx";
 
-/** A skeleton shows them by itself, and in the inspector of each mesh that it moves. */
+/** Shown for the skeleton itself, and for each mesh that uses it. */
 export const skeletonSections: Row<Skeleton>[] = [
 	{
 		kind: "section",

@@ -16,14 +16,14 @@ import type { EditorWindow } from "../../../editor-window.ts";
 import { tellFollowers } from "../../../edits/edit.ts";
 import { Searched } from "../../../fields/search.ts";
 
-/** What plays because somebody pressed the button here. */
+/** Sounds that the user plays with the button in this panel. */
 const started = new Set<SoundNode>();
 
-/** The file of a sound: dropped here, shown in the assets browser with a click, heard with a button. */
+/** The file of a sound: it can be replaced by a drop, shown in the assets browser by a click, and played by a button. */
 export function SoundFile({ editor, object: node }: { editor: EditorWindow; object: SoundNode }) {
 	const redraw = useRedraw();
 	useEffect(() => {
-		// What a game or a script plays is not for us to end.
+		// Sounds played by a game or a script aren't stopped.
 		const end = () => {
 			if (started.delete(node)) {
 				node.stop();
@@ -37,7 +37,7 @@ export function SoundFile({ editor, object: node }: { editor: EditorWindow; obje
 			onGizmoNodeChangedObservable.remove(moved);
 			onUndoObservable.remove(undone);
 			onRedoObservable.remove(redone);
-			// Drawn anew, as after a look through another camera, the inspector still shows it.
+			// After a rebuild, for instance because of another active camera, the inspector still shows the sound.
 			if (editor.layout.inspector.state.editedObject !== node) {
 				end();
 			}

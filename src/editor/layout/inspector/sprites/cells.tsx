@@ -86,7 +86,7 @@ function Cell({ node, manager, shown }: SheetCellsProps & { shown: Shown }) {
 	);
 }
 
-/** Of an atlas all frames, of other sheets the cells in which something is drawn. */
+/** For an atlas all frames, for other sheets the cells that aren't empty. */
 function useCells(manager: SpriteManager): Shown[] {
 	const [drawn, setDrawn] = useState<number[]>([]);
 	const redraw = useRedraw();
@@ -104,7 +104,7 @@ function useCells(manager: SpriteManager): Shown[] {
 			isShown = false;
 		};
 	}, [path, cellWidth, cellHeight]);
-	// Where cells lie is known with the size of the sheet.
+	// The positions of cells depend on the size of the sheet, which isn't known earlier.
 	useEffect(() => {
 		const loaded = texture?.internalTexture?.onLoadedObservable;
 		const observer = loaded?.addOnce(redraw);

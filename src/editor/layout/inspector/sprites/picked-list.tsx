@@ -8,25 +8,25 @@ import { Searched } from "../../../fields/search.ts";
 import { useKeyboardScope } from "../../../keyboard-scope.ts";
 
 interface PickedListProps<T extends object> {
-	/** What the list belongs to. */
+	/** The owner of the list. */
 	owner: object;
 	title: string;
 	items: readonly T[];
 	/** Returns what was added. */
 	onAdd(): T;
 	onRemove(item: T): void;
-	/** Every new order, while somebody drags; without it, nothing can be dragged. */
+	/** Called with each new order during a drag; without it, items can't be dragged. */
 	onReorder?(items: T[]): void;
 	onDragStart?(): void;
 	onDragEnd?(): void;
-	/** The fields of the selected one. */
+	/** The fields of the selected item. */
 	children(selected: T): ReactNode;
 }
 
-/** By owner. The panel is built anew after an undo, and the next value must reach the same item. */
+/** The selection of each owner. The panel is rebuilt after an undo, and must show the same item. */
 const lastPicked = new WeakMap<object, object>();
 
-/** A list of named things, one of which is selected and edited below. */
+/** A list of named items. The selected one is edited below. */
 export function PickedList<T extends { name: string }>(props: PickedListProps<T>) {
 	const { owner, title, items, onAdd, onRemove, onReorder, onDragStart, onDragEnd, children } = props;
 	const redraw = useRedraw();

@@ -12,7 +12,7 @@ import { EditorInspectorTextureField } from "../../../fields/texture/texture.tsx
 import { AtlasZone } from "./atlas-zone.tsx";
 import { SheetCells } from "./cells.tsx";
 
-/** Undo brings back the former sheet with the very same sprites. */
+/** Undo restores the previous sheet with the same sprites. */
 function changeSheet(node: SpriteManagerNode, sheet: SpriteSheet | null): void {
 	const former = node.sheet;
 	let isChanged = false;
@@ -34,7 +34,7 @@ interface SheetProps {
 	object: SpriteManagerNode;
 }
 
-/** What the sprites are cut from: an image with cells of one size, or an atlas that says where each frame lies. */
+/** The source of the sprites: an image with cells of equal size, or an atlas that defines the position of each frame. */
 export function Sheet({ editor, object: node }: SheetProps) {
 	const [isPacked, setPacked] = useState(node.atlasJsonRelativePath !== null);
 	return (

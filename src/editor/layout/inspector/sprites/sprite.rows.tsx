@@ -33,7 +33,7 @@ function resetSize(sprite: Sprite) {
 
 const holders = new WeakMap<Sprite, { sprite: Sprite }>();
 
-/** Fields for width and height want to be told where both are. */
+/** The field for width and height needs a property that holds an object with both: here, the sprite itself. */
 function getHolder(sprite: Sprite): { sprite: Sprite } {
 	const holder = holders.get(sprite) ?? { sprite };
 	holders.set(sprite, holder);

@@ -43,7 +43,7 @@ function removeTile(node: SpriteMapNode, tile: Tile): void {
 	}
 }
 
-/** The order of the tiles as it was and as it became; ends a drag. */
+/** Records the order of the tiles before and after a drag. */
 function recordOrder(node: SpriteMapNode, before: Tile[]): void {
 	const after = node.tiles;
 	const take = (tiles: Tile[]) => () => void (node.tiles = tiles.slice());
@@ -58,7 +58,7 @@ const listFrames = ({ spriteMap }: SpriteMapNode) =>
 		icon: <CellImage texture={spriteMap!.spriteSheet} cell={frame} size={16} />,
 	}));
 
-/** What is drawn on a sprite map: a list, and the fields of the selected tile. */
+/** The contents of a sprite map: a list of tiles, and the fields of the selected one. */
 export function Tiles({ editor, object: node }: { editor: EditorWindow; object: SpriteMapNode }) {
 	const redraw = useRowsRedraw();
 	const before = useRef<Tile[] | null>(null);

@@ -16,9 +16,9 @@ import { expandPolygon, type WalkablePolygon } from "./polygon.ts";
 import type { MarkTileAreas } from "./rasterize-tile.ts";
 import { getWalkableAreas, type WalkableArea } from "./walkable-areas.ts";
 
-/** What one can stand on but never reach: the roof of a car, the top of a table, a closed corner. */
+/** Removes areas that can't be reached: the roof of a car, the top of a table, a closed corner. */
 export interface IsolatedAreasRemovalOptions {
-	/** Areas of this surface stay beside the largest one; without it, only that one does. */
+	/** Areas of at least this size are kept, too. Without it, only the largest one stays. */
 	minimumArea?: number;
 	/** When set, only the area at this position stays. */
 	referencePosition: { x: number; y: number; z: number } | null;
@@ -30,10 +30,10 @@ export interface GenerationProgress {
 	progress: number;
 }
 
-/** Reference nodes stand above the ground or in it. In centimetres, since agents can be as low as one. */
+/** Reference nodes may be above the ground or inside it. In centimetres, since agents can be that small. */
 const minSearchedHeight = 100;
 
-/** Recast counts these cells in a byte: there is no path for whoever is taller, and whoever is wider walks through walls. */
+/** Recast stores these cells in a byte: taller agents would find no path, and wider ones would walk through walls. */
 const limits = [
 	{ name: "walkableHeight", label: "Walkable Height", cells: "Cell Height", max: 255 },
 	{ name: "walkableRadius", label: "Walkable Radius", cells: "Cell Size", max: 127 },
@@ -57,7 +57,7 @@ function hasGround(navMesh: NavMesh): boolean {
 	return false;
 }
 
-/** What the editor puts in place of the navigation plug-in's own generation. */
+/** Replaces the generation of the navigation plug-in. */
 export async function generateNavMesh(
 	library: NavigationLibrary,
 	meshes: readonly (AbstractMesh | MeshInWorld)[],

@@ -1,6 +1,6 @@
-// Builds a navigation mesh that takes obstacles. Its steps are those of Recast's own generator, which sorts all triangles
-// again at each level of a tree and leaves some out where they are dense; this one lists them by tile, yields to the event loop,
-// and lets others change what can be walked on.
+// Builds a navigation mesh that supports obstacles, with the same steps as Recast's own generator. That one sorts all triangles
+// again at each level of a tree, and omits some where they are dense. This one lists the triangles of each tile, yields to the
+// event loop, and allows changes to the walkable areas.
 
 import {
 	DetourTileCacheParams,
@@ -30,7 +30,7 @@ export interface TileCacheGeneratorOptions {
 
 export interface TileCacheResult {
 	navMesh: NavMesh;
-	/** What it works with ends with it. */
+	/** Everything that the run creates is disposed with it. */
 	tileCache: TileCache;
 }
 
@@ -67,7 +67,7 @@ export async function generateTileCache(
 		let plan = planWithin(navMeshGeneratorConfig.bounds ?? measure(positions, indices));
 		await slices.yieldIfDue();
 		if (countTiles(plan) > maxTiles) {
-			// What nobody can stand on, such as a dome of sky, may reach as far as it likes.
+			// Triangles that can't be walked on, such as a sky dome, may extend beyond the tiles.
 			const ground = listGround(positions, indices, plan.rcConfig.walkableSlopeAngle);
 			if (ground.length === 0) {
 				throw new Error("Nobody can stand on any of the static meshes.");
@@ -106,7 +106,7 @@ export async function generateTileCache(
 
 const countTiles = ({ grid }: TileCachePlan) => grid.width * grid.height;
 
-/** Ceilings count as far as somebody on the highest ground would hit his head. */
+/** Ceilings matter up to the head of an agent on the highest ground. */
 const withHeadroom = ([lowest, [x, y, z]]: Bounds, { walkableHeight, ch }: RawModule.rcConfig): Bounds => [
 	lowest,
 	[x, y + (walkableHeight + 1) * ch, z],
@@ -178,10 +178,10 @@ function initializeTiled(navMesh: NavMesh, { bounds, grid, maxTiles, maxPolys }:
 	}
 }
 
-/** Recast counts so many cells upwards, and takes whatever is higher for as high as that. */
+/** Recast can only store this many cells upwards, and clamps everything higher. */
 const maxCellsUp = 8191;
 
-/** Where a tile of a high level begins: a whole number of cells above the lowest of all. */
+/** The lowest height of a tile: a whole number of cells above the lowest point of the level. */
 function findFloor({ bounds: [[, lowest]], rcConfig: { ch } }: TileCachePlan, positions: ArrayLike<number>, vertices: Int32Array): number {
 	const floor = vertices.reduce((floor, vertex) => Math.min(floor, positions[vertex * 3 + 1]!), Number.POSITIVE_INFINITY);
 	return lowest + Math.max(0, Math.floor((floor - lowest) / ch)) * ch;
@@ -216,7 +216,7 @@ async function addLayers(
 				run.triangles.copy(own);
 				for (const layer of rasterizeTileLayers(run, x, y, isHigh ? findFloor(run, positions, own) : lowest[1])) {
 					const { status } = tileCache.addTile(layer);
-					// The bytes are the tile cache's now, what holds them here is nobody's.
+					// The tile cache owns the bytes now, so their wrapper must not free them.
 					layer.raw.isView = !statusFailed(status);
 					layer.destroy();
 					layers++;

@@ -10,12 +10,12 @@ import { dropSprite } from "./sprite.ts";
 
 /** Where in the scene something was dropped. */
 export interface DropPoint {
-	/** Null: on nothing. */
+	/** Null: nothing was hit. */
 	mesh: AbstractMesh | null;
 	point: Vector3 | null;
 }
 
-/** Nobody points more precisely than this, and what lands on the ground shall be at 0, not a billionth beside it. */
+/** Rounded, since nobody can point more precisely: an object dropped on the ground should be at 0, and not a billionth beside it. */
 function roundPosition({ x, y, z }: Vector3): Vector3 {
 	const round = (value: number) => Math.round(value * 1000) / 1000 || 0; // not -0
 	return new Vector3(round(x), round(y), round(z));
@@ -28,15 +28,15 @@ function findDropPoint({ layout: { preview } }: Editor, event: DragEvent): DropP
 	}
 	refreshDeformedBounds(scene);
 	const { x, y } = readPointerPosition(event, canvas, engine);
-	// Hidden meshes count as well: things may be put into a room whose walls are switched off.
+	// Includes hidden meshes: objects can be dropped in a room whose walls are hidden.
 	const info = scene.pick(x, y, isOwnMesh);
 	return { mesh: getPickedObject(info) as AbstractMesh | null, point: info.pickedPoint && roundPosition(info.pickedPoint) }; // only meshes are hit
 }
 
-/** What is dropped on the viewport goes to the point under the pointer. One more kind of drag is one more line here. */
+/** Drops on the viewport are handled at the point under the pointer. To support another kind of drag, add a line here. */
 export function handleDrop(editor: Editor, event: DragEvent): void {
 	event.preventDefault();
-	// Who drops something here goes on working here: the keys must not mean the panel that it comes from.
+	// After a drop, the user continues in the viewport: keys must not apply to the panel from which the drag came.
 	editor.layout.preview.canvas?.focus({ preventScroll: true });
 	const { types } = event.dataTransfer;
 	if (types.includes(assetsDragType)) {

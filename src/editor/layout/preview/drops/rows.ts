@@ -23,9 +23,9 @@ function prepare(object: unknown): Moved[] {
 	return []; // lights and cameras stay
 }
 
-/** Puts what is selected in the scene tree to the point where it was dropped. */
+/** Moves the objects selected in the scene tree to the point where they were dropped. */
 export function dropRows({ layout: { graph } }: EditorWindow, { point }: DropPoint): void {
-	// The tree lists parents before their children, so that each comes to lie there whatever its parent does.
+	// Parents come before their children, so each object ends up there even if its parent was moved.
 	const moved = graph.getSelectedNodes().flatMap(({ nodeData }) => prepare(nodeData));
 	if (!point || moved.length === 0) {
 		return;

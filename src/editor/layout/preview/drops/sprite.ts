@@ -16,8 +16,8 @@ function readPayload(text: string): Partial<SpriteDragPayload> {
 }
 
 /**
- * A sprite with the dragged cell stands where it was dropped. Its sheet stays selected, so that the next one can follow;
- * it is no step of the history.
+ * Creates a sprite with the dragged cell at this point. Its sheet stays selected, so that the next cell can follow. There is no
+ * undo step.
  */
 export function dropSprite(editor: EditorWindow, dragged: string, { point }: DropPoint): void {
 	const { preview } = editor.layout;

@@ -26,13 +26,16 @@ const spriteValues = {
 	},
 };
 
-/** Where a node keeps the value. Rotations are kept in the quaternion when there is one, else in the angles; of lights in the direction. */
+/**
+ * The property in which a node stores the value. Rotations are in the quaternion if there is one, or else in the angles; for
+ * lights, in the direction.
+ */
 function findHolder(object: Dragged, property: DraggedProperty): unknown {
 	const values = object as unknown as Record<string, unknown>;
 	return property === "rotation" ? (values["rotationQuaternion"] ?? values["rotation"] ?? values["direction"]) : values[property];
 }
 
-/** The value that a gizmo drags. Lights and cameras lack some of them; then there is nothing to drag. */
+/** The value that a gizmo changes. If an object doesn't have it, nothing is dragged. */
 export function readValue(object: Dragged, property: DraggedProperty): Value | null {
 	if (isSprite(object)) {
 		return spriteValues[property].read(object);
@@ -61,7 +64,7 @@ export function writeValue(object: Dragged, property: DraggedProperty, value: Va
 	}
 }
 
-/** One drag: the value before it, and the value when it ends. */
+/** One drag, with the values before and after it. */
 export class TransformDrag {
 	readonly before: Value | null;
 

@@ -29,7 +29,7 @@ import { SpriteStandIn } from "./sprite-stand-in.ts";
 
 export type GizmoType = "position" | "rotation" | "scaling" | "none";
 
-/** The gizmo on the selected object: one kind at a time, one undo entry a drag. */
+/** The gizmo of the selected object: shows one kind at a time, and records one undo step for each drag. */
 export class EditorPreviewGizmo {
 	/** Drawn over the scene; play mode switches its picking off. */
 	readonly _gizmosLayer: UtilityLayer;
@@ -57,7 +57,7 @@ export class EditorPreviewGizmo {
 		return this._gizmo;
 	}
 
-	/** While a sprite is attached, the node that stands for it. */
+	/** The node that represents an attached sprite. */
 	get attachedNode(): Node | null {
 		return this._attachedNode;
 	}
@@ -109,10 +109,7 @@ export class EditorPreviewGizmo {
 		}
 	}
 
-	/**
-	 * Particle systems are moved by the mesh that they fly from. Anything that can't be moved, such as a locked or a disposed
-	 * node, gets no gizmo.
-	 */
+	/** Particle systems are moved by their emitter mesh. Objects that can't be moved, such as locked or disposed nodes, get no gizmo. */
 	setAttachedObject(selected: unknown): void {
 		const object = isAnyParticleSystem(selected) ? selected.emitter : selected;
 		const node = isNode(object) && !object.isDisposed() && isNodeEditable(object) ? object : null;
@@ -154,7 +151,7 @@ export class EditorPreviewGizmo {
 		return gizmo;
 	}
 
-	/** The camera's body and view are drawn whatever the kind of the gizmo. */
+	/** The camera's body and frustum are shown with every kind of gizmo. */
 	private _updateCameraGizmo(node: Node | null) {
 		const camera = listShown(this._scene, "cameras").find((camera) => camera === node);
 		if (camera) {
@@ -180,7 +177,7 @@ export class EditorPreviewGizmo {
 			const readShift = ({ shiftKey }: PointerEvent) => {
 				isShiftHeld = shiftKey;
 			};
-			// The window hears of it before the handle does.
+			// The window gets the event before the handle does.
 			window.addEventListener("pointermove", readShift, { capture: true, signal: stopListening.signal });
 		});
 		gizmo.onDragObservable.add(() => {
@@ -209,7 +206,7 @@ export class EditorPreviewGizmo {
 				objects: [object],
 				undo: () => inPlace(() => writeValue(object, property, change.before)),
 				redo: () => inPlace(() => writeValue(object, property, change.after)),
-				// What moves is what the next key acts on.
+				// The next key applies to the object that was just moved.
 				action: () => !isDisposed(object) && selectObject(this._editor, object, { add: this._editor.layout.graph.isNodeSelected(object) }),
 				executeRedo: true,
 			});

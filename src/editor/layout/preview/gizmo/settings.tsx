@@ -55,7 +55,7 @@ export function EditorPreviewGizmoSettings({ editor }: { editor: Editor }) {
 	);
 }
 
-/** The settings keep two decimals. The field edits a record of its own, so that they don't take away what is being typed. */
+/** The settings are rounded to two decimals. The field edits a separate record, so that this doesn't change the text being typed. */
 function StepField({ step, value, onChange }: { step: string; value: number; onChange(value: number): void }) {
 	const [edited] = useState<Record<string, number>>({ [step]: value });
 	return (

@@ -1,11 +1,11 @@
 import { Quaternion, type Sprite, TransformNode, type UtilityLayer, Vector3 } from "korvale";
 
-/** Gizmos change nodes, and sprites are none: this node has the values of one. It faces the camera as sprites do. */
+/** Gizmos only work on nodes, so this node represents a sprite. It faces the camera as sprites do. */
 export class SpriteStandIn {
 	readonly node: TransformNode;
 	/** Sizes and rotations are seen from the camera, positions are those in the world. */
 	isFacing = false;
-	/** While it is dragged, the sprite takes its values from here. */
+	/** The node is being dragged, so its values are copied to the sprite. */
 	isHeld = false;
 	private readonly _facing: TransformNode;
 	private _sprite: Sprite | null = null;

@@ -29,7 +29,7 @@ const axes: { name: "X" | "Y" | "Z"; color: string; rotation: Vector3; direction
 	{ name: "Z", color: "#4488ff", rotation: new Vector3(Math.PI / 2, 0, 0), direction: new Vector3(0, 0, 1) },
 ];
 
-/** How a camera looks back at its target from each end of the axes. */
+/** The camera direction for each end of the axes. */
 const lookBack: [axis: Vector3, rotation: Vector3][] = [
 	[new Vector3(0, 1, 0), new Vector3(Math.PI / 2, 0, 0)],
 	[new Vector3(0, -1, 0), new Vector3(-Math.PI / 2, 0, 0)],
@@ -39,13 +39,13 @@ const lookBack: [axis: Vector3, rotation: Vector3][] = [
 	[new Vector3(0, 0, -1), new Vector3(0, 0, 0)],
 ];
 
-/** The small axes in the corner of the viewport; a click on an end looks along it. */
+/** The small axes in the corner of the viewport; a click on one of their ends looks along that axis. */
 export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden: boolean }> {
 	scene: Scene | null = null;
 
 	private _root: TransformNode | null = null;
 	private _hovered: AbstractMesh | null = null;
-	/** The view for which the axes were rotated and placed: mostly it is still the same. */
+	/** The last view for which the axes were drawn, since it usually hasn't changed. */
 	private _seen: readonly number[] = [];
 	private readonly _ends = new Map<string, AbstractMesh>();
 	private readonly _labels = createRef<HTMLDivElement>();
@@ -186,7 +186,7 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 	private _tap(event: PointerEvent) {
 		const camera = this.props.editor.layout.preview.scene?.activeCamera as TargetCamera | null | undefined;
 		if (this.scene) {
-			// A quick hand clicks before the next frame.
+			// A fast second click arrives before the next frame.
 			this._hover(this.scene);
 		}
 		if (!this._hovered || !camera) {
@@ -208,7 +208,7 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 	}
 }
 
-/** The same direction by the smallest rotation: a camera that has gone round before must not spin back. */
+/** The equivalent angle closest to the present one, so that a camera doesn't rotate all the way back. */
 function nearestAngle(angle: number, present: number): number {
 	const round = 2 * Math.PI;
 	return angle + round * Math.round((present - angle) / round);

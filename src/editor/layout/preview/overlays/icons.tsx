@@ -11,18 +11,18 @@ import { isPickable } from "../picking.ts";
 import { clickTolerance } from "../pointer.ts";
 import { isTriangleFacingCamera } from "../triangle.ts";
 
-/** The handles of the gizmo show through the icon of the object that has it. */
+/** The icon of the object with the gizmo is translucent, so that the handles are visible. */
 const opacityOverGizmo = "0.4";
 
-/** Which objects get an icon is found out anew after so many milliseconds of frames in which the view changes. */
+/** Objects with icons are searched again after this many milliseconds in which the view changes. */
 const rebuildInterval = 1000;
 
-/** Icons over lights, cameras and the like, which have nothing to see or click on in the scene itself. */
+/** Icons over lights, cameras and other objects that have no visible shape to click on. */
 export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: boolean }, { nodes: Node[] }> {
 	override state = { nodes: [] as Node[] };
 
 	private _frame: (() => void) | null = null;
-	/** An empty mesh, outside the scene's lists, that is moved about to ask whether a position is in view. */
+	/** An empty mesh outside the scene's lists, used to check whether a position is in view. */
 	private _probe: Mesh | null = null;
 	private _camera: Camera | null = null;
 	private _cameraObserver: Observer<Camera> | null = null;
@@ -63,7 +63,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 					isViewDirty = true;
 				});
 			}
-			// Something came or went, in whatever way: an icon must not outlive its object.
+			// Something was added or removed: an icon must not outlive its object.
 			const objects = listWithIcons(this.props.editor.layout.preview.scene);
 			if (count !== objects.length) {
 				count = objects.length;
@@ -184,7 +184,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		}
 	};
 
-	/** A press that becomes a drag was meant for the camera, as it is beside the icons. */
+	/** A press that becomes a drag rotates the camera, as it does beside the icons. */
 	private _steerCamera({ clientX, clientY }: { clientX: number; clientY: number }) {
 		const press = this._press;
 		if (press && Math.hypot(clientX - press.clientX, clientY - press.clientY) > clickTolerance) {
@@ -202,7 +202,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		}
 	}
 
-	/** Differs when the objects stand elsewhere on the page, though the camera has not moved. */
+	/** Changes when the objects have moved on the page, even if the camera has not. */
 	private _describeTransforms(objects: Node[]): string {
 		const { engine, scene, canvas } = this.props.editor.layout.preview;
 		let moves = 0;
@@ -233,7 +233,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		return !hit.hit || hit.distance >= distance - 1;
 	}
 
-	/** Between two rebuilds the icons follow the view, frame by frame, without a render of the page's tree. */
+	/** Between two updates, the icons follow the view in each frame without a React render. */
 	private _placeIcons() {
 		const { engine, scene, canvas } = this.props.editor.layout.preview;
 		if (!engine || !scene || !canvas) {

@@ -54,7 +54,7 @@ export function OptionsMenu({ editor }: { editor: Editor }) {
 		<DropdownMenuCheckboxItem
 			key={text}
 			checked={isChecked ?? false}
-			// The menu stays open: one tries several of these in a row.
+			// The menu stays open, since users try several of these in a row.
 			onSelect={(event: Event) => event.preventDefault()}
 			onCheckedChange={async () => {
 				await run();

@@ -12,7 +12,7 @@ import { useMaterialOwner } from "../material-owner.ts";
 
 const rowHeight = 24;
 
-/** Which meshes the water mirrors. It can't mirror the one that has this material. */
+/** The meshes that the water mirrors. It can't mirror a mesh that uses this material. */
 export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
 	const owner = useMaterialOwner();
 	const [search, setSearch] = useState("");

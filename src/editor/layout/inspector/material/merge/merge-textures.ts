@@ -10,14 +10,14 @@ import type { EditorWindow } from "../../../../editor-window.ts";
 import { tellFollowers } from "../../../../edits/edit.ts";
 import { type Channel, type Packing, packPixels } from "./pack.ts";
 
-/** What a channel of the new texture is made of. */
+/** The source of one channel of the new texture. */
 type Source = { texture: Texture; channel: "red" | "green" | "blue" | "alpha" | "grey" } | null;
 
 interface Merge {
 	title: string;
-	/** As the message about different sizes names the result. */
+	/** The name of the result in the message about different sizes. */
 	result: string;
-	/** The first one says how large the new texture is, and its coordinates. */
+	/** The first source determines the size of the new texture, and its coordinates. */
 	textures: readonly Texture[];
 	/** Red, green, blue and alpha. */
 	sources: readonly [Source, Source, Source, Source];
@@ -30,7 +30,7 @@ export const getMergeable = (texture: unknown): Texture | null => (isTexture(tex
 
 const isPresent = (texture: Texture | null): texture is Texture => texture !== null;
 
-/** Occlusion, roughness and metallic in one texture. Tells whether it was made. */
+/** Packs occlusion, roughness and metallic into one texture. Returns whether it was created. */
 export async function mergeIntoOrm(editor: EditorWindow, material: PBRMaterial): Promise<boolean> {
 	const [metallic, reflectance, ambient] = [material.metallicTexture, material.metallicReflectanceTexture, material.ambientTexture].map(
 		getMergeable,
@@ -40,7 +40,7 @@ export async function mergeIntoOrm(editor: EditorWindow, material: PBRMaterial):
 		result: "an ORM texture",
 		textures: [metallic, reflectance, ambient].filter(isPresent),
 		sources: [
-			// Where only red counts, the other channels may hold something else, such as roughness.
+			// If only the red channel is used, the others may contain something else, such as roughness.
 			from(ambient, material.useAmbientInGrayScale ? "red" : "grey") ?? from(metallic, "red"),
 			from(metallic, "green"),
 			from(reflectance, "grey") ?? from(metallic, "blue"),
@@ -55,13 +55,13 @@ export async function mergeIntoOrm(editor: EditorWindow, material: PBRMaterial):
 	material.metallicTexture = merged;
 	material.useRoughnessFromMetallicTextureGreen = metallic !== null;
 	material.useMetallnessFromMetallicTextureBlue ||= reflectance !== null;
-	// Without a texture of its own, red still holds what the metallic texture had there.
+	// Without an occlusion texture, red keeps the values of the metallic texture.
 	material.useAmbientOcclusionFromMetallicTextureRed ||= ambient !== null;
 	tellFollowers(material);
 	return true;
 }
 
-/** Specular colour and glossiness in one texture. Tells whether it was made. */
+/** Packs specular colour and glossiness into one texture. Returns whether it was created. */
 export async function mergeIntoSpecularGlossiness(editor: EditorWindow, material: PBRMaterial): Promise<boolean> {
 	const reflectivity = getMergeable(material.reflectivityTexture);
 	const microSurface = getMergeable(material.microSurfaceTexture);
@@ -89,7 +89,7 @@ function getFile({ name }: Texture): string {
 	return path;
 }
 
-/** Null when the textures don't fit together, or the user chose no file. */
+/** Null when the textures don't match, or no file was chosen. */
 async function merge(editor: EditorWindow, scene: Scene, { title, result, textures, sources }: Merge): Promise<Texture | null> {
 	const first = textures[0]!; // a merge is offered for two at least
 	const sizes = await Promise.all(textures.map((texture) => images.metadata(getFile(texture))));
@@ -139,7 +139,7 @@ async function readChannel({ texture, channel }: NonNullable<Source>, first: Tex
 
 const standsOnItsHead = ({ invertY, vScale }: Texture): boolean => invertY !== vScale > 0;
 
-/** How a texture lies on its surface. */
+/** The coordinates of a texture on the surface. */
 const placement = [
 	"uScale",
 	"vScale",
@@ -155,14 +155,14 @@ const placement = [
 	"coordinatesIndex",
 ] as const;
 
-/** One that is flipped vertically is flipped back when it is packed; any other difference would show. */
+/** A vertically flipped source is flipped back when it is packed; any other difference would be visible. */
 const liesLike = (texture: Texture, first: Texture): boolean =>
 	placement.every((property) =>
 		property === "vScale" ? Math.abs(texture.vScale) === Math.abs(first.vScale) : texture[property] === first[property],
 	);
 
 function loadLike(texture: Texture, path: string, scene: Scene): Texture {
-	// The file may have replaced one that is shown somewhere.
+	// The new file may have replaced one that the scene shows.
 	scene.getEngine().removeTextureFromCache(path);
 	const copy = new Texture(path, scene, { invertY: texture.invertY });
 	for (const property of placement) {

@@ -1,6 +1,6 @@
 // How several images become one. No file is touched here.
 
-/** One channel of an image: `step` bytes a pixel, of which the one at `at` counts. */
+/** One channel of an image: the byte at `at` in each pixel of `step` bytes. */
 export interface Channel {
 	data: Uint8Array;
 	step: number;
@@ -9,7 +9,7 @@ export interface Channel {
 	isUpsideDown: boolean;
 }
 
-/** Red, green, blue and alpha of the new image. A channel without a source is full. */
+/** The sources of red, green, blue and alpha in the new image. A channel without a source is filled with the maximum. */
 export type Packing = readonly [red: Channel | null, green: Channel | null, blue: Channel | null, alpha: Channel | null];
 
 export function packPixels(width: number, height: number, packing: Packing): Uint8Array {

@@ -4,15 +4,15 @@ export interface SmoothGroundOptions {
 	ground: GroundMesh;
 	/** Cells of the grid along one side. */
 	subdivisions: number;
-	/** How often to smooth. */
+	/** The number of smoothing passes. */
 	smoothFactor: number;
-	/** Arrays that are not in the ground yet; the ground's own are taken, and written back, for those left out. */
+	/** Arrays that aren't part of the ground yet. For those left out, the ground's own arrays are read and updated. */
 	positions?: FloatArray;
 	indices?: IndicesArray;
 	normals?: FloatArray;
 }
 
-/** Evens out the heights of a ground: each becomes the mean of its neighbours. The border keeps its heights. */
+/** Smooths the heights of a ground: each becomes the average of its neighbours. The border stays the same. */
 export function smoothGroundGeometry({ ground, subdivisions, smoothFactor, ...given }: SmoothGroundOptions): void {
 	const positions = given.positions ?? ground.getVerticesData(VertexBuffer.PositionKind);
 	if (!positions) {
@@ -35,7 +35,7 @@ export function smoothGroundGeometry({ ground, subdivisions, smoothFactor, ...gi
 	}
 }
 
-/** In place: a neighbour that was visited before counts with its new height. */
+/** In place: neighbours that were visited before count with their new heights. */
 function smoothOnce(positions: FloatArray, rowLength: number) {
 	const height = (vertex: number) => positions[vertex * 3 + 1]!;
 	const rows = Math.floor(positions.length / 3 / rowLength);

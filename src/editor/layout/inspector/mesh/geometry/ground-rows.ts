@@ -29,7 +29,7 @@ class ColorFilter {
 	}
 }
 
-/** One for each ground: a colour goes on being edited while its panel is drawn anew. */
+/** One object for each ground, so that an edit of the colour continues when the panel is redrawn. */
 const filters = new WeakMap<Mesh, ColorFilter>();
 
 function getColorFilter(mesh: Mesh, editor: EditorWindow): ColorFilter {

@@ -16,21 +16,21 @@ import { runEdit } from "../../../../edits/edit.ts";
 import { tellFailure } from "../../../../tell-failure.ts";
 import { smoothGroundGeometry } from "./build-ground.ts";
 
-// Grounds are level, or have the hills of an image of the project: their height map.
+// Grounds are either flat, or have hills from an image of the project, their height map.
 
 interface HeightMap {
-	/** As the ground's metadata names it. */
+	/** The path in the ground's metadata. */
 	name: string;
-	/** Tells whether the file is still the same. */
+	/** Used to check whether the file has changed. */
 	stamp: string;
 	width: number;
 	height: number;
 	pixels: Uint8Array;
 }
 
-/** The image that a ground was built from last: while a value is dragged, it is not read again. */
+/** The last image of each ground, so that it isn't read again while a value is dragged. */
 const known = new WeakMap<Mesh, HeightMap>();
-/** Grounds whose image is being read. They are built with the values of the moment when it is there. */
+/** Grounds whose image is still loading. They are built with the values at the time when it has loaded. */
 const waiting = new WeakSet<Mesh>();
 
 const getName = (ground: Mesh): string | null => ground.metadata?.["heightMapTexturePath"] || null;
@@ -74,17 +74,17 @@ async function readAndRebuild(editor: EditorWindow, ground: Mesh, name: string) 
 	} finally {
 		waiting.delete(ground);
 	}
-	// Another map, or none, may be wanted by now.
+	// By now, another height map or none may be selected.
 	if (!ground.isDisposed() && (!hasFailed || getName(ground) !== name)) {
 		rebuildGround(editor, ground);
 	}
 }
 
-/** Hills need some rows of vertices. */
+/** Hills need a minimum number of subdivisions. */
 const minRows = 32;
 const hasTooFewRows = (record: PlainRecord) => Math.floor(record["subdivisions"]) <= 1;
 
-/** Gives hills their rows for good, and says so. Not while a number is being typed: 128 begins with 1. */
+/** Sets this minimum for good, and reports it. Not while a number is being typed: 128 begins with 1. */
 export function correctSubdivisions(editor: EditorWindow, ground: Mesh): void {
 	const record = ground.metadata!; // a ground has such
 	if (getName(ground) && hasTooFewRows(record)) {
@@ -131,7 +131,7 @@ function buildHills(ground: Mesh, map: HeightMap, record: PlainRecord, subdivisi
 	return data;
 }
 
-/** Looks whether the image has changed since the ground was built from it; the next build reads it anew then. */
+/** Checks whether the image has changed since the ground was built; if so, the next build reads it again. */
 export async function checkHeightMap(ground: Mesh): Promise<void> {
 	const map = known.get(ground);
 	const path = map && getAssetPath(map.name);
@@ -140,7 +140,7 @@ export async function checkHeightMap(ground: Mesh): Promise<void> {
 	}
 }
 
-/** What grounds of older scenes don't say. */
+/** Defaults for values that older scenes don't have. */
 const usualHills = { minHeight: 0, maxHeight: 150, smoothFactor: 0, alphaFilter: 0, colorFilter: [1, 1, 1] };
 
 function setHeightMap(editor: EditorWindow, ground: Mesh, name: string | null) {
@@ -161,10 +161,10 @@ function setHeightMap(editor: EditorWindow, ground: Mesh, name: string | null) {
 
 export const removeHeightMap = (editor: EditorWindow, ground: Mesh): void => setHeightMap(editor, ground, null);
 
-/** The last image that was dropped on a ground, while it is read. */
+/** The last image that was dropped on a ground, while it loads. */
 const dropped = new WeakMap<Mesh, string>();
 
-/** Shapes a ground by an image. One that can't be read changes nothing. */
+/** Shapes a ground by an image. If that can't be read, nothing changes. */
 export async function applyHeightMap(editor: EditorWindow, ground: Mesh, path: string): Promise<void> {
 	const name = getAssetName(path);
 	dropped.set(ground, name);

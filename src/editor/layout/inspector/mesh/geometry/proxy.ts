@@ -1,8 +1,8 @@
 import type { PlainRecord } from "korvale";
 
 /**
- * A view of a record that tells of each write, once the value is stored. It holds no copy: undo entries go on writing
- * through it when the panel that made it is long gone.
+ * Wraps a record and notifies after each write. It holds no copy, so undo steps can write through it even when the panel that
+ * created it is gone.
  */
 export function getProxy<T extends PlainRecord>(record: T, onChange: (key: string, formerValue: unknown) => void): T {
 	return new Proxy(record, {

@@ -19,7 +19,7 @@ const shapeSection = (title: string, type: ShapeType, rows: Row<PlainRecord>[]):
 	rows: [on((mesh) => getShape(mesh, type), rows)],
 });
 
-/** The values from which the editor built a mesh, one section for each shape. */
+/** The values from which the editor has built a mesh, in one section for each shape. */
 export const shapeSections: Row<Mesh>[] = [
 	shapeSection("Box", "Box", [length("Width", "width"), length("Height", "height"), length("Depth", "depth"), sideRow]),
 	shapeSection("Sphere", "Sphere", [length("Diameter", "diameter", 0.01), length("Segments", "segments", 2), sideRow]),

@@ -7,7 +7,7 @@ import { getProxy } from "./proxy.ts";
 
 export type ShapeType = "Box" | "Sphere" | "Ground" | "Plane" | "Capsule" | "Cylinder" | "Torus" | "TorusKnot";
 
-/** The values of a mesh that the editor made as such a shape; null for all others. */
+/** The values of a mesh that the editor has built as this shape; null for all others. */
 export function getShape(mesh: Mesh, type: ShapeType, rebuild = rebuildShape): PlainRecord | null {
 	const record = mesh.metadata;
 	if (record?.["type"] !== type) {
@@ -27,7 +27,7 @@ export function getShape(mesh: Mesh, type: ShapeType, rebuild = rebuildShape): P
 	});
 }
 
-/** All meshes with this geometry follow. */
+/** All meshes with this geometry are updated, too. */
 function rebuildShape(mesh: Mesh): void {
 	if (mesh.geometry) {
 		buildShape(mesh.metadata!)?.applyToGeometry(mesh.geometry);

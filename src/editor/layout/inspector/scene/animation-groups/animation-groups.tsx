@@ -45,7 +45,7 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 	const [renamed, setRenamed] = useState<AnimationGroup | null>(null);
 	const [menuGroup, setMenuGroup] = useState<AnimationGroup | null>(null);
 
-	/** What was removed stays selected, for when it comes back. */
+	/** Removed groups stay selected, in case an undo brings them back. */
 	const listPresent = () => listOwn(scene, "animationGroups").filter((group) => selected.includes(group));
 	const playSelected = () => {
 		stopAnimations(scene);

@@ -9,7 +9,7 @@ import { runListedEdit } from "../../../../edits/edit.ts";
 
 // What the list of animation groups does to the scene.
 
-/** Their objects get back their values. Undone, the groups stand at the end of the list. */
+/** Restores the values of their objects. After an undo, the groups are at the end of the list. */
 export function removeGroups(scene: Scene, groups: readonly AnimationGroup[]): void {
 	const removed = groups.filter((group) => listShown(scene, "animationGroups").includes(group));
 	if (removed.length === 0) {
@@ -31,7 +31,7 @@ export function removeGroups(scene: Scene, groups: readonly AnimationGroup[]): v
 	runListedEdit({ objects: removed, redo: remove, undo: add });
 }
 
-/** The scene's scripts know groups by their names, and go on meaning this one, unless another one is called so too. */
+/** Scripts of the scene refer to groups by name. They are updated, unless another group has the same name. */
 export function renameGroup(group: AnimationGroup, name: string): void {
 	const former = group.name;
 	const scene = group.getScene();
@@ -55,7 +55,7 @@ export function leaveOutOfGames(groups: readonly AnimationGroup[], isLeftOut: bo
 	runListedEdit({ objects: groups, redo: () => write(groups.map(() => isLeftOut)), undo: () => write(former) });
 }
 
-/** A new group that plays all that the others play. The animations are the same ones, and the others stay. */
+/** Creates a group that plays everything that the others play. It shares their animations, and the others stay. */
 export function mergeGroups(scene: Scene, name: string, groups: readonly AnimationGroup[]): AnimationGroup {
 	const merged = new AnimationGroup(name, scene);
 	for (const { animation, target } of groups.flatMap(({ targetedAnimations }) => targetedAnimations)) {
@@ -65,7 +65,7 @@ export function mergeGroups(scene: Scene, name: string, groups: readonly Animati
 	return merged;
 }
 
-/** Gives some of the groups another order among themselves. Those that a search hides stay where they are. */
+/** Changes the order of some groups among themselves. Groups that a search hides keep their positions. */
 export function reorderGroups(scene: Scene, order: readonly AnimationGroup[]): void {
 	const animationGroups = listShown(scene, "animationGroups");
 	const moved = new Set(order);
@@ -76,7 +76,7 @@ export function reorderGroups(scene: Scene, order: readonly AnimationGroup[]): v
 	noteOtherEdit({ isShown: true, object: scene });
 }
 
-/** What is selected after a click. A range reaches from the group that was selected last, over hidden ones too. */
+/** The selection after a click. A range starts at the group that was selected last, and includes hidden ones. */
 export function selectByClick(
 	all: readonly AnimationGroup[],
 	selected: readonly AnimationGroup[],

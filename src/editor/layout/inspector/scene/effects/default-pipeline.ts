@@ -146,7 +146,7 @@ const grain: Row<Pipeline> = {
 	],
 };
 
-/** How far the camera sees: a drag of one step goes a thousandth of it. */
+/** The viewing distance: one step of a drag changes the value by a thousandth of it. */
 const sight = (pipeline: Pipeline) => pipeline.getScene().activeCamera?.maxZ ?? 0;
 
 const depthOfField: Row<Pipeline> = {

@@ -5,8 +5,8 @@ import { on, type PartRow, type RowsOf } from "../../../../fields/row-kinds.ts";
 type ShownSlot<E extends CameraEffect> = EffectSlot<E> & { isPlaying: boolean };
 
 /**
- * Rows for one effect of the camera that is looked through: the switch "Enabled", and all others while the effect is there.
- * While a game runs they edit the effect of its camera, and the switch rests.
+ * Rows for one effect of the viewport's camera: the switch "Enabled", and all others while the effect exists. While a game runs,
+ * they edit the effect of its camera, and the switch is disabled.
  *
  *     { kind: "section", title: "SSAO2", rows: [effectRows(ssao2, [{ kind: "number", … }])] }
  */
@@ -20,7 +20,7 @@ export function effectRows<E extends CameraEffect>(edited: Pick<EditedEffect<E>,
 				label: "Enabled",
 				property: "effect",
 				disabled: ({ isPlaying }) => isPlaying,
-				// What the switch holds is the effect itself, so that undo brings back the very same one.
+				// The switch edits the effect object itself, so that undo restores the same one.
 				convert: ({ make }) => ({ show: (effect: E | null) => effect !== null, store: (isOn: boolean) => (isOn ? make() : null) }),
 			},
 			on(({ effect }) => effect, rows),

@@ -8,13 +8,13 @@ import type { EditorWindow } from "../../../../editor-window.ts";
 import { Searched } from "../../../../fields/search.ts";
 import { recordEdit, writeValue } from "../../../../fields/value.ts";
 
-/** Takes a mesh's row of the scene tree: the rays come from there. Other rows and files change nothing. */
+/** Accepts a mesh from the scene tree as the origin of the rays. Other rows and files are ignored. */
 export function EmitterZone({ editor, object }: { editor: EditorWindow; object: VolumetricLightScatteringPostProcess }) {
 	const redraw = useRedraw();
 	const zone = useDropZone(graphNodeDragType, (id) => {
 		const { scene } = editor.layout.preview;
 		const dropped = scene && findShown(scene, "meshes", "id", id);
-		// A game that plays has meshes of its own.
+		// A running game has its own meshes.
 		if (object.getScene() !== scene || !isMesh(dropped) || dropped === object.mesh) {
 			return;
 		}
@@ -24,7 +24,7 @@ export function EmitterZone({ editor, object }: { editor: EditorWindow; object: 
 		recordEdit(edited, former, dropped);
 		redraw();
 	});
-	// A removed mesh may come back with undo. Until then no rays come from it.
+	// A removed mesh may come back after an undo. Until then there are no rays.
 	const mesh = object.mesh && listShown(object.getScene(), "meshes").includes(object.mesh) ? object.mesh : null;
 	return (
 		<Searched label="Mesh">

@@ -3,21 +3,21 @@ import { computeMagnetismAnchors, findMeeting, type Meeting } from "./anchors.ts
 import { MagnetismMarker } from "./marker.ts";
 import { Neighbours } from "./neighbours.ts";
 
-// How near meshes must come to attract each other: the larger of these shares.
+// Meshes snap within a share of the dragged one's size, or of its distance from the camera if that is more.
 const magnetismSizeRatio = 0.15;
 const magnetismDistanceRatio = 0.02;
-/** Only meshes that are not larger than this many times the dragged one take it up, middle to middle. */
+/** Only meshes up to this many times the size of the dragged one snap to its centre. */
 const magnetismCenterSizeRatio = 4;
 
 interface Pull {
 	neighbours: Neighbours;
-	/** Where the drag alone would have put the mesh. */
+	/** The position without snapping. */
 	free: Vector3;
 	/** Where it was put last. */
 	applied: Vector3;
 }
 
-/** Lets a dragged mesh snap to its neighbours, for as long as Shift is held. */
+/** Makes a dragged mesh snap to its neighbours while Shift is held. */
 export class Magnetism {
 	private readonly _marker: MagnetismMarker;
 	private _pull: Pull | null = null;

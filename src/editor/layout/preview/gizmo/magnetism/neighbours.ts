@@ -10,10 +10,10 @@ export interface Neighbour {
 	getAnchors(): readonly Vector3[];
 }
 
-/** The meshes that can attract another one. They stand still while it is dragged, so all of them are measured once. */
+/** The meshes to which another one can snap. They don't move during a drag, so they are only measured once. */
 export class Neighbours {
 	private readonly _meshes: AbstractMesh[];
-	/** Six numbers each, side by side: thousands are looked through at each step of a drag. */
+	/** Six numbers for each box in a single array, since thousands are checked in each step of a drag. */
 	private readonly _boxes: Float64Array;
 	private readonly _anchors = new Map<AbstractMesh, Vector3[]>();
 
