@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { dirname, join } from "node:path";
 import type { ArcRotateCamera, PlainRecord } from "korvale";
 import sharp from "sharp";
-import { beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
 import { openExportedGame } from "./support/exported-game.ts";
@@ -77,6 +77,13 @@ beforeAll(async () => {
 	// With the project's packages.
 	await play().and(editor.page.locator(":enabled")).waitFor({ timeout: 60_000 });
 }, 120_000);
+
+/** The game of a test that fails would go on into the next one. */
+afterEach(async () => {
+	if (!editor.page.isClosed()) {
+		await viewport.editor.evaluate(({ layout }) => layout.preview.play!.stop());
+	}
+});
 
 const lines = (text: string | RegExp) => editor.page.getByTestId("console").getByText(text);
 
@@ -316,6 +323,8 @@ test("a game's cover stays until the game is seen with all its textures", async 
 		({ layout: { preview } }) =>
 			new Promise<number[]>((resolve) => {
 				const engine = preview.engine!;
+				// As after a save that still waits for its preview image.
+				const { target } = engine.registerView(document.createElement("canvas"), preview.camera);
 				const copy = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
 				let { frameCount } = engine.renderer!;
 				let isCovered = false;
@@ -333,6 +342,7 @@ test("a game's cover stays until the game is seen with all its textures", async 
 					if (wasCovered && !isCovered) {
 						changes.disconnect();
 						engine.onEndFrameObservable.remove(observer);
+						engine.unregisterView(target);
 						resolve([...copy.getImageData(0, 0, 1, 1).data]);
 					}
 				});

@@ -105,6 +105,8 @@ export class Canvases {
 			view.invalidate();
 		}
 		const isOthersTurn = view === this.last && this.viewedFrame === this.othersFrame;
+		// Only the next frame shows whether it has changed meanwhile, or still lacks textures.
+		this.hasDeferred ||= isOthersTurn;
 		view.begin((isOthersTurn || this.areBusy) && !this.isHurried);
 		this.isLarge = false;
 		this.view = view;
