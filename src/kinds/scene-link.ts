@@ -1,5 +1,6 @@
 import { TransformNode } from "korvale";
 import { Link } from "lucide-react";
+import { getLinkShift } from "../tools/scene/object-path.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { restoreMissingReferences } from "./files/missing-references.ts";
 import { placeMetadata } from "./files/records.ts";
@@ -27,6 +28,9 @@ export const sceneLink: ObjectKind<SceneLinkNode> = {
 	}),
 	getCompanions: ({ content }) =>
 		content ? [...content.animationGroups, ...content.particleSystems, ...content.spriteManagers, ...content.layers] : [],
+	completeForGame(link, record) {
+		record.metadata = { ...record.metadata, idSuffix: getLinkShift(link).suffix };
+	},
 	icon: Link,
 	isClosed: true,
 };

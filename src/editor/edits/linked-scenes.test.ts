@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { cp, mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
 	type AbstractMesh,
@@ -17,7 +17,7 @@ import { type Cinematic, parseCinematic } from "korvale-editor-tools";
 import { WaterMaterial } from "korvale-materials";
 import { beforeEach, expect, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
-import { exportGame, openGame } from "../../../tests/support/node-game.ts";
+import { attachScript, exportGame, openGame } from "../../../tests/support/node-game.ts";
 import {
 	compare,
 	openScene,
@@ -277,4 +277,51 @@ test("a film moves the door that was chosen, where the scene and its links have 
 	const townPath = join(project(), "assets/town.scene");
 	await exportGame(town.editor, townPath);
 	expect(listMoved(parseCinematic(record, await openGame(townPath)))).toEqual([`gate ${street.id}`, `door ${links[1].id}`]);
+});
+
+test("a film goes on moving the door that was chosen when the house is linked once more, and one of the house moves the door of its own copy", async () => {
+	const house = await openHouse();
+	const film = { node: house.door.id, propertyPath: "position", keyFrameAnimations: [] };
+	const filmPath = "assets/open.cinematic";
+	await writeFile(
+		join(project(), filmPath),
+		JSON.stringify({ name: "Open", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [film] }),
+	);
+	await attachScript(house.door, "bell.ts", { film: { type: "asset", value: filmPath } });
+	await house.save();
+
+	const { editor } = createSelectingEditor();
+	const addLink = async (name: string, id: string) => Object.assign((await createSceneLink(editor, house.path))!, { name, id });
+	const west = await addLink("west", "link-2");
+	const context = { getSound: () => null, tell() {} };
+	const nameDoor = ({ tracks }: Cinematic) => tracks.map(({ node }) => (node as unknown as AbstractMesh).parent?.name);
+	const document = readCinematic({ tracks: [] }, west.getScene(), context);
+	const opening = { type: "set-enabled", value: true, node: findDoor(west) } as const;
+	document.cinematic.tracks.push({ ...film, node: findDoor(west) }, { keyFrameEvents: [{ type: "event", frame: 0, data: opening }] });
+	const record = JSON.parse(JSON.stringify(serializeCinematic(document)));
+	// Its file comes before that of the first.
+	await addLink("east", "link-1");
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+
+	const again = await openScene();
+	const look = (cinematic: Cinematic) => {
+		const { data } = cinematic.tracks[1]!.keyFrameEvents![0]!;
+		return [cinematic.tracks[0]!.node, data?.type === "set-enabled" && data.node].map(
+			(door) => (door as unknown as AbstractMesh).parent?.name,
+		);
+	};
+	expect(look(readCinematic(record, again.scene, context).cinematic)).toEqual(["west", "west"]);
+	await exportGame(again.editor);
+	await cp(join(project(), filmPath), join(project(), "public/scene", filmPath));
+	const rung: string[] = [];
+	class Bell {
+		film!: Cinematic;
+		constructor(readonly door: AbstractMesh) {}
+		onStart() {
+			rung.push(`${this.door.parent!.name} ${nameDoor(this.film)}`);
+		}
+	}
+	const game = await openGame(scenePath(), { "bell.ts": { default: Bell } });
+	expect(look(parseCinematic(record, game))).toEqual(["west", "west"]);
+	expect(rung.sort()).toEqual(["east east", "west west"]);
 });

@@ -1,4 +1,5 @@
-import type { AnimationGroup, Scene } from "korvale";
+import type { AnimationGroup, Node, Scene } from "korvale";
+import { isAtPath } from "../scene-links.ts";
 
 // Scenes that are linked into another one bring animation groups of the same names. Each notes there with which link it came, and
 // goes on doing so in the game.
@@ -17,13 +18,18 @@ export function listAnimationGroupsNamed({ animationGroups }: Scene, name: unkno
 	return own.length > 0 ? own : groups;
 }
 
-/** The one that came with a link; without one, the first that is meant by the name. */
-export function findAnimationGroup(scene: Scene, name: unknown, link?: unknown): AnimationGroup | null {
-	if (!link) {
-		return listAnimationGroupsNamed(scene, name)[0] ?? null;
-	}
+/**
+ * The one that came with a link; without one, the first that is meant by the name. `viewer`: the link that shows the scene whose
+ * files say so.
+ */
+export function findAnimationGroup(scene: Scene, name: unknown, link?: unknown, viewer?: Node | null): AnimationGroup | null {
 	const cameWith = (isIt: (path: string) => boolean) =>
 		scene.animationGroups.find((group) => group.name === name && isIt(getLinkOfAnimationGroup(group) ?? ""));
+	const end = link ? `/${link}` : "";
+	const near = viewer && cameWith((path) => path.endsWith(end) && isAtPath(viewer, path.slice(0, path.length - end.length)));
+	if (near || !link) {
+		return near ?? listAnimationGroupsNamed(scene, name)[0] ?? null;
+	}
 	// Where the scene that says so is linked itself, its own links have longer paths.
 	return cameWith((path) => path === link) ?? cameWith((path) => path.endsWith(`/${link}`)) ?? null;
 }

@@ -1,7 +1,8 @@
-import { Animation, GetPropertyByPath, type Node, type PlainRecord, type Scene, Vector3 } from "korvale";
+import { Animation, GetPropertyByPath, Node, type PlainRecord, type Scene, Vector3 } from "korvale";
 import { getAnimationTypeForObject } from "../animation/animation-type.ts";
 import { findAnimationGroup } from "../animation/find-group.ts";
 import { getDefaultRenderingPipeline, getVLSPostProcess } from "../running-effects.ts";
+import { isAtPath } from "../scene-links.ts";
 import type {
 	Cinematic,
 	CinematicEventData,
@@ -22,6 +23,10 @@ export interface CinematicContext {
 	getSound(node: Node): PlayableSound | null;
 	/** Hears what of the file can't be used. */
 	tell(fault: string): void;
+	/** The editor knows by itself which object a path through links to other scenes leads to. */
+	findObject?(path: string): object | null;
+	/** In a game, the link that shows the scene which the cinematic was made for. */
+	link?: Node | null;
 }
 
 const isRecord = (value: unknown): value is PlainRecord => typeof value === "object" && value !== null && !Array.isArray(value);
@@ -29,13 +34,29 @@ const isText = (value: unknown): value is string => typeof value === "string" &&
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** Nodes, the lights of a cluster among them, and particle systems. */
-export function findCinematicObject(scene: Scene, id: unknown): (EnabledObject & object) | null {
+export function findCinematicObject(
+	scene: Scene,
+	id: unknown,
+	{ findObject, link }: Pick<CinematicContext, "findObject" | "link"> = {},
+): (EnabledObject & object) | null {
 	if (!isText(id)) {
 		return null;
 	}
 	const held = scene.lights.flatMap((light) => (light as { lights?: Node[] }).lights ?? []); // of a cluster
-	const found = scene.getNodeById(id) ?? held.find((light) => light.id === id) ?? scene.particleSystems.find((system) => system.id === id);
-	return (found as unknown as EnabledObject | undefined) ?? null; // each of them has a switch, or ignores events
+	const findAtPath = (viewer?: Node) => {
+		const nodes = viewer ? viewer.getDescendants() : [...scene.transformNodes, ...scene.meshes, ...scene.lights, ...scene.cameras, ...held];
+		const isMeant = ({ id: own, emitter }: (typeof scene.particleSystems)[number]) =>
+			isAtPath({ id: own, parent: emitter instanceof Node ? emitter : null }, id, viewer);
+		return nodes.find((node) => isAtPath(node, id, viewer)) ?? scene.particleSystems.find(isMeant);
+	};
+	const found =
+		findObject?.(id) ??
+		(link && findAtPath(link)) ??
+		scene.getNodeById(id) ??
+		held.find((light) => light.id === id) ??
+		scene.particleSystems.find((system) => system.id === id) ??
+		(id.includes("/") ? findAtPath() : null);
+	return (found as EnabledObject | undefined) ?? null; // each of them has a switch, or ignores events
 }
 
 /** The object that a track animates at present. */
@@ -132,13 +153,13 @@ function readSound(record: PlainRecord): CinematicSound {
 /** Stands for an object that the scene lacks: without any, an impulse would push everything. It also keeps the id for the file. */
 const createMissing = (id: string): EnabledObject => ({ id, name: "Not in the scene", isEnabled: () => true, setEnabled() {} });
 
-function readEventData(data: PlainRecord, scene: Scene, { tell }: CinematicContext): CinematicEventData {
+function readEventData(data: PlainRecord, scene: Scene, context: CinematicContext): CinematicEventData {
 	const find = (id: unknown) => {
-		const object = findCinematicObject(scene, id);
+		const object = findCinematicObject(scene, id, context);
 		if (object || !isText(id)) {
 			return object;
 		}
-		tell("The object of an event isn't in the scene.");
+		context.tell("The object of an event isn't in the scene.");
 		return createMissing(id);
 	};
 	if (data.type === "set-enabled") {
@@ -173,7 +194,7 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, context: 
 	}
 	const { node: id, propertyPath, animationGroup: groupName, animationGroupLink, sound: soundId } = record;
 	const flag = isText(id) ? null : (["defaultRenderingPipeline", "volumetricLightScattering"] as const).find((name) => record[name]);
-	const node = flag ? getCinematicTarget({ [flag]: true }) : findCinematicObject(scene, id);
+	const node = flag ? getCinematicTarget({ [flag]: true }) : findCinematicObject(scene, id, context);
 	if (isText(propertyPath) && !node) {
 		context.tell(`The target of "${propertyPath}" isn't in the scene.`);
 		return null;
@@ -185,9 +206,9 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, context: 
 		context.tell((error as Error).message); // the path leads out of the object
 		return null;
 	}
-	const soundNode = isText(soundId) ? scene.getNodeById(soundId) : null;
-	const sound = soundNode && context.getSound(soundNode);
-	const group = isText(groupName) ? findAnimationGroup(scene, groupName, animationGroupLink) : null;
+	const soundNode = findCinematicObject(scene, soundId, context);
+	const sound = soundNode instanceof Node ? context.getSound(soundNode) : null;
+	const group = isText(groupName) ? findAnimationGroup(scene, groupName, animationGroupLink, context.link) : null;
 	if (isText(soundId) && !sound) {
 		context.tell("Its sound isn't in the scene.");
 	}

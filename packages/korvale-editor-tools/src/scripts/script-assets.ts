@@ -1,8 +1,10 @@
 // Files of the project that scripts name as values. They are loaded before any script starts.
 
-import { GetClass, LoadFile, Material, type PlainRecord, ResolveUrl, type Scene } from "korvale";
+import { GetClass, LoadFile, Material, Node, type PlainRecord, ResolveUrl, type Scene, WarnOnce } from "korvale";
 import { parseCinematic } from "../cinematic/read.ts";
+import type { Cinematic } from "../cinematic/types.ts";
 import { parseRagdollConfiguration } from "../ragdolls.ts";
+import { findSceneLink } from "../scene-links.ts";
 import { getPlacedSound } from "../sounds.ts";
 
 interface ScriptAssetSource {
@@ -35,15 +37,31 @@ async function loadRagdoll(source: ScriptAssetSource): Promise<unknown> {
 }
 
 /** What the game doesn't have costs only its own track. */
-async function loadCinematic(source: ScriptAssetSource): Promise<unknown> {
+function readCinematic(record: PlainRecord, { scene, path }: ScriptAssetSource, link: Node | null): Cinematic {
 	const faults: string[] = [];
-	const cinematic = parseCinematic(await loadJson(source), source.scene, {
+	const cinematic = parseCinematic(structuredClone(record), scene, {
 		getSound: getPlacedSound,
 		tell: (fault) => void faults.push(fault),
+		link,
 	});
 	if (faults.length > 0) {
-		console.warn(`The cinematic "${source.path}" isn't whole in this game. ${faults.join(" ")}`);
+		WarnOnce(`The cinematic "${path}" isn't whole in this game. ${faults.join(" ")}`);
 	}
+	return cinematic;
+}
+
+/** A scene that is linked several times has scripts for each link. Theirs are the cinematics that move what the same link shows. */
+const cinematicsOfLinks = new WeakMap<object, (link: Node) => Cinematic>();
+
+async function loadCinematic(source: ScriptAssetSource): Promise<unknown> {
+	const record = await loadJson(source);
+	const cinematic = readCinematic(record, source, null);
+	const known = new Map<Node, Cinematic>();
+	cinematicsOfLinks.set(cinematic, (link) => {
+		const own = known.get(link) ?? readCinematic(record, source, link);
+		known.set(link, own);
+		return own;
+	});
 	return cinematic;
 }
 
@@ -63,8 +81,11 @@ export function registerScriptAssetLoader(extension: string, load: LoadAsset): v
 /** Loaded assets by scene and path. */
 export const scriptAssetsCache = new Map<Scene, Map<string, unknown>>();
 
-export function getScriptAsset(scene: Scene, path: string): unknown {
-	return scriptAssetsCache.get(scene)?.get(path) ?? null;
+/** As a script of this object gets it. */
+export function getScriptAsset(scene: Scene, path: string, object: object): unknown {
+	const asset = scriptAssetsCache.get(scene)?.get(path) ?? null;
+	const link = object instanceof Node ? findSceneLink(object) : null;
+	return (link && cinematicsOfLinks.get(asset as object)?.(link)) ?? asset;
 }
 
 /** Loads what the scripts name. One that can't be loaded stays null, and the console says why. */

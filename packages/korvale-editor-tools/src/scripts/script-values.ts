@@ -87,7 +87,7 @@ const makers: Record<string, MakeLive> = {
 	color4: (value: number[]) => Color4.FromArray(value),
 	entity: findEntity,
 	texture: (value: PlainRecord, { scene, rootUrl }) => Texture.Parse(value, scene, rootUrl),
-	asset: (value: string, { scene }) => getScriptAsset(scene, value),
+	asset: (value: string, { scene, object }) => getScriptAsset(scene, value, object),
 };
 
 /** A property's value when neither the scene nor the script has one; null for objects and files, which no script can name beforehand. */

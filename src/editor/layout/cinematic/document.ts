@@ -7,7 +7,6 @@ import {
 	type CinematicValue,
 	type CinematicValueKey,
 	findAnimationGroup,
-	findCinematicObject,
 	getCinematicValueType,
 	getLinkOfAnimationGroup,
 	isCinematicKey,
@@ -16,10 +15,25 @@ import {
 } from "korvale-editor-tools";
 import { keepUnread } from "../../../kinds/files/unread-values.ts";
 import { isDisposed } from "../../../tools/disposed.ts";
-import { findShownNode, listShown } from "../../../tools/scene/contents.ts";
+import { isNode } from "../../../tools/guards/nodes.ts";
+import { getAllLights } from "../../../tools/light/cluster.ts";
+import { listShown, listShownNodes } from "../../../tools/scene/contents.ts";
+import { findByPath, getObjectPath } from "../../../tools/scene/object-path.ts";
 import { findTarget, getEffectName } from "./target.ts";
 
-// A ".cinematic" file refers to objects by their ids and doesn't contain the types of values: those are taken from the scene.
+// A ".cinematic" file refers to objects by their paths and doesn't contain the types of values: those are taken from the scene.
+
+type Identified = Parameters<typeof getObjectPath>[0];
+
+const pathOf = (object: object | null | undefined): string | undefined =>
+	object && "id" in object ? getObjectPath(object as Identified) : undefined;
+
+const findAtPath = (scene: Scene, path = ""): object | null =>
+	findByPath<Identified>([...listShownNodes(scene), ...getAllLights(scene), ...listShown(scene, "particleSystems")], path);
+
+/** Its keys are edited in place, so they are copies. */
+const parseTrack = (record: PlainRecord, scene: Scene, context: CinematicContext): CinematicTrack | null =>
+	parseCinematicTrack(structuredClone(record), scene, { ...context, findObject: (path) => findAtPath(scene, path) });
 
 /** Parts of the file whose objects are missing in the scene, or that this version doesn't know. They are written back unchanged. */
 interface Unread {
@@ -67,7 +81,7 @@ export function readCinematic(record: PlainRecord, scene: Scene, context: Cinema
 
 function readTrack(kept: StoredTrack, scene: Scene, context: CinematicContext, { stored }: Unread): CinematicTrack | null {
 	const { record } = kept;
-	const track = parseCinematicTrack(structuredClone(record), scene, context); // its keys are edited in place
+	const track = parseTrack(record, scene, context);
 	if (track) {
 		kept.missing = parts.filter((part) => record[part] && !track[part]);
 		if (!track.keyFrameAnimations && !track.animationGroups && !track.sounds && !track.keyFrameEvents) {
@@ -101,9 +115,9 @@ export const hasEnded = ({ cinematic: { tracks } }: CinematicDocument, scene: Sc
 /** Tells whether the scene has them. */
 function findSuccessors(track: CinematicTrack, scene: Scene, { getSound }: CinematicContext): boolean {
 	const { node, sound, animationGroup } = track;
-	const object = node && isDisposed(node) ? findCinematicObject(scene, idOf(node)) : null;
-	const soundNode = sound && isDisposed(sound) ? findShownNode(scene, "id", idOf(sound)) : null;
-	const heard = soundNode && getSound(soundNode);
+	const object = node && isDisposed(node) ? findAtPath(scene, pathOf(node)) : null;
+	const soundNode = sound && isDisposed(sound) ? findAtPath(scene, pathOf(sound)) : null;
+	const heard = isNode(soundNode) ? getSound(soundNode) : null;
 	const isLost = animationGroup && !listShown(scene, "animationGroups").includes(animationGroup);
 	const group = isLost ? findAnimationGroup(scene, animationGroup.name, getLinkOfAnimationGroup(animationGroup)) : null;
 	Object.assign(track, object && { node: object }, heard && { sound: heard }, group && { animationGroup: group });
@@ -142,7 +156,7 @@ function tryToRead(read: () => CinematicTrack | null): CinematicTrack | null {
 }
 
 function findParts(track: CinematicTrack, kept: StoredTrack, scene: Scene, context: CinematicContext): boolean {
-	const found = kept.missing.length > 0 ? tryToRead(() => parseCinematicTrack(structuredClone(kept.record), scene, context)) : null;
+	const found = kept.missing.length > 0 ? tryToRead(() => parseTrack(kept.record, scene, context)) : null;
 	const come = found ? kept.missing.filter((part) => found[part]) : [];
 	if (!found || come.length === 0) {
 		return false;
@@ -166,7 +180,7 @@ const getHeld = ({ data }: CinematicKeyEvent) =>
 function findObject(event: CinematicKeyEvent, scene: Scene): boolean {
 	const { data } = event;
 	const held = getHeld(event);
-	const found = held && findCinematicObject(scene, held.id);
+	const found = held && findAtPath(scene, pathOf(held));
 	if (!found || found === held) {
 		return false;
 	}
@@ -198,15 +212,13 @@ function serializeEvent({ data, ...event }: CinematicKeyEvent): PlainRecord {
 		case "event":
 			return { ...event, data };
 		case "set-enabled":
-			return { ...event, data: { ...data, node: data.node?.id } };
+			return { ...event, data: { ...data, node: pathOf(data.node) } };
 		case "apply-impulse": {
 			const { mesh, force, contactPoint } = data;
-			return { ...event, data: { ...data, mesh: mesh?.id, force: force.asArray(), contactPoint: contactPoint.asArray() } };
+			return { ...event, data: { ...data, mesh: pathOf(mesh), force: force.asArray(), contactPoint: contactPoint.asArray() } };
 		}
 	}
 }
-
-const idOf = (object: object | null | undefined): string | undefined => (object as { id?: string } | null | undefined)?.id;
 
 /** Keeps those parts of a track's record that refer to missing things: a group, a sound, a property. */
 function serializeTrack(track: CinematicTrack, { record: stored = {}, missing = [] }: Partial<StoredTrack> = {}): PlainRecord {
@@ -217,7 +229,7 @@ function serializeTrack(track: CinematicTrack, { record: stored = {}, missing = 
 	const hasKeys = !missing.includes("keyFrameAnimations") && getCinematicValueType(findTarget(track), propertyPath) !== null;
 	const isAnimated = Boolean(keyFrameAnimations?.length) || hasKeys;
 	return {
-		node: isOnEffect ? undefined : idOf(node),
+		node: isOnEffect ? undefined : pathOf(node),
 		propertyPath,
 		animationGroups: track.animationGroups,
 		animationGroup: track.animationGroup ? track.animationGroup.name : stored.animationGroup,
@@ -225,7 +237,7 @@ function serializeTrack(track: CinematicTrack, { record: stored = {}, missing = 
 		animationGroupWeight: serializeKeyFrameAnimations(track.animationGroupWeight),
 		defaultRenderingPipeline,
 		volumetricLightScattering,
-		sound: track.sound ? idOf(track.sound) : stored.sound,
+		sound: track.sound ? pathOf(track.sound) : stored.sound,
 		sounds: track.sounds,
 		soundVolume: serializeKeyFrameAnimations(track.soundVolume),
 		keyFrameEvents: track.keyFrameEvents?.map(serializeEvent),
