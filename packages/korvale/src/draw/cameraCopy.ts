@@ -2,12 +2,12 @@ import { type Camera as DrawnCamera, OrthographicCamera, PerspectiveCamera, type
 import type { Camera } from "../cameras/index.ts";
 import { still } from "./stillCamera.ts";
 
-/** The two cameras of three.js that stand for whichever camera of the scene is looking. */
+/** The two cameras of three.js, of which one copies the scene camera that is being drawn. */
 export class CameraCopy {
 	private readonly perspective = still(new PerspectiveCamera());
 	private readonly orthographic = still(new OrthographicCamera());
 
-	/** Else three.js would compute the projection anew with its first frame, in the middle of ours. */
+	/** Otherwise three.js would compute the projection again in its first frame, in the middle of ours. */
 	constructor({ coordinateSystem }: WebGPURenderer) {
 		this.perspective.coordinateSystem = this.orthographic.coordinateSystem = coordinateSystem;
 	}

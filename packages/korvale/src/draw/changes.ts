@@ -1,6 +1,6 @@
-// The renderer's dirty state. While nothing visible has changed, frames are idle: none is drawn. The renderer sees for itself
-// which objects are drawn, with which transform, geometry and material; tables of values report what is written into them.
-// Whatever else decides how something looks must be noted here when it changes.
+// The renderer's dirty state. While nothing visible has changed, no frame is drawn. The renderer itself notices which objects are
+// drawn, and changes of their transform, geometry and material; tables of values report what is written to them. Any other change
+// that affects the image must be noted here.
 
 let count = 0;
 
@@ -9,7 +9,7 @@ export function noteChange(): void {
 	count++;
 }
 
-/** How often something was noted so far. */
+/** The number of changes noted so far. */
 export function countChanges(): number {
 	return count;
 }

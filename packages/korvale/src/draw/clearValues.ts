@@ -1,10 +1,10 @@
 /**
- * three.js skips state that the context already has, but not the clear values: setting them costs two calls for each frame.
- * To be called anew when the context was lost.
+ * three.js doesn't set state that the context already has, except for the clear values: these cost two calls in each frame. Call
+ * this again after the context was lost.
  */
 export function rememberClearValues(context: WebGL2RenderingContext): void {
 	const { clearColor, clearDepth } = WebGL2RenderingContext.prototype;
-	// Another engine may have drawn on this canvas before: nothing is known at first.
+	// Another engine may have used this canvas before, so nothing is known at first.
 	let red = Number.NaN;
 	let green = Number.NaN;
 	let blue = Number.NaN;

@@ -1,8 +1,8 @@
 import { Color, type RenderTarget, type WebGPURenderer } from "three/webgpu";
 
 /**
- * Draws into a target of its own, which is cleared first unless it `keeps` what it holds. Afterwards the renderer is as it
- * was, also when this fails: all that is drawn later would go to that target otherwise.
+ * Draws into another target, which is cleared first unless `keeps` is set. Afterwards, even after an error, the renderer's state
+ * is restored: otherwise everything else would be drawn into that target, too.
  */
 export function drawToTarget(renderer: WebGPURenderer, target: RenderTarget, draw: () => void, { keeps = false } = {}): void {
 	const previous = renderer.getRenderTarget();

@@ -1,19 +1,22 @@
-// The WebGL context of a canvas. A browser keeps only a handful of them and drops the oldest, so an engine that ends
-// gives its context up at once; the next engine on the same canvas calls it back.
+// The WebGL context of a canvas. Browsers only keep a few contexts and drop the oldest. Therefore an engine releases its context
+// when it is disposed, and the next engine on the same canvas restores it.
 
 type AnyCanvas = HTMLCanvasElement | OffscreenCanvas;
 
 const waitTimeout = 30_000;
 
-/** A canvas keeps its context for ever; giving it up needs this object, which a lost context no longer hands out. */
+/** A canvas keeps its context for ever. This object can release it, but is no longer available once the context is lost. */
 const switches = new WeakMap<WebGL2RenderingContext, WEBGL_lose_context>();
 /**
- * Lost on purpose, with the moment from which the browser has told of it and gives them back. Others come back by
- * themselves when the GPU has recovered.
+ * Contexts that were released on purpose, with the moment when the browser has reported the loss and can restore them. Others are
+ * restored by the browser when the GPU has recovered.
  */
 const givenUp = new WeakMap<WebGL2RenderingContext, Promise<void>>();
 
-/** Who has asked last for the context of a canvas. An engine can end while it still opens, when the next one is already there. */
+/**
+ * The last user of each canvas. An engine may be disposed while its context is still opening, when the next engine has already
+ * taken over.
+ */
 const newest = new WeakMap<AnyCanvas, object>();
 
 export interface ContextOptions {
@@ -51,7 +54,7 @@ async function callBack(canvas: AnyCanvas, context: WebGL2RenderingContext): Pro
 	}
 }
 
-/** Frees all that the GPU holds for the canvas, unless somebody else draws there by now. `openContext` makes it usable again. */
+/** Frees everything that the GPU holds for the canvas, unless somebody else uses it by now. `openContext` makes it usable again. */
 export function closeContext(canvas: AnyCanvas, user: object, context: WebGL2RenderingContext): void {
 	if (newest.get(canvas) !== user) {
 		return;

@@ -1,8 +1,8 @@
-// Draws scenes with three.js; the only folder that knows it. `frame/` says how a view is rendered: kinds of objects that can
-// be drawn, and the steps from shadow maps to the selection's outline; to add one of either, begin there. `scene/` compares
-// live meshes with what is on the GPU, `surface/` is the shader of all materials, `lights/` and `shadows/` are what lights
-// them. `ThreeRenderer` does this for one engine, and `RecoveringRenderer` starts it again when the GPU has lost
-// everything.
+// Draws scenes with three.js, and is the only folder that uses it. `frame/` defines how a view is rendered: the kinds of objects
+// that can be drawn, and the render steps from shadow maps to the selection's outline. To add one of either, begin there.
+// `scene/` compares live meshes with what is on the GPU, `surface/` has the shader for all materials, and `lights/` and
+// `shadows/` their lighting. `ThreeRenderer` does this for one engine, and `RecoveringRenderer` starts it again after the GPU has
+// lost everything.
 
 import { WebGPURenderer } from "three/webgpu";
 import type { Engine } from "../engine/index.ts";

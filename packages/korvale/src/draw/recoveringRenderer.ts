@@ -6,8 +6,8 @@ import type { Scene } from "../scene/index.ts";
 import type { ThreeRenderer } from "./threeRenderer.ts";
 
 /**
- * A GPU can lose all that it holds: a driver is updated, a laptop wakes up. The live objects are whole, so everything is
- * uploaded again as soon as it answers; until then the last frame stays.
+ * A GPU can lose all of its data, for instance when a driver is updated or a laptop wakes up. The live objects still exist, so
+ * everything is uploaded again as soon as the GPU is back. Until then the last frame stays visible.
  */
 export class RecoveringRenderer implements Renderer {
 	private readonly open: (onLost: () => void) => Promise<ThreeRenderer>;

@@ -6,15 +6,15 @@ import { links, type Node } from "../scene/node.ts";
 type Owner = Record<string, unknown>;
 type Links = Node[typeof links];
 
-/** They decide about nothing that is drawn. */
+/** Properties that don't affect the image. */
 const unseen = new Set(["metadata", "reservedDataStore", "animations", "animationRanges"]);
 
 /**
- * Dirty checking: values as they were when they were read. To see that all of them are still the same costs far less than to
- * read them again, and to work out what they mean.
+ * Dirty checking: remembers values as they were read. Checking that all of them are still the same is far cheaper than reading
+ * them again and evaluating them.
  */
 export class SeenValues {
-	// Each kind has its own lists and its own loop: where all is of one kind, a value is read many times as quickly.
+	// Each type of value has its own lists and its own loop, which makes reading many times faster.
 	/** Single values: their owner and name, and what they were. */
 	private readonly owners: Owner[] = [];
 	private readonly names: string[] = [];
@@ -28,13 +28,13 @@ export class SeenValues {
 	/** Objects of which all values count, and these values one after the other. */
 	private readonly wholes: Owner[] = [];
 	private readonly contents: unknown[] = [];
-	/** Read by their names, numbers cost nothing: read in a loop, each that isn't whole is a new object. */
+	/** Read by name, numbers cost nothing. Read in a loop, each fractional number would allocate an object. */
 	private readonly colors: Color3[] = [];
 	private readonly channels: number[] = [];
 	private readonly vectors: Vector3[] = [];
 	private readonly coordinates: number[] = [];
 
-	/** With nothing seen, nothing is the same. */
+	/** If nothing was seen, nothing counts as the same. */
 	forget(): void {
 		for (const list of Object.values(this) as unknown[][]) {
 			list.length = 0;
@@ -73,8 +73,8 @@ export class SeenValues {
 	}
 
 	/**
-	 * All that an object has, and its colours, vectors and parts have. False when there is something that changes in itself,
-	 * as textures do: with it nothing is ever the same.
+	 * All properties of an object, including those of its colours, vectors and nested objects. False if it has something that can
+	 * change internally, such as a texture: then nothing ever counts as the same.
 	 */
 	seeAll(owner: object): boolean {
 		this.seeWhole(owner);

@@ -1,22 +1,22 @@
 import type { MeshGroup } from "./scene/meshGroup.ts";
 
-/** Milliseconds of a frame that may go into new shaders. */
+/** The time in each frame that may be spent on new shaders, in milliseconds. */
 const maxTime = 12;
-/** Whoever has had more than this to do before, in milliseconds, leaves new shaders to the next frame. */
+/** If a frame has already taken longer than this, in milliseconds, new shaders have to wait for the next one. */
 const busyTime = 3;
-/** New groups that one frame shows when their shaders are there already: each takes some time, too. */
+/** How many new groups one frame may show whose shaders are ready: each of them takes some time, too. */
 const maxNewGroups = 8;
 
 /**
- * Building a shader blocks the page. While frames run, objects that need new ones are shown only when these have been
- * compiled asynchronously (see `ShaderCompilation`). Surfaces that are visible already change to other shaders a few with
- * each frame, as when a scene gets its first light. A single frame, as for a screenshot, always shows everything.
+ * Building a shader blocks the main thread. In a running render loop, objects that need new ones only appear once these were
+ * compiled asynchronously (see `ShaderCompilation`). Visible surfaces change to other shaders a few at a time, for instance when
+ * a scene gets its first light. A single frame, as for a screenshot, always shows everything.
  */
 export class ShaderBudget {
 	/** By shader: the kinds of geometry for which it was built. */
 	private readonly built = new Map<string, Set<string>>();
 	private readonly admitted = new WeakSet<MeshGroup>();
-	/** What one new kind has cost so far. */
+	/** The cost of a new kind so far. */
 	private timeForOne = maxTime;
 	private isRunning = false;
 	private left = 0;
@@ -26,7 +26,7 @@ export class ShaderBudget {
 	/** Some have become ready since the last frame. */
 	private hasFinished = false;
 
-	/** This frame has had enough to do already, so that a new shader comes with the next one. */
+	/** This frame has taken long already, so new shaders wait for the next one. */
 	private isDeferred = false;
 	private start = 0;
 
@@ -44,7 +44,7 @@ export class ShaderBudget {
 		return this.taken > 0;
 	}
 
-	/** Tells whether a group may be drawn in this frame. Others are to be compiled first. */
+	/** Whether a group may be drawn in this frame. Otherwise it must be compiled first. */
 	admit(group: MeshGroup): boolean {
 		if (this.admitted.has(group)) {
 			return true;
@@ -84,7 +84,7 @@ export class ShaderBudget {
 		}
 	}
 
-	/** Tells whether visible surfaces may change to this shader in this frame. */
+	/** Whether visible surfaces may change to this shader in this frame. */
 	admitChange(shader: string): boolean {
 		if (!this.built.has(shader)) {
 			if (!this.takeOne()) {

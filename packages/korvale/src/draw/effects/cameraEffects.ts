@@ -18,7 +18,7 @@ import { FullScreenPass, inputTexture } from "./fullScreenPass.ts";
 import { RenderTargetPool } from "./renderTargetPool.ts";
 import { linearColor } from "./srgbToLinear.ts";
 
-/** After so many frames of other views, what belongs to a view is given up. */
+/** After this many frames of other views, the data of a view is freed. */
 const maxIdleFrames = 60;
 
 interface DrawnEffect {
@@ -26,7 +26,10 @@ interface DrawnEffect {
 	pass: EffectPass;
 }
 
-/** Whether another frame would look different, though nothing moves. `isPassing`: what has moved shows no velocity then. */
+/**
+ * Whether another frame would look different, though nothing moves. `isPassing`: the last frame showed velocities, which must
+ * disappear now.
+ */
 const hasMore = (effects: readonly DrawnEffect[], { still }: EffectComposer, isPassing: boolean): boolean =>
 	effects.some(
 		({ effect, pass }) => still < (pass.countAccumulated?.(effect) ?? 0) || (isPassing && pass.usesVelocity === true && still < 2),
@@ -36,7 +39,7 @@ const hasMore = (effects: readonly DrawnEffect[], { still }: EffectComposer, isP
 export class CameraEffects implements RenderStep {
 	readonly comesAfter = true;
 	private readonly passes = new Map<string, EffectPass>();
-	/** The camera's list as it was last, and those of it that are drawn. */
+	/** The camera's list of effects as last seen, and those of them that are drawn. */
 	private listed: readonly CameraEffect[] = [];
 	private effects: readonly DrawnEffect[] = [];
 	private readonly targets = new RenderTargetPool();
@@ -47,7 +50,7 @@ export class CameraEffects implements RenderStep {
 	private readonly input = inputTexture();
 	private readonly toLinear = new FullScreenPass("toLinear", () => linearColor(this.input));
 	private readonly toSrgb = new FullScreenPass("toSrgb", () => tsl.vec4(linearToSrgb(this.input.rgb), this.input.a));
-	/** For a scene that lies over another. */
+	/** For a scene that is drawn on top of another. */
 	private readonly blendOver = new FullScreenPass("blendOver", () => tsl.vec4(linearToSrgb(this.input.rgb), this.input.a)).overlay();
 
 	constructor(private readonly context: SceneContext) {}
@@ -111,7 +114,7 @@ export class CameraEffects implements RenderStep {
 			Math.max(1, ...sampleCounts),
 		);
 		if (!view.scene.autoClear) {
-			// What this scene doesn't clear belongs to others.
+			// What this scene doesn't clear belongs to other scenes.
 			const { renderer } = this.context.shared;
 			drawToTarget(renderer, composer.target, () => renderer.clear());
 		}
@@ -157,7 +160,7 @@ export class CameraEffects implements RenderStep {
 		this.forgetViews((other) => this.frameCount - other.composer.lastDrawn > maxIdleFrames);
 	}
 
-	/** Asked several times for each frame, so it only looks them up when the camera's list is another one. */
+	/** Called several times in each frame, so effects are only looked up when the camera's list has changed. */
 	private getEffects({ scene, camera: { postProcesses } }: RenderView): readonly DrawnEffect[] {
 		if (!scene.postProcessesEnabled) {
 			return [];

@@ -5,7 +5,7 @@ import type { FullScreenPass } from "./fullScreenPass.ts";
 import { makeTarget, type RenderTargetPool } from "./renderTargetPool.ts";
 
 const maxIdleFrames = 60;
-/** As many as every GPU offers. */
+/** The number that every GPU supports. */
 const maxSamples = 4;
 
 function makeSceneTarget(width: number, height: number, samples = 0): RenderTarget {
@@ -14,11 +14,11 @@ function makeSceneTarget(width: number, height: number, samples = 0): RenderTarg
 	return target;
 }
 
-/** Takes one camera's frame of one size through its effects, and keeps what they accumulate from frame to frame. */
+/** Runs the effects for one camera's frames of one size, and keeps what they accumulate from frame to frame. */
 export class EffectComposer {
 	/** Frames since the last change of anything visible. */
 	still = 0;
-	/** Stands for all that was visible last. */
+	/** Represents everything that was visible last. */
 	digest = 0;
 	/** The number of the last frame. */
 	lastDrawn = 0;
@@ -121,7 +121,7 @@ export class EffectComposer {
 		return { target, isNew: true };
 	}
 
-	/** Gives up what nobody has asked for in so many frames: its effect is off. */
+	/** Frees what wasn't used for this many frames, since its effect is disabled. */
 	private forget(maxIdleFrames: number): void {
 		for (const [name, entry] of this.kept) {
 			if (++entry.idleFrames > maxIdleFrames) {
@@ -137,7 +137,7 @@ export class EffectComposer {
 		this.mayShow = this.isShown = false;
 	}
 
-	/** Whatever moves from now on has moved since the frame that was drawn last. */
+	/** From now on, velocities are relative to the frame that was just drawn. */
 	remember(): void {
 		if (this.target instanceof GBuffer) {
 			this.target.history.end();

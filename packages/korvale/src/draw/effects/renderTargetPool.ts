@@ -4,7 +4,7 @@ export function makeTarget(width: number, height: number): RenderTarget {
 	return new RenderTarget(width, height, { type: HalfFloatType, depthBuffer: false, samples: 0 });
 }
 
-/** After so many frames in which nobody wanted one of its size, a target is given up. */
+/** A target is freed after this many frames in which no target of its size was needed. */
 const maxIdleFrames = 60;
 
 /** Render targets for the passes of effects. Several views may alternate, each with its own size. */
@@ -12,7 +12,7 @@ export class RenderTargetPool {
 	private entries: { target: RenderTarget; isLent: boolean; since: number }[] = [];
 	private frame = 0;
 
-	/** Always the first that is free: so the same passes get the same ones in each frame, and can repeat their draw calls. */
+	/** Always takes the first free one, so that each pass gets the same target in every frame, and can repeat its draw calls. */
 	lend(width: number, height: number): RenderTarget {
 		for (const entry of this.entries) {
 			if (!entry.isLent && entry.target.width === width && entry.target.height === height) {
@@ -25,7 +25,7 @@ export class RenderTargetPool {
 		return target;
 	}
 
-	/** Others than lent ones stay with their owners. */
+	/** Targets that weren't borrowed here stay with their owners. */
 	giveBack(target: RenderTarget): void {
 		for (const entry of this.entries) {
 			if (entry.target === target) {

@@ -5,15 +5,15 @@ import { PreviousTable } from "./previousTable.ts";
 import { setPreviousView } from "./velocity.ts";
 
 /**
- * The transforms and poses of everything in the last frame that one camera has drawn. Cameras may alternate, and rest: what
- * has moved, has moved since that frame.
+ * The transforms and poses of everything in the last frame of one camera. Several cameras may alternate or pause: velocities are
+ * relative to the camera's own last frame.
  */
 export class CameraHistory {
 	/** From three.js world space to the camera's clip space. */
 	readonly previousView = new Matrix4();
 	readonly presentView = new Matrix4();
 	private hasPreviousFrame = false;
-	/** A frame was begun since the last one that counts. */
+	/** A frame was started since the last complete one. */
 	private isBegun = false;
 	/** By the tables that the present frame reads. */
 	private tables = new Map<Texture, PreviousTable>();
@@ -66,7 +66,7 @@ export class CameraHistory {
 		this.used.clear();
 	}
 
-	/** What comes next has nothing to do with the last frame. */
+	/** The next frame has nothing to do with the last one. */
 	forget(): void {
 		this.hasPreviousFrame = false;
 		for (const previous of this.tables.values()) {

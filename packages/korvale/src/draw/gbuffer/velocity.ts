@@ -1,5 +1,5 @@
-// How far each object has moved by itself since the camera's previous frame. three.js can't know: it draws lists of meshes
-// whose transforms stand in tables. So each vertex is also transformed to where it was, with the tables of that frame.
+// How far each object has moved since the camera's previous frame. three.js can't compute this, because it draws lists of meshes
+// whose transforms are in tables. Therefore each vertex is also transformed with the tables of that frame.
 
 import { Matrix4 } from "three/webgpu";
 import { previousPosition } from "../surface/deformation.ts";
@@ -36,7 +36,7 @@ const seenThen = tsl.varyingProperty("vec3", "gbufferThen");
 export function writeVelocity(variant: ShaderVariant): void {
 	const now = vec3(tsl.positionLocal).toVar();
 	const then = vec3(now).toVar();
-	// An entry that another mesh had at that time tells nothing.
+	// If the entry belonged to another mesh at that time, there is no velocity.
 	tsl.If(previousTransformRows.row("bones").y.equal(transformRows.row("bones").y), () => {
 		then.assign(applyTransform(previousPosition(variant), readTransform(previousTransformRows)));
 	});
@@ -51,7 +51,7 @@ export function writeVelocity(variant: ShaderVariant): void {
 
 /** In widths and heights of the frame, to the right and down. */
 export function objectVelocity(): Value {
-	// What was behind the camera has no position on the screen.
+	// Something behind the camera has no position on the screen.
 	const isSeen = seenNow.z.greaterThan(1e-5).and(seenThen.z.greaterThan(1e-5));
 	const offset = seenNow.xy.div(seenNow.z).sub(seenThen.xy.div(seenThen.z)).mul(vec2(0.5, -0.5));
 	return isSeen.select(offset.clamp(-2, 2), vec2(0, 0));

@@ -13,8 +13,8 @@ export const directionRows = new Rows(
 		/** Direction of the light; by which share of the distance shadows get wider. */
 		"direction",
 		/** From a position in the world to the shadow map, from 0 to 1. */
-		"across",
-		"down",
+		"mapX",
+		"mapY",
 		/** Depth of a position in the shadow map, from 0 to 1. */
 		"depth",
 	],
@@ -51,12 +51,12 @@ export function iblShadowFactor(builder: NodeBuilder): Value {
 		const facing = dot(normal, direction.xyz).toVar();
 		If(facing.greaterThan(0), () => {
 			total.addAssign(facing);
-			const across = directionRows.row("across", i).toVar();
+			const mapX = directionRows.row("mapX", i).toVar();
 			const depth = directionRows.row("depth", i).toVar();
-			const pixel = float(1).div(size.mul(across.xyz.length())).toVar();
+			const pixel = float(1).div(size.mul(mapX.xyz.length())).toVar();
 			// A little off the surface, so that it doesn't shadow itself.
 			const position = vec4(tsl.positionWorld.add(normal.mul(pixel.mul(2))), 1).toVar();
-			const at = vec2(dot(across, position), dot(directionRows.row("down", i), position))
+			const at = vec2(dot(mapX, position), dot(directionRows.row("mapY", i), position))
 				.mul(size)
 				.toVar();
 			const away = dot(depth, position).toVar();

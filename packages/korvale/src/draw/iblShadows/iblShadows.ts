@@ -25,8 +25,8 @@ const viewProjection = new Matrix4();
 const direction = new Vector3();
 
 /**
- * Image-based shadows: those in the light of the scene's environment map. They are cast from the directions that give most
- * of it, each with a small shadow map; together these make one soft shadow.
+ * Image-based shadows: shadows cast by the light of the environment map. The directions that contribute most of the light each
+ * get a small shadow map; together they form one soft shadow.
  */
 export class IblShadows implements RenderStep {
 	private readonly casters = new MeshList();
@@ -54,7 +54,7 @@ export class IblShadows implements RenderStep {
 		const { look } = this.context;
 		const canShow = scene.postProcessesEnabled && look.environment?.internalTexture?.data?.kind === "panorama";
 		this.effect = canShow ? findEffect(camera) : null;
-		// Surfaces read shadows as soon as one camera shows any: views that alternate must not need shaders in turn.
+		// Once any camera shows these shadows, all surfaces read them. Otherwise, alternating views would need different shaders.
 		this.isUsed = canShow && scene.cameras.some((other) => findEffect(other) !== null);
 		if (this.isUsed) {
 			look.shadowFlags.set("iblShadows", true);
@@ -85,7 +85,7 @@ export class IblShadows implements RenderStep {
 
 	isIdle({ scene, camera }: RenderView, seen: SeenValues): boolean {
 		seen.seeList(scene, "cameras");
-		// Other scenes may lend their camera.
+		// The camera may belong to another scene.
 		const cameras = [camera, ...scene.cameras];
 		for (const one of cameras) {
 			seen.seeList(one, "postProcesses");
@@ -182,8 +182,8 @@ export class IblShadows implements RenderStep {
 		const { camera } = this.view;
 		this.table.write(index, "direction", direction.x, direction.y, direction.z, spread);
 		const e = viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse).elements;
-		this.table.write(index, "across", e[0] / 2, e[4] / 2, e[8] / 2, (e[12] + 1) / 2);
-		this.table.write(index, "down", -e[1] / 2, -e[5] / 2, -e[9] / 2, (1 - e[13]) / 2);
+		this.table.write(index, "mapX", e[0] / 2, e[4] / 2, e[8] / 2, (e[12] + 1) / 2);
+		this.table.write(index, "mapY", -e[1] / 2, -e[5] / 2, -e[9] / 2, (1 - e[13]) / 2);
 		const v = camera.matrixWorldInverse.elements;
 		const { far } = camera;
 		this.table.write(index, "depth", -v[2] / far, -v[6] / far, -v[10] / far, -v[14] / far);

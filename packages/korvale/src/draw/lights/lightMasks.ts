@@ -16,16 +16,16 @@ export const bitsInNumber = 24;
 
 export type LightBits = [number, number, number, number];
 
-/** Which lights count for which mesh: some light only chosen meshes, and materials take only so many. */
+/** Which lights affect which mesh: some lights only affect selected meshes, and materials only support a limited number. */
 export class LightMasks {
-	/** Counts up when the answers of `hiddenFrom` may have changed, for meshes that haven't moved too. */
+	/** Increases when the results of `hiddenFrom` may have changed, even for meshes that haven't moved. */
 	version = 0;
 	private restrictions: Restriction[] = [];
 	/** All that `restrictions` was made of. */
 	private sources: unknown[] = [];
 	lightCount = 0;
 
-	/** `areScarce`: some material takes fewer lights than there are, so none must be wasted on one that doesn't reach. */
+	/** `areScarce`: some material supports fewer lights than there are, so none must be wasted on a light that doesn't reach the mesh. */
 	update(lights: readonly Light[], areScarce: boolean): void {
 		this.lightCount = lights.length;
 		this.restrictions = [];
@@ -56,7 +56,7 @@ export class LightMasks {
 		return this.restrictions.length > 0;
 	}
 
-	/** The indices of the lights that leave out this mesh; part of what decides with which others it is drawn. */
+	/** The indices of the lights that don't affect this mesh. Only meshes with the same ones are drawn together. */
 	hiddenFrom(mesh: AbstractMesh): string {
 		let hidden = "";
 		for (const { index, included, excluded, range, light } of this.restrictions) {

@@ -14,14 +14,14 @@ import { enabledLights, findClustered, flagLights, readClustered, readLights } f
 export class SceneLights {
 	/** Those that are on at present, in the order of the table. */
 	active: readonly Light[] = [];
-	/** Those that are only asked where they reach; they follow in the table. */
+	/** Clustered lights, which are only evaluated where they reach; they follow the others in the table. */
 	clustered: readonly Light[] = [];
 	readonly table = new LightTable();
 	readonly masks = new LightMasks();
 	private readonly clusters = new LightClusters();
 	/** Of the clustered ones; null without any. */
 	private container: ClusteredLightContainer | null = null;
-	/** Those of the last frame for which no surface waited for its shader. */
+	/** The lights of the last frame in which no surface was waiting for its shader. */
 	private known: readonly Light[] = [];
 	private knownClustered: readonly Light[] = [];
 
@@ -68,12 +68,12 @@ export class SceneLights {
 	/** Finds out which clustered lights reach each part of this camera's frustum. */
 	updateClusters(drawnCamera: DrawnCamera): void {
 		if (this.container) {
-			// The drawn camera is one of the two that have a near and a far plane.
+			// drawn cameras are always one of these two
 			this.clusters.fill(this.container, this.clustered, this.active.length, drawnCamera as PerspectiveCamera);
 		}
 	}
 
-	/** New lights come on together, once all surfaces have the shaders for them: older ones may not know their kind. */
+	/** New lights are switched on together, once all surfaces have shaders that support them. */
 	holdNew(isWaiting: boolean): void {
 		if (!isWaiting) {
 			this.known = this.active;
@@ -87,7 +87,7 @@ export class SceneLights {
 		}
 	}
 
-	/** Some lights aren't on yet, since surfaces wait for the shaders that know them. */
+	/** Some lights aren't on yet, because surfaces are waiting for shaders that support them. */
 	get areHeld(): boolean {
 		const known = new Set([...this.known, ...this.knownClustered]);
 		return [...this.active, ...this.clustered].some((light) => !known.has(light));

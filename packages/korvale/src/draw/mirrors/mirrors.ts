@@ -15,7 +15,7 @@ interface Mirror {
 	readonly target: RenderTarget;
 }
 
-/** Planar reflections: draws what level surfaces reflect, such as water, before they are drawn themselves. */
+/** Planar reflections: draws what flat surfaces, such as water, reflect, before the scene itself is drawn. */
 export class Mirrors implements RenderStep {
 	private readonly shared: SceneContext["shared"];
 	private readonly camera = new MirrorCamera();

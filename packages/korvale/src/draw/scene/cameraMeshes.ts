@@ -6,7 +6,7 @@ import type { MeshCopy, MeshPart } from "./meshCopy.ts";
 import type { MeshGroup } from "./meshGroup.ts";
 import { type CullingCamera, ViewFrustum } from "./viewFrustum.ts";
 
-/** Members of larger groups are all drawn: culling each would cost more than drawing it. */
+/** In larger groups all members are drawn, since culling each one would take longer than drawing it. */
 const maxCulledMembers = 64;
 /** But not of groups with more vertices than this. */
 const heavyGroup = 1_000_000;
@@ -17,14 +17,14 @@ interface SeenGroup {
 	drawn: MultiDrawMesh[];
 	/** How many of them the present frame has used. */
 	used: number;
-	/** Takes the place of the list while a part of the frame is redrawn. */
+	/** Replaces the list while only a part of the frame is redrawn. */
 	part: DrawList | null;
 	/** State of the group when all of its members were listed; -1 when only some are. */
 	version: number;
 	geometryVersion: number;
 }
 
-/** What one camera sees of a scene's meshes. Several cameras may alternate, and each finds its own as it left it. */
+/** What one camera sees of a scene's meshes. Several cameras may alternate, so each has its own. */
 export class CameraMeshes {
 	readonly drawn = new Group();
 	/** The frame in which it was last used. */
@@ -32,7 +32,7 @@ export class CameraMeshes {
 	private readonly view = new ViewFrustum();
 	private readonly partView = new ViewFrustum();
 	private readonly seen = new Map<MeshGroup, SeenGroup>();
-	/** Transparent parts, as sorted for the last frame: mostly the same order holds again, and is quickly confirmed. */
+	/** The transparent parts in the order of the last frame, which is usually still right and quickly verified. */
 	private readonly transparent: MeshPart[] = [];
 	private readonly between: Iterable<Vector3>;
 
@@ -69,14 +69,14 @@ export class CameraMeshes {
 		}
 	}
 
-	/** Tells whether a mesh that has moved keeps its position in the lists that this camera has drawn last. */
+	/** Whether the lists that this camera has drawn last are still right after a mesh has moved. */
 	keepsOrder(copy: MeshCopy): boolean {
 		for (const { group } of copy.parts) {
 			if (
 				group!.isTransparent ||
 				copy.look.hasInstances ||
 				copy.look.isSky ||
-				(group!.areAsked && this.view.sees(copy) !== copy.isInView)
+				(group!.cullsMembers && this.view.sees(copy) !== copy.isInView)
 			) {
 				return false;
 			}
@@ -93,7 +93,7 @@ export class CameraMeshes {
 		return seen;
 	}
 
-	/** One more object that draws members of this group. */
+	/** Creates one more object that draws members of this group. */
 	next(group: MeshGroup): MultiDrawMesh {
 		const seen = this.groupOf(group);
 		let drawn = seen.drawn[seen.used];
@@ -116,17 +116,17 @@ export class CameraMeshes {
 		const drawn = this.next(group);
 		const { list } = drawn.userData;
 		const isHeavy = drawnRange.count * members.length > heavyGroup;
-		const areAsked = !copy.look.hasInstances && (group.isMixed || members.length <= maxCulledMembers || isHeavy);
-		group.areAsked = areAsked;
-		if (areAsked || seen.version !== version || seen.geometryVersion !== geometry.version) {
-			seen.version = areAsked ? -1 : version;
+		const cullsMembers = !copy.look.hasInstances && (group.isMixed || members.length <= maxCulledMembers || isHeavy);
+		group.cullsMembers = cullsMembers;
+		if (cullsMembers || seen.version !== version || seen.geometryVersion !== geometry.version) {
+			seen.version = cullsMembers ? -1 : version;
 			seen.geometryVersion = geometry.version;
 			group.begin(list);
 			for (const member of members) {
-				if (areAsked) {
+				if (cullsMembers) {
 					member.copy.isInView = this.view.sees(member.copy);
 				}
-				if (!areAsked || member.copy.isInView) {
+				if (!cullsMembers || member.copy.isInView) {
 					member.addTo(list);
 				}
 			}
@@ -136,8 +136,8 @@ export class CameraMeshes {
 	}
 
 	/**
-	 * The farthest first. Neighbours of one group are drawn with one call; where others stand between them, the group
-	 * comes again.
+	 * Sorts from back to front. Neighbours of the same group are drawn with one call; if others are between them, the group is
+	 * drawn again.
 	 */
 	private listTransparent(): void {
 		const { transparent: parts, view } = this;
@@ -175,7 +175,7 @@ export class CameraMeshes {
 		drawn?.userData.list.end();
 	}
 
-	/** Lets three.js see all that could be drawn, also outside the frustum, while `run` lasts. */
+	/** Makes everything visible to three.js while `run` is running, even outside the frustum. */
 	withUnseen<T>(run: () => T): T {
 		const unseen: MultiDrawMesh[] = [];
 		for (const [group, seen] of this.seen) {
@@ -191,7 +191,10 @@ export class CameraMeshes {
 		return result;
 	}
 
-	/** Lets three.js see only what is in this frustum, while `run` lasts. Transparent objects keep their order, and stay. */
+	/**
+	 * Restricts what is visible to three.js to this frustum while `run` is running. Transparent objects aren't culled, so that
+	 * their order stays the same.
+	 */
 	withPart(frustum: CullingCamera, run: () => void): void {
 		this.partView.update(frustum);
 		const lists: [MultiDrawMesh, DrawList][] = [];

@@ -1,10 +1,10 @@
 import type { MeshCopy } from "./meshCopy.ts";
 import type { WorldSphere } from "./viewFrustum.ts";
 
-/** More count as everything. */
+/** With more changes, the whole frame counts as changed. */
 const maxNoted = 64;
 
-/** Bounds within which something looks different: meshes have moved there, or changed their colours. */
+/** The bounds in which something looks different, because meshes have moved or changed their colours. */
 export class ChangedBounds {
 	/** Notes of a change that came from them. */
 	changes = 0;
@@ -17,7 +17,7 @@ export class ChangedBounds {
 		}
 	}
 
-	/** To be called before a mesh moves and after it, or once. */
+	/** Call it before and after a mesh moves, or once for other changes. */
 	add({ x, y, z, radius, look, parts }: MeshCopy): void {
 		if (!this.areMany) {
 			const staysInside = !look.hasInstances && parts.every(({ surface }) => surface.staysInside);

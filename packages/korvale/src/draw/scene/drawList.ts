@@ -10,8 +10,8 @@ export interface DrawnRange {
 }
 
 /**
- * What one multi-draw call draws, and in which order: ranges of one geometry, each with one or more instances. Written anew
- * as often as one likes: only what differs is uploaded.
+ * The contents of a multi-draw call: ranges of one geometry in drawing order, each with one or more instances. It can be written
+ * as often as needed, since only differences are uploaded.
  */
 export class DrawList {
 	/** For each range: where it begins in bytes (in vertices without indices), its length, and how many instances follow. */
@@ -27,9 +27,9 @@ export class DrawList {
 	private previousLength = 0;
 	private numbers = new Float32Array(listWidth * 4);
 	private texture: DataTexture | null = null;
-	/** What is listed now isn't what was listed before. */
+	/** The list differs from the previous one. */
 	private isDifferent = false;
-	/** It isn't uploaded yet. */
+	/** The list hasn't been uploaded yet. */
 	private hasChanged = true;
 
 	/** `indexSize`: bytes of an index, 1 without indices. `vertexCount`: indices for each one of the geometry; two for wireframes. */

@@ -9,16 +9,16 @@ interface Entry {
 	version: number;
 }
 
-/** Geometries with more numbers aren't compared with others: it would take long, and they seldom come twice. */
+/** Geometries with more numbers aren't compared with others: that would take long, and they are seldom duplicates. */
 const maxComparedNumbers = 30_000;
-/** Larger ones are worth a call of their own, and needn't be copied into a pool. */
+/** Larger geometries get a draw call of their own, and aren't copied into a pool. */
 const maxPooledVertices = 2 ** 15;
-/** For so many frames, what nobody shows is kept: levels of detail come and go. */
+/** Unused geometries are kept for this many frames, since levels of detail alternate. */
 const maxIdleFrames = 120;
 
 /**
- * Geometries on the GPU. Those that aren't large lie in common pools, so that they can be drawn together; of small ones with
- * equal content there is one copy.
+ * The geometries on the GPU. Small and medium ones are stored in common pools, so that they can be drawn together. Small ones
+ * with equal contents share one copy.
  */
 export class GeometryCopies {
 	private entries = new WeakMap<Geometry, Entry>();
@@ -39,7 +39,7 @@ export class GeometryCopies {
 				return known.copy;
 			}
 		}
-		// One that has changed before is likely to change again: it gets a copy that follows.
+		// A geometry that has changed once is likely to change again, so it gets a copy that can be updated.
 		const isNew = !known || known.version === geometry.version;
 		const copy = isNew ? this.getPooled(geometry) : this.add(new OwnGeometryCopy(geometry));
 		this.entries.set(geometry, { copy, version: geometry.version });
@@ -95,7 +95,7 @@ export class GeometryCopies {
 		return copy;
 	}
 
-	/** Once a frame: frees what nobody shows any more. Tells whether some is kept for a while. */
+	/** Call it once in each frame: frees unused geometries. Returns whether some are still kept for a while. */
 	sweep(): boolean {
 		let hasFreed = false;
 		let isKeeping = false;
@@ -153,7 +153,7 @@ function countNumbers(geometry: Geometry): number {
 const float = new Float32Array(1);
 const bits = new Uint32Array(float.buffer);
 
-/** A hash: equal for equal content, and nearly never for other. */
+/** A hash of the content. */
 function sumUp(geometry: Geometry): string {
 	let key = "";
 	for (const kind of geometry.getVerticesDataKinds()) {
@@ -172,7 +172,7 @@ function sumUp(geometry: Geometry): string {
 	return `${key}${geometry.getTotalIndices()}:${sum}`;
 }
 
-/** `version`: the copy was made of this one; if `a` has changed since, its content is no longer the copy's. */
+/** `version`: the version of which the copy was made. If `a` has changed since, the copy no longer has its content. */
 function isEqual(a: Geometry, b: Geometry, version: number): boolean {
 	if (a === b) {
 		return a.version === version;

@@ -65,7 +65,7 @@ export interface GeometryCopy {
 	readonly geometry: Geometry;
 	/** The geometry's version that it shows. */
 	readonly seenVersion: number;
-	/** What is drawn; others may lie in it too. */
+	/** The geometry that is drawn, which may contain others, too. */
 	readonly drawn: BufferGeometry;
 	readonly firstVertex: number;
 	/** Counts up when its ranges have moved. */
@@ -75,7 +75,7 @@ export interface GeometryCopy {
 	users: number;
 	/** Frames in a row without any. */
 	idleFrames: number;
-	/** Takes over what has changed. */
+	/** Uploads changes. */
 	update(): void;
 	has(name: string): boolean;
 	/** The range of a part of the geometry's triangles in `drawn`. */
@@ -83,7 +83,7 @@ export interface GeometryCopy {
 	dispose(): void;
 }
 
-/** One that lies in a pool with others: it shows what the geometry was when it came, and never changes. */
+/** A geometry in a shared pool. It has the state at the time when it was added, and never changes. */
 export class PooledGeometryCopy implements GeometryCopy {
 	readonly geometry: Geometry;
 	readonly seenVersion: number;
@@ -130,7 +130,7 @@ export class PooledGeometryCopy implements GeometryCopy {
 	}
 }
 
-/** One with buffers of its own, which follows the geometry's changes. */
+/** A geometry with buffers of its own, which is updated after changes. */
 export class OwnGeometryCopy implements GeometryCopy {
 	readonly geometry: Geometry;
 	readonly drawn = new BufferGeometry();

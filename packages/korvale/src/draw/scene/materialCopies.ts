@@ -10,9 +10,9 @@ import { maxIdleFrames } from "./meshGroups.ts";
 /** Render proxies of all materials that the meshes of a scene have. */
 export class MaterialCopies {
 	readonly reader: SurfaceReader;
-	/** Meshes of some materials need other groups since the last update. */
+	/** Since the last update, meshes of some materials must be assigned to other groups. */
 	haveChanged = false;
-	/** Materials of which that update has changed only values, and how many changes it has noted for them. */
+	/** Materials of which only values have changed in that update, and the number of changes that were noted for them. */
 	readonly recolored = new Set<MaterialCopy>();
 	recoloredChanges = 0;
 	private readonly copies = new Map<Material, MaterialCopy>();
@@ -25,7 +25,7 @@ export class MaterialCopies {
 		this.reader = new SurfaceReader(look, shared.textures, shared.environmentMaps);
 	}
 
-	/** Takes over all present values, and frees what no mesh has any more. Tells whether some wait for their shaders. */
+	/** Reads all present values, and frees unused materials. Returns whether some are waiting for their shaders. */
 	update(frame: number): boolean {
 		this.haveChanged = false;
 		this.recolored.clear();

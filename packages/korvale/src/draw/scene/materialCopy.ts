@@ -13,16 +13,16 @@ import type { Surfaces } from "../surface/surfaces.ts";
 import { setTraits } from "./meshTraits.ts";
 
 /**
- * Units of depth for each `zOffset`. Alone it acts by the slope, so a decal on a wall seen straight on would lie in the wall. Two
- * are more than rounding makes of one plane, and too few to show through what stands before it.
+ * Depth units for each `zOffset`. The offset alone depends on the slope, so a decal on a wall seen from the front would coincide
+ * with it. Two units are more than the rounding errors within a plane, and too few to show through objects in front.
  */
 const flatShift = 2;
 
-/** How a material is drawn on meshes of certain traits. */
+/** How a material is drawn on meshes with certain traits. */
 interface Variant {
 	readonly traits: number;
 	readonly state: SurfaceState;
-	/** Another one when the material has changed in more than numbers. */
+	/** Replaced when more than values of the material has changed. */
 	surface: SurfaceMaterial;
 }
 
@@ -41,7 +41,7 @@ export class MaterialCopy {
 	isBlended = false;
 	/** It shows the triangles of its meshes. */
 	hasEdges = false;
-	/** It keeps its previous shader until there is time to build the one for its present values. */
+	/** It keeps its previous shader until there is time to build the one for its present state. */
 	isWaiting = false;
 	private isLit = false;
 	private hasFailed = false;
@@ -84,7 +84,7 @@ export class MaterialCopy {
 		return variant.surface;
 	}
 
-	/** Takes over the material's present values. */
+	/** Reads the material's present values. */
 	update(): void {
 		const { lookVersion } = this.reader;
 		if (this.seenLook === lookVersion && this.seen.areSame()) {
@@ -149,7 +149,7 @@ export class MaterialCopy {
 		return isDeferred;
 	}
 
-	/** One broken material must not stop the frame: it keeps its last look. */
+	/** One broken material must not stop the frame: it keeps its previous look. */
 	private report(error: unknown): void {
 		if (!this.hasFailed) {
 			this.hasFailed = true;

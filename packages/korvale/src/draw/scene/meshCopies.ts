@@ -1,6 +1,6 @@
-// Render proxies of all meshes. Before each frame their present values are compared with those drawn last, mesh by mesh;
-// nothing in the scene has to tell that it has changed. What decides with which others a mesh is drawn stands in `MeshLook`;
-// what is drawn with one call is a `MeshGroup`.
+// Render proxies of all meshes. Before each frame, the present values of each mesh are compared with those drawn last, so the
+// scene needn't report changes. `MeshLook` has everything that decides which meshes can be drawn together, and a `MeshGroup` is
+// what is drawn with one call.
 
 import type { Group } from "three/webgpu";
 import type { Material, MultiMaterial } from "../../materials/index.ts";
@@ -23,7 +23,7 @@ import { MeshLook } from "./meshLook.ts";
 import { traitsOf } from "./meshTraits.ts";
 import { MeshValues } from "./meshValues.ts";
 
-/** New meshes that are taken in without a pause while a scene gets ready. */
+/** The number of new meshes that are added at once while a scene is loading. */
 const maxNewMeshes = 400;
 
 const eye = new Vector3();
@@ -32,13 +32,13 @@ export class MeshCopies implements Renderable {
 	readonly groups: MeshGroups;
 	readonly drawn: Group;
 	readonly known = new Map<AbstractMesh, MeshCopy>();
-	/** For the shadow maps, which are drawn again when something has changed. */
+	/** Changes when shadow maps must be drawn again. */
 	revision = 0;
-	/** Stays the same while nothing changes but the transforms and colours of meshes. */
+	/** Changes whenever anything but the transforms and colours of meshes has changed. */
 	arrangement = 0;
 	/** Of the last update. */
 	readonly changedBounds = new ChangedBounds();
-	/** Frames may be redrawn in parts only, so it counts where something looks different. */
+	/** A frame can be redrawn partially, so the changed areas are recorded. */
 	private readonly tracksChangedBounds: boolean;
 	private readonly scene: Scene;
 	private readonly lights: SceneLights;
@@ -47,7 +47,7 @@ export class MeshCopies implements Renderable {
 	private readonly meshValues: MeshValues;
 	private readonly transforms = new ValueTable(transformRows);
 	private readonly bones = new BoneTable();
-	/** Read for the mesh that is being updated. */
+	/** The look of the mesh that is being updated. */
 	private look = new MeshLook();
 	private readonly geometries = new GeometryCopies();
 	private meshes: MeshCopy[] = [];
@@ -114,7 +114,7 @@ export class MeshCopies implements Renderable {
 		this.bones.bind();
 	}
 
-	/** The frame changes only where their meshes are. */
+	/** The frame only changes where these meshes are. */
 	private noteRecolored(): void {
 		const { changedBounds } = this;
 		const { recolored, recoloredChanges } = this.materials;
@@ -199,7 +199,7 @@ export class MeshCopies implements Renderable {
 		}
 	}
 
-	/** Which lights don't reach the mesh; worked out anew when it or one of them has moved. */
+	/** The lights that don't reach the mesh; computed again when the mesh or a light has moved. */
 	private findLights(copy: MeshCopy, hasMoved: boolean): void {
 		const { masks } = this;
 		if (hasMoved || copy.masksVersion !== masks.version) {
@@ -289,17 +289,17 @@ export class MeshCopies implements Renderable {
 		}
 	}
 
-	/** Puts a mesh into the groups that its look asks for. */
+	/** Assigns a mesh to the groups for its present look. */
 	private regroup(copy: MeshCopy): void {
 		this.takeBones(copy, true);
 		this.meshValues.assign(copy);
 		copy.acquireTransforms(this.transforms);
 		const parts = this.partsOf(copy.look).map((wanted) => this.makePart(copy, wanted));
 		for (const part of parts) {
-			// What was visible before must not vanish for a while.
+			// An object that was visible must not disappear temporarily.
 			this.groups.join(part, copy.parts.length > 0);
 		}
-		// Only now, so that groups that go on existing aren't made again.
+		// Only now, so that groups that are still needed aren't created again.
 		this.leaveGroups(copy.parts);
 		copy.parts = parts;
 	}

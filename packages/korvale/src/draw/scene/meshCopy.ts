@@ -88,7 +88,7 @@ let lastNumber = 0;
 /** The render proxy of a mesh: as it was drawn last. */
 export class MeshCopy implements WorldSphere {
 	readonly mesh: AbstractMesh;
-	/** Tells its entries from those that others had before; a shader's float still holds numbers up to this. */
+	/** Distinguishes its entries from those of earlier meshes at the same index. The maximum that is still exact in a shader's float. */
 	private readonly number = (lastNumber = (lastNumber % 16_000_000) + 1);
 	/** Empty while it isn't drawn. */
 	parts: MeshPart[] = [];
@@ -99,7 +99,7 @@ export class MeshCopy implements WorldSphere {
 	worldVersion = -1;
 	thinVersion = -1;
 	hiddenLights = "";
-	/** State of the light masks for which `hiddenLights` was found out. */
+	/** The version of the light masks with which `hiddenLights` was computed. */
 	masksVersion = -1;
 	/** In the table of meshes. It is the mesh's own, or one that it shares with others. */
 	meshEntry = 0;
@@ -112,7 +112,7 @@ export class MeshCopy implements WorldSphere {
 	y = 0;
 	z = 0;
 	radius = 0;
-	/** The camera of the last frame saw it, if it was culled by itself. */
+	/** Whether the camera of the last frame saw it, if it was culled individually. */
 	isInView = false;
 	/** Holds its world matrix: one entry in the scene's table; those with many instances have a table of their own. */
 	transforms: TransformTable | null = null;
@@ -183,7 +183,7 @@ export class MeshCopy implements WorldSphere {
 
 	private writeTransform(entry: number, m: Float64Array): void {
 		const table = this.transforms!; // drawn meshes have one
-		// The world space of three.js is mirrored along z: where triangles run clockwise, the group does it.
+		// The world space of three.js is mirrored along z: the group handles clockwise triangles.
 		const depth = this.look.isClockwise ? 1 : -1;
 		table.write(entry, "x", m[0]!, m[4]!, m[8]!, m[12]!);
 		table.write(entry, "y", m[1]!, m[5]!, m[9]!, m[13]!);

@@ -6,12 +6,12 @@ import type { DrawList } from "./drawList.ts";
 import type { MeshPart, TransformTable } from "./meshCopy.ts";
 import { asLines } from "./meshLook.ts";
 
-/** The world of three.js is right-handed, ours is left-handed: everything is drawn mirrored along z. */
+/** three.js is right-handed and this engine left-handed, so everything is drawn mirrored along z. */
 const mirror = new Matrix4().makeScale(1, 1, -1);
 
 interface GroupParts {
 	key: string;
-	/** Holds the vertices of all members. */
+	/** Contains the vertices of all members. */
 	geometry: BufferGeometry;
 	surface: SurfaceMaterial;
 	/** Front faces run clockwise. */
@@ -52,18 +52,18 @@ export function groupKeyOf({ copy, geometry, surface }: MeshPart): string {
 export class MeshGroup {
 	readonly parts: GroupParts;
 	readonly members: MeshPart[] = [];
-	/** Must be drawn at once, even if its shader takes time. */
+	/** It must be drawn at once, even if building its shader takes time. */
 	isUrgent = false;
-	/** The present camera shows it, and its shader may be built. */
+	/** The present camera sees it, and its shader may be built. */
 	isShown = false;
 	/** The frame since which it has no members, when it has none. */
 	lastUsed = 0;
-	/** Counts up when a member comes, goes, or has other instances. */
+	/** Increases when a member is added or removed, or has other instances. */
 	version = 0;
 	/** It has members of different geometries. */
 	isMixed = false;
-	/** Each member is tested against the frustum. */
-	areAsked = false;
+	/** Each member is culled individually. */
+	cullsMembers = false;
 	isDisposed = false;
 	private isSorted = true;
 
@@ -105,7 +105,7 @@ export class MeshGroup {
 		this.version++;
 	}
 
-	/** Puts members of one geometry side by side, so that they become instances of one range. */
+	/** Puts members with the same geometry next to each other, so that they become instances of one range. */
 	sort(): void {
 		if (this.isSorted) {
 			return;
@@ -140,7 +140,10 @@ export class MeshGroup {
 		return drawn;
 	}
 
-	/** Skies come after all that hides them, and the largest first: near the far plane their depth can't tell which is in front. */
+	/**
+	 * Skyboxes come after everything that covers them, and the largest first: near the far plane, their depth isn't precise
+	 * enough to tell which is in front.
+	 */
 	private get skyOrder(): number {
 		const radius = this.members[0]?.copy.mesh.boundingInfo.boundingSphere.radiusWorld ?? 0;
 		return 1 + 1 / (1 + radius);

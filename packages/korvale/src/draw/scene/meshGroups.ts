@@ -11,8 +11,8 @@ import { groupKeyOf, MeshGroup } from "./meshGroup.ts";
 import type { CullingCamera } from "./viewFrustum.ts";
 
 /**
- * For so many frames, what nobody uses is kept: two cameras that see a mesh at different levels of detail take it
- * in and out of its groups with every frame, and new groups need their shaders linked again.
+ * Unused groups are kept for this many frames. If two cameras see a mesh with different levels of detail, it changes its groups
+ * in every frame, and new groups would need their shaders linked again.
  */
 export const maxIdleFrames = 120;
 
@@ -20,13 +20,13 @@ export const maxIdleFrames = 120;
 export class MeshGroups {
 	readonly drawn = new Group();
 	readonly byKey = new Map<string, MeshGroup>();
-	/** Those that are shown as soon as they are ready to be drawn. */
+	/** Groups that become visible as soon as their shaders are ready. */
 	readonly coming: MeshGroup[] = [];
-	/** Centres of transparent objects of other kinds, in the scene's world: meshes behind and before them are drawn apart. */
+	/** The centres of other transparent objects in world space: meshes in front of and behind them are drawn separately. */
 	readonly between = new Set<Vector3>();
 	/**
-	 * The last arrangement holds: no mesh has come, gone or changed its position in a list since, and nothing waits for its
-	 * shader or its end. Only `arrange` can make it true.
+	 * The last arrangement is still valid: since then, no mesh was added, removed or moved within a list, and nothing is waiting
+	 * for its shader or for its removal. Only `arrange` can set it.
 	 */
 	isSettled = false;
 	private frame = 0;
@@ -107,7 +107,7 @@ export class MeshGroups {
 			if (members.length > 0) {
 				hasDeformed = group.deform() || hasDeformed;
 			} else if (this.frame - group.lastUsed > maxIdleFrames) {
-				// Until now it waited for the next member.
+				// Until now, it was kept in case a new member joined.
 				this.byKey.delete(parts.key);
 				group.dispose();
 			}
@@ -135,7 +135,7 @@ export class MeshGroups {
 
 	private forgetCameras(): void {
 		for (const [camera, meshes] of this.cameras) {
-			// The scene's own cameras find their shaders when they are used again.
+			// The scene's own cameras notice new shaders when they are used again.
 			if (this.frame - meshes.lastUsed > maxIdleFrames && !this.scene.cameras.includes(camera)) {
 				meshes.dispose();
 				this.cameras.delete(camera);
@@ -143,17 +143,17 @@ export class MeshGroups {
 		}
 	}
 
-	/** Lets three.js see all that could be drawn, also outside the frustum, while `run` lasts. */
+	/** Makes everything visible to three.js while `run` is running, even outside the frustum. */
 	withUnseen<T>(run: () => T): T {
 		return this.present ? this.present.withUnseen(run) : run();
 	}
 
-	/** Lets three.js see only what is in this frustum, while `run` lasts. */
+	/** Restricts what is visible to three.js to this frustum while `run` is running. */
 	withPart(frustum: CullingCamera, run: () => void): void {
 		this.present!.withPart(frustum, run); // a frame was drawn before
 	}
 
-	/** Lets three.js see what isn't shown yet, as it will be drawn, while `run` lasts. */
+	/** Makes objects visible to three.js that aren't shown yet, as they will be drawn, while `run` is running. */
 	withComing<T>(groups: readonly MeshGroup[], run: (objects: MultiDrawMesh[]) => T): T {
 		const objects = groups.filter(({ isDisposed }) => !isDisposed).map((group) => this.present!.next(group)); // a frame was drawn before
 		const result = run(objects);

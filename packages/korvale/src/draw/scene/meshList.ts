@@ -1,8 +1,8 @@
 import type { AbstractMesh } from "../../meshes/index.ts";
 
-/** Meshes that are drawn once more: into a light's shadow maps, for an outline, in a mirror. */
+/** Meshes that are drawn an additional time: into a light's shadow maps, for an outline, in a mirror. */
 export class MeshList {
-	/** Counts up when a mesh comes or goes. */
+	/** Increases when a mesh is added or removed. */
 	version = 0;
 	private members: ReadonlySet<AbstractMesh> = new Set();
 
@@ -18,7 +18,7 @@ export class MeshList {
 		return this.members[Symbol.iterator]();
 	}
 
-	/** Tells whether other meshes than before are in the list. */
+	/** Returns whether the list has changed. */
 	set(meshes: readonly AbstractMesh[] | ReadonlySet<AbstractMesh>): boolean {
 		const members = new Set(meshes);
 		if (members.size === this.members.size && [...members].every((mesh) => this.members.has(mesh))) {

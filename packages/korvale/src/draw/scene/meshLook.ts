@@ -3,11 +3,11 @@ import type { AbstractMesh, Geometry, LinesMesh, Mesh, MorphTargetManager, Skele
 import { maxLights } from "../lights/sceneLights.ts";
 
 /**
- * Everything about a mesh that decides with which others it is drawn. It is read for each frame; where it differs from the
- * last one, the mesh is put into its groups anew, by this very look. A value that is missing here is only taken over then.
+ * Everything about a mesh that decides with which others it can be drawn. It is read in each frame. If it differs from the last
+ * one, the mesh is assigned to other groups according to it. A value that is missing here is only updated at such a change.
  */
 export class MeshLook {
-	/** Whose geometry and material are shown: the mesh's own, its source's, or those of a level of detail. */
+	/** The mesh that provides geometry and material: the mesh itself, its source, or a level of detail. */
 	shown: Mesh | null = null;
 	geometry: Geometry | null = null;
 	geometryVersion = -1;
@@ -29,7 +29,7 @@ export class MeshLook {
 	isSky = false;
 	hasInstances = false;
 	isNeverCulled = false;
-	/** Several materials draw it, or one that draws a part. */
+	/** It is drawn with several materials, or with one that only draws a part. */
 	isSplit = false;
 
 	read(mesh: AbstractMesh, shown: Mesh, geometry: Geometry, material: Material, isMirrored: boolean, hiddenLights: string): void {

@@ -4,14 +4,14 @@ import { meshRows, ValueTable } from "../valueTable.ts";
 import type { MeshCopy } from "./meshCopy.ts";
 import { asLines, type MeshLook } from "./meshLook.ts";
 
-/** An entry that meshes without values of their own share. */
+/** The entry that is shared by all meshes without values of their own. */
 export interface CommonValues {
 	key: string;
 	entry: number;
 	/** Indices of lights that don't reach them. */
 	hiddenLights: string;
 	maxLights: number;
-	/** For so many lights it was written. */
+	/** The number of lights when it was written. */
 	lightCount: number;
 	/** Meshes that have it. */
 	users: number;
@@ -54,7 +54,7 @@ export class MeshValues {
 		return common;
 	}
 
-	/** Meshes that move from light to light go through many entries: those that nobody has any more are free. */
+	/** A mesh that moves from light to light uses many entries, so unused ones are freed. */
 	release(copy: MeshCopy): void {
 		const { ownEntry, commonValues } = copy;
 		copy.ownEntry = copy.commonValues = null;

@@ -9,7 +9,7 @@ import { SurfaceTextures } from "../surface/surfaceTextures.ts";
 import { asNode, tsl } from "../tsl.ts";
 import { Rows } from "../valueTable.ts";
 
-/** What counts for everything that is drawn in one pass. */
+/** Values for everything that is drawn in one pass. */
 export const overrideRows = new Rows(
 	[
 		/** 1 when transparent surfaces are dithered. */
@@ -20,7 +20,10 @@ export const overrideRows = new Rows(
 
 const deformationFlags: readonly SurfaceFlag[] = ["skinned", "manyBones", "morphed"];
 
-/** What decides besides where a surface has holes. Lighting doesn't: when lights come, these shaders stay. */
+/**
+ * Everything else that decides where a surface has holes. Lighting is excluded, so that these shaders stay the same when lights
+ * are added.
+ */
 const holeFlags: readonly SurfaceFlag[] = [
 	"alphaTest",
 	"blended",
@@ -76,7 +79,7 @@ export class OverrideMaterial extends NodeMaterial {
 	override setupDiffuseColor(builder: NodeBuilder): void {
 		if (this.hasHoles) {
 			const color = surfaceColor(this._surface.variant, new SurfaceTextures(this._surface.variant, builder)).toVar();
-			// Fewer pixels of a transparent surface stop the light; filtering turns them into a thinner shadow.
+			// Only some of the pixels of a transparent surface stop the light, and filtering turns them into a lighter shadow.
 			const pattern = tsl.dot(tsl.screenCoordinate.xy, tsl.vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract();
 			const isDithered = overrideRows.row("dithering").x.greaterThan(0.5);
 			isDithered.and(color.a.lessThan(pattern)).discard();

@@ -7,7 +7,7 @@ import type { MeshList } from "./meshList.ts";
 
 interface OverrideMesh {
 	drawn: MultiDrawMesh;
-	/** What is listed at present: members of this list, as of these versions. */
+	/** The listed members, with their versions. */
 	list: MeshList | null;
 	listVersion: number;
 	groupVersion: number;
@@ -15,8 +15,8 @@ interface OverrideMesh {
 }
 
 /**
- * Draws listed meshes of a scene a second time: with an override material for shadow maps and outlines, with their own in
- * mirrors.
+ * Draws listed meshes of a scene a second time: with an override material for shadow maps and outlines, or with their own
+ * materials in mirrors.
  */
 export class OverrideMeshes {
 	readonly drawn = new DrawnScene();

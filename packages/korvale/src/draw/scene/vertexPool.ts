@@ -1,6 +1,6 @@
 import { BufferAttribute, BufferGeometry, Sphere } from "three/webgpu";
 
-/** No pool gets larger than so many vertices: it is uploaded as a whole when it grows. */
+/** The maximum size of a pool in vertices, since it is uploaded as a whole when it grows. */
 const maxVertices = 2 ** 19;
 const minVertices = 2 ** 12;
 
@@ -23,7 +23,7 @@ export interface PooledRange {
 /** Geometries with the same vertex attributes, one after the other in common buffers: one call can draw all of them. */
 export class VertexPool {
 	readonly drawn = new BufferGeometry();
-	/** Counts up when ranges have moved. */
+	/** Increases when ranges have moved. */
 	version = 0;
 	private readonly ranges = new Set<PooledRange>();
 	private vertexCount = 0;
@@ -95,7 +95,7 @@ export class VertexPool {
 		}
 	}
 
-	/** Moves all geometries to the front, over those that have gone. */
+	/** Moves all geometries to the front, over the gaps left by removed ones. */
 	private closeGaps(): void {
 		const { attributes, index } = this.drawn;
 		this.vertexCount = this.indexCount = 0;
@@ -125,7 +125,7 @@ export class VertexPool {
 	}
 }
 
-/** Neighbouring ranges are uploaded at once: a model brings hundreds of geometries. */
+/** Neighbouring ranges are uploaded together, since a model may contain hundreds of geometries. */
 function sendRange(attribute: BufferAttribute, start: number, count: number): void {
 	const last = attribute.updateRanges.at(-1);
 	if (last && last.start + last.count === start) {

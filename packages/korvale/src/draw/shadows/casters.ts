@@ -10,7 +10,7 @@ export function makeCaster(surface: SurfaceMaterial): OverrideMaterial {
 	return material;
 }
 
-/** A shadow of what surrounds everything, such as a sky, would leave all of it in the dark. */
+/** Objects that surround everything, such as a skybox, would put the whole scene in the shadow. */
 export const canCast = (mesh: AbstractMesh): boolean => !mesh.infiniteDistance;
 
 /** Widens an extent in three.js world space by a mesh. */

@@ -11,24 +11,27 @@ import { Extent, type ShadowCamera } from "./shadowCamera.ts";
 export class LightShadow {
 	readonly generator: ShadowGenerator;
 	views: ShadowCamera[] = [];
-	/** Those for which the maps were drawn. */
+	/** The cameras with which the maps were drawn. */
 	drawnViews: ShadowCamera[] | null = null;
 	tiles: Tile[] = [];
 	firstMap = 0;
-	/** The casters in the order of the generator's list. */
+	/** The casters, in the order of the generator's list. */
 	private listed: AbstractMesh[] = [];
 	readonly casters = new MeshList();
 	extent = new Extent();
 	revision = -1;
-	/** State of the scene for which `extent` was measured. */
+	/** The version of the scene's meshes with which `extent` was measured. */
 	measured = -1;
 	refreshVersion = -1;
-	/** How transparent casters were drawn. */
+	/** The transparency settings with which the maps were drawn. */
 	transparency = -1;
 	framesSinceDrawn = 0;
 	isDrawn = false;
 	isDue = false;
-	/** Cascades follow the camera, so each has its own. Otherwise two views of one scene would redraw them in turns for ever. */
+	/**
+	 * Cascades follow the camera, so each camera has its own. Otherwise, two alternating views of a scene would redraw them in
+	 * every frame.
+	 */
 	private readonly cascades = new WeakMap<Camera, ShadowCamera[]>();
 	/** Distances from the camera at which cascades end. */
 	readonly ends: number[] = [];
@@ -37,7 +40,7 @@ export class LightShadow {
 		this.generator = generator;
 	}
 
-	/** Finds out who casts the shadow. */
+	/** Updates the list of casters. */
 	list(meshes: readonly AbstractMesh[]): void {
 		const map = this.generator.getShadowMap()!; // generators without one have no shadow here
 		const { renderListPredicate } = map;

@@ -47,7 +47,7 @@ export class ShadowCamera {
 	camera: PerspectiveCamera | OrthographicCamera = this.perspective;
 	/** Size of one texel in the world; for a cone at distance 1. */
 	pixelSize = 0;
-	/** It has moved since its map was drawn. */
+	/** It has moved since its shadow map was drawn. */
 	hasMoved = false;
 	private readonly seen = new Matrix4();
 
@@ -89,7 +89,8 @@ export class ShadowCamera {
 		const [low, high] = this.spanOf(casters);
 		let [left, right, bottom, top] = [slice.low.x, slice.high.x, slice.low.y, slice.high.y];
 		if (isStable) {
-			// Always as large, and moved by whole texels: then edges don't crawl when the camera moves.
+			// The cascade always has the same size and moves by whole texels. Otherwise, shadow edges would flicker when the
+			// camera moves.
 			const side = Math.ceil(findLongestDistance(corners));
 			const pixel = side / size;
 			left = Math.floor(((left + right) / 2 - side / 2) / pixel) * pixel;
@@ -127,7 +128,7 @@ export class ShadowCamera {
 		this.pixelSize = Math.max(right - left, top - bottom) / size;
 	}
 
-	/** To be called when it was fitted. */
+	/** Call it after each `fit…`: detects movements. */
 	notice(): void {
 		const { camera, seen } = this;
 		viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse);
@@ -140,7 +141,7 @@ const sliceExtent = new Extent();
 const spanExtent = new Extent();
 const viewProjection = new Matrix4();
 
-/** The longest distance between two corners of a slice: it stays the same however the camera turns. */
+/** The longest distance between two corners of a slice, which is independent of the camera's rotation. */
 function findLongestDistance(corners: readonly Vector3[]): number {
 	let result = 0;
 	for (const a of corners) {

@@ -20,7 +20,7 @@ import { filterFlagOf, readFilter } from "./shadowFilters.ts";
 import { setShadowAtlas } from "./shadowShader.ts";
 import { maxMaps, ShadowTable } from "./shadowTable.ts";
 
-/** For so many frames the atlas waits for new shadows; it can take hundreds of megabytes. */
+/** The atlas can take hundreds of megabytes, so it is freed after this many frames without shadows. */
 const maxIdleFrames = 300;
 
 /** The largest atlas: half a gigabyte is enough, and software rendering would take seconds for it. */
@@ -53,7 +53,7 @@ export class ShadowMaps implements RenderStep {
 		this.values.take();
 	}
 
-	/** Finds out which lights have shadows in this frame, and who casts them. */
+	/** Finds the lights with shadows in this frame, and their casters. */
 	prepare({ scene, camera }: RenderView): void {
 		const shadows = new Map<ShadowGenerator, LightShadow>();
 		this.flags.clear();
@@ -111,7 +111,7 @@ export class ShadowMaps implements RenderStep {
 		}
 	}
 
-	/** Finds out which maps are due. */
+	/** Finds the shadow maps that must be drawn again. If a shadow flickers or is outdated, begin with `isDue`. */
 	describe({ scene, camera, drawnCamera }: RenderView, snapshot: ViewSnapshot): void {
 		for (const shadow of this.shadows.values()) {
 			this.measure(shadow);
@@ -127,7 +127,7 @@ export class ShadowMaps implements RenderStep {
 				shadow.isDue = true;
 				snapshot.markChanged();
 			} else {
-				// If a frame is drawn, it needs its own camera's cascades.
+				// If a frame is drawn anyway, it needs the cascades of its own camera.
 				shadow.isDue = shadow.drawnViews !== shadow.views && scene.renderTargetsEnabled;
 			}
 			snapshot.addAll(readFilter(shadow.generator));
@@ -145,7 +145,7 @@ export class ShadowMaps implements RenderStep {
 		return this.shadows.size > 0;
 	}
 
-	/** Draws the maps that are due, and writes for each light which are its own. */
+	/** Draws these maps, and tells the light table which maps belong to which light. */
 	draw(): void {
 		const { active, table } = this.lights;
 		for (const shadow of this.shadows.values()) {
@@ -198,7 +198,7 @@ export class ShadowMaps implements RenderStep {
 		if (!shadow.isDrawn || !isSame) {
 			return true;
 		}
-		// A map that would come out the same isn't drawn again.
+		// A map isn't drawn again if it would look the same.
 		const rate = map.refreshRate || (shadow.generator.getLight().getScene().keepsShadowsCurrent ? 1 : 0);
 		const isScheduled = rate > 0 && shadow.framesSinceDrawn >= rate;
 		return isScheduled && (shadow.views.some(({ hasMoved }) => hasMoved) || shadow.revision !== this.meshes.revision);
@@ -240,11 +240,11 @@ export class ShadowMaps implements RenderStep {
 			const map = firstMap + index;
 			const e = viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse).elements as number[]; // a 4 × 4 matrix
 			const w = [e[3]!, e[7]!, e[11]!, e[15]!] as const;
-			const across = [0, 4, 8, 12].map((at, part) => (e[at]! + w[part]!) / 2) as [number, number, number, number];
-			const down = [1, 5, 9, 13].map((at, part) => (w[part]! - e[at]!) / 2) as [number, number, number, number];
-			this.table.write(map, "across", ...across);
-			this.table.write(map, "down", ...down);
-			this.table.write(map, "share", ...w);
+			const mapX = [0, 4, 8, 12].map((at, part) => (e[at]! + w[part]!) / 2) as [number, number, number, number];
+			const mapY = [1, 5, 9, 13].map((at, part) => (w[part]! - e[at]!) / 2) as [number, number, number, number];
+			this.table.write(map, "mapX", ...mapX);
+			this.table.write(map, "mapY", ...mapY);
+			this.table.write(map, "mapW", ...w);
 			const v = camera.matrixWorldInverse.elements as number[]; // a 4 × 4 matrix
 			this.table.write(map, "depth", -v[2]!, -v[6]!, -v[10]!, -v[14]!);
 			this.table.write(map, "tile", tile.x, tile.y, tile.size, pixelSize);
@@ -253,7 +253,7 @@ export class ShadowMaps implements RenderStep {
 		}
 	}
 
-	/** Values that count at once, whether the map is drawn anew or not. */
+	/** Values that take effect at once, whether the map is drawn again or not. */
 	private describeFilter({ tiles, firstMap, generator }: LightShadow): void {
 		const [kind, darkness, bias, normalBias, blur, penumbraDarkness] = readFilter(generator);
 		for (let map = firstMap; map < firstMap + tiles.length; map++) {

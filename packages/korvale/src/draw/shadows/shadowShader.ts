@@ -47,11 +47,11 @@ function distanceOnMap(tile: Value, range: Value, position: Value, isFlipped: bo
 	const depth = atlas.load(ivec2(int(inside.x), row)).x;
 	const linear = mix(range.x, range.y, depth);
 	const perspective = range.x.mul(range.y).div(range.y.sub(depth.mul(range.y.sub(range.x))));
-	// Where nothing is, rounding must not put something just before the far plane.
+	// Where the map is empty, rounding errors must not create a caster just before the far plane.
 	return depth.greaterThan(0.99999).select(1e9, range.z.greaterThan(0.5).select(perspective, linear));
 }
 
-/** The light's maps are `count` ones from `firstMap` on. A negative `count` tells that they are cascades of a directional light. */
+/** The light uses `count` maps from `firstMap` on. A negative `count` means cascades of a directional light. */
 export function shadowFactor(
 	variant: ShaderVariant,
 	builder: NodeBuilder,
@@ -67,31 +67,31 @@ export function shadowFactor(
 	const softness = map.read("softness").toVar();
 	const blur = softness.x;
 
-	// A little off the surface, so that it doesn't shadow itself: more where light only grazes it.
+	// Moved slightly off the surface, so that it doesn't shadow itself: farther if the light only grazes it.
 	const normal = tsl.normalViewGeometry.transformDirection(tsl.cameraWorldMatrix).toVar();
 	const toLight = light.toLight.transformDirection(tsl.cameraWorldMatrix).toVar();
 	const facing = dot(normal, toLight).toVar();
 	const depthRow = map.read("depth").toVar();
 	const away = dot(depthRow, vec4(tsl.positionWorld, 1)).toVar();
 	const pixel = tile.w.mul(range.z.greaterThan(0.5).select(away, 1)).toVar();
-	// Depth is measured along the middle of a spot's map, to which a surface may lean that the light meets straight.
+	// Depth is measured along the axis of a spot light's map, so a surface may be inclined to that even if it faces the light.
 	const along = dot(normal, depthRow.xyz).toVar();
 	const slope = max(min(facing.mul(facing), along.mul(along)).oneMinus(), 0)
 		.sqrt()
 		.toVar();
-	// By how much the surface itself is nearer to the light one texel further on.
+	// How much nearer to the light the surface itself is one texel further on.
 	const grade = pixel.mul(min(slope.div(max(facing.abs(), 0.05)), 4)).toVar();
 	const lift = normal.mul(facing.sign()).mul(pixel.mul(slope.mul(1.5).add(0.3)).add(filter.w));
 	const position = vec4(tsl.positionWorld.add(lift), 1).toVar();
 
-	const share = dot(map.read("share"), position).toVar();
-	const at = vec2(dot(map.read("across"), position), dot(map.read("down"), position))
-		.div(share)
+	const w = dot(map.read("mapW"), position).toVar();
+	const at = vec2(dot(map.read("mapX"), position), dot(map.read("mapY"), position))
+		.div(w)
 		.mul(tile.z)
 		.toVar();
 	const distance = dot(depthRow, position).sub(pixel.mul(0.3).add(filter.z)).toVar();
-	// Surfaces beyond the far plane are in shadow all the same: only across and down count.
-	const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(tile.z), at.y.lessThan(tile.z), share.greaterThan(0));
+	// Surfaces beyond the far plane are still in the shadow, so only the position on the map is checked.
+	const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(tile.z), at.y.lessThan(tile.z), w.greaterThan(0));
 
 	const lit = float(1).toVar();
 	If(isInside, () => {
@@ -106,7 +106,7 @@ export function shadowFactor(
 		}
 		if (variant.has("pcfShadows")) {
 			If(kind.equal(filterKinds.percentageCloser), () => {
-				// No more than the surface itself can differ there: light would fall through roofs.
+				// The tolerance is limited to the surface's own slope. Otherwise, light would leak through roofs.
 				lit.assign(
 					filterPercentageCloser(at, blur, (position) => {
 						const offset = position.sub(at).toVar();
@@ -185,7 +185,7 @@ function filterContactHardening(
 	const blockers = float(0).toVar();
 	const count = float(0).toVar();
 	Loop({ start: int(0), end: int(blockerSamples), type: "int" }, ({ i }) => {
-		// As many in each ring half as wide as the next: a blocker may be near and small, or far and large.
+		// Each ring has as many samples as the next larger one, since a blocker may be near and small, or far and large.
 		const angle = float(i).mul(2.39996323).add(rotation);
 		const away = size.mul(float(i).add(1).div(blockerSamples).oneMinus().mul(blockerRings).negate().exp2()).toVar();
 		const offset = vec2(tsl.cos(angle), tsl.sin(angle)).mul(away).toVar();
@@ -222,13 +222,13 @@ interface WorldPoint {
 }
 
 /**
- * Tells for one point after the other whether a light reaches it, 1 or 0, by one texel of its maps. The values of a map are
- * only read when the next point lies on another one.
+ * Tests several points one after the other for whether the light reaches them (1 or 0), with one texel each. The values of a map
+ * are only read when the next point is on another one.
  */
 export function openVolumetricMaps(light: { position: Value; firstMap: Value; count: Value }, builder: NodeBuilder) {
 	const isFlipped = detailsOf(builder).isFlipY();
 	const known = int(-1).toVar();
-	const names = ["tile", "range", "across", "down", "share", "depth"] as const;
+	const names = ["tile", "range", "mapX", "mapY", "mapW", "depth"] as const;
 	const rows = Object.fromEntries(names.map((name) => [name, vec4(0, 0, 0, 0).toVar()])) as Record<(typeof names)[number], Value>;
 	return (point: WorldPoint & { noise: Value }): Value => {
 		const index = int(chooseMap(light, point, point.noise)).toVar();
@@ -240,9 +240,9 @@ export function openVolumetricMaps(light: { position: Value; firstMap: Value; co
 		});
 		const size = rows.tile.z;
 		const position = vec4(point.position, 1).toVar();
-		const share = dot(rows.share, position).toVar();
-		const at = vec2(dot(rows.across, position), dot(rows.down, position)).div(share).mul(size).toVar();
-		const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(size), at.y.lessThan(size), share.greaterThan(0));
+		const w = dot(rows.mapW, position).toVar();
+		const at = vec2(dot(rows.mapX, position), dot(rows.mapY, position)).div(w).mul(size).toVar();
+		const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(size), at.y.lessThan(size), w.greaterThan(0));
 		const isHidden = distanceOnMap(rows.tile, rows.range, at, isFlipped).lessThan(dot(rows.depth, position));
 		return isInside.and(isHidden).select(0, 1);
 	};

@@ -5,10 +5,10 @@ import { tsl } from "../tsl.ts";
 
 /** Values of a shadow map, each of these a row of four numbers. */
 const mapRows = [
-	/** From a position in the world to the map: across, down, and by what both are divided. */
-	"across",
-	"down",
-	"share",
+	/** Project a position in the world onto the map, in homogeneous coordinates from 0 to 1. */
+	"mapX",
+	"mapY",
+	"mapW",
 	/** Distance from the light along its view. */
 	"depth",
 	/** Where the map lies in the atlas, in texels: left, top, size; size of one texel in the world. */
