@@ -19,6 +19,8 @@ import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { compare, createScene, project, readFolder, scenePath, startWithSceneFolder, trouble } from "../../tests/support/scene-folder.ts";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { buildShape } from "../kinds/mesh/shapes.ts";
+import { loadCameraEffects } from "../tools/rendering/index.ts";
+import { chooseGameCamera } from "../tools/scene/game-camera.ts";
 import { showSaveQuestion } from "../ui/dialog.tsx";
 import { loadProject } from "./load/project.ts";
 import { loadScene } from "./load/scene.ts";
@@ -170,6 +172,24 @@ test("both add a mesh and a camera, and look around: nothing is in conflict", as
 	expect(trouble(lines)).toEqual([]);
 	expect(getCasters(scene).map(({ id }) => id)).toEqual(["box", "box-instance-2", "bridge", "collider", "collider-1", "mill", "sphere"]);
 	expect(editor.layout.preview.camera!.position.x).toBe("bridge".length);
+});
+
+test("a save without an edit leaves settings alone that a colleague has added, also after the scene was opened anew", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const { save } = await mine.open();
+	const other = await theirs.open();
+	const camera = other.scene.getCameraById("camera-2")!;
+	for (const effect of ["motionBlurPostProcess", "ssao2RenderingPipeline"]) {
+		chooseGameCamera(other.scene, camera.id);
+		loadCameraEffects(camera, { [effect]: {} }, (error) => expect.fail(String(error)));
+		expect(await other.save()).toBe(true);
+		theirs.commit();
+	}
+	pull(mine);
+	for (const again of [save, save, (await mine.open()).save]) {
+		expect(await again()).toBe(true);
+		expect(mine.git("diff")).toBe("");
+	}
 });
 
 test("meshes of both throw shadows where git could not merge that, in a scene opened anew and in one that was open all the time", async () => {

@@ -30,6 +30,29 @@ export const toTextAsRead = (record: PlainRecord, indent?: string | number): str
 	writeEndless(JSON.stringify(protect(record), null, indent));
 
 /**
+ * Keys of the file in its order, and new ones where `now` has them. At the end they would move at the next opening, in a file that
+ * nobody has edited.
+ */
+function joinKeys(stored: PlainRecord, now: PlainRecord): string[] {
+	const first: string[] = [];
+	const followers = new Map<string, string[]>();
+	let added = first;
+	for (const key of Object.keys(now)) {
+		if (Object.hasOwn(stored, key)) {
+			added = [];
+			followers.set(key, added);
+		} else {
+			added.push(key);
+		}
+	}
+	return [...first, ...Object.keys(stored).flatMap((key) => [key, ...(followers.get(key) ?? [])])];
+}
+
+/** What a file holds, with all that it lacks of `now`. */
+export const addMissingKeys = (stored: PlainRecord, now: PlainRecord): PlainRecord =>
+	Object.fromEntries(joinKeys(stored, now).map((key) => [key, (Object.hasOwn(stored, key) ? stored : now)[key]]));
+
+/**
  * Merges what a file holds with what the object serializes to `now`. `before` is what it serialized to when the file was read: if
  * nothing has changed since, the file's value stays.
  */
@@ -41,7 +64,7 @@ export function keepUnread(stored: unknown, before: unknown, now: unknown): unkn
 		return now;
 	}
 	const joined: PlainRecord = {};
-	for (const key of new Set([...Object.keys(stored), ...Object.keys(now)])) {
+	for (const key of joinKeys(stored, now)) {
 		if (Object.hasOwn(now, key)) {
 			joined[key] = Object.hasOwn(stored, key) ? keepUnread(stored[key], before[key], now[key]) : now[key];
 		} else if (!Object.hasOwn(before, key)) {

@@ -3,7 +3,7 @@ import { application, files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { keepUnread, writeEndless } from "../../kinds/files/unread-values.ts";
+import { addMissingKeys, keepUnread, writeEndless } from "../../kinds/files/unread-values.ts";
 import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
 import { listPlugins, parseProject } from "../read-project-file.ts";
 import { replaceOthers } from "../replace-others.ts";
@@ -115,8 +115,7 @@ function tellOfReplacement(editor: EditorWindow, path: string, reason: string): 
 }
 
 function joinSettings(editor: EditorWindow, stored: PlainRecord, now: ProjectFile): PlainRecord {
-	// Keys in the order that they always had. What the file lacks comes into it.
-	const joined = keepUnread({ ...now, ...stored }, { ...now, ...knownSettings }, now) as PlainRecord; // merging records gives a record
+	const joined = keepUnread(addMissingKeys(stored, now), { ...now, ...knownSettings }, now) as PlainRecord; // merging records gives a record
 	if (stored.plugins === undefined) {
 		return joined;
 	}

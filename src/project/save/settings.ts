@@ -3,7 +3,7 @@ import { findEffect, lightScatteringKind } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { restoreMissingReferences } from "../../kinds/files/missing-references.ts";
 import { joinList, sortInto } from "../../kinds/files/unordered-lists.ts";
-import { isRecord, keepUnread } from "../../kinds/files/unread-values.ts";
+import { addMissingKeys, isRecord, keepUnread } from "../../kinds/files/unread-values.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
 import { keepOwn, listOwn } from "../../tools/scene/contents.ts";
@@ -79,11 +79,10 @@ function describeEffects(camera: Camera): PlainRecord {
 
 /** Joins the scene's settings with what config.json holds beside them. */
 export function joinSceneSettings(now: PlainRecord, { stored, before }: SceneFiles["settings"]): PlainRecord {
-	// Keys in the order that they always had.
 	// The view that a file has stays in it, wherever the user looks from now: effects know the camera by the id in there.
 	const { editorCamera } = now;
 	const settingsBefore = { ...now, ...before, ...(editorCamera && { editorCamera }) };
-	const joined = keepUnread({ ...now, ...stored }, settingsBefore, now) as PlainRecord; // merging records gives a record
+	const joined = keepUnread(addMissingKeys(stored, now), settingsBefore, now) as PlainRecord; // merging records gives a record
 	if (isRecord(joined.clusteredLight)) {
 		const [inFile, then, today] = [stored, before, now].map(({ clusteredLight }) => clusteredLight?.lights);
 		joined.clusteredLight.lights = joinList(inFile, then, today ?? joined.clusteredLight.lights);
@@ -107,9 +106,10 @@ function joinRenderingEntries(stored: unknown, before: PlainRecord[] | undefined
 				return entry;
 			}
 			const joined = keepUnread(entry, find(before, entry) ?? present, present) as PlainRecord; // merging records gives a record
-			// Effects that the entry doesn't know yet get their usual positions in the order; one that is off is no change.
-			const all = Object.keys(present).every((key) => key in joined) ? joined : { ...present, ...joined };
-			return Object.fromEntries(Object.entries(all).filter(([key, value]) => value !== null || Object.hasOwn(entry, key)));
+			// An effect that is off is no change.
+			return Object.fromEntries(
+				Object.entries(addMissingKeys(joined, present)).filter(([key, value]) => value !== null || Object.hasOwn(entry, key)),
+			);
 		});
 	const added = now.filter((entry) => !find(previous, entry));
 	return sortInto(kept, added, ({ cameraId }) => cameraId);
