@@ -2,8 +2,9 @@ import { type FileInfo, files, paths, system } from "desktop-shell/page";
 import { isRecord } from "../kinds/files/unread-values.ts";
 import { digestBytes } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
+import { isMissing } from "../tools/reason.ts";
 import { carryOut, type FileChange, filesAtOnce, type Journal, journalName, removeStaging, stagingName } from "./folder-transaction.ts";
-import { isMissing, listSceneFiles } from "./scene-folder.ts";
+import { listSceneFiles } from "./scene-folder.ts";
 
 const rescueName = "Interrupted save";
 

@@ -21,9 +21,6 @@ export async function checkScenePath(projectPath: string, scenePath: string): Pr
 	}
 }
 
-/** Nothing there, in contrast to a disk that doesn't answer: what can't be read must never count as empty. */
-export const isMissing = (error: unknown): boolean => (error as { code?: string } | null)?.code === "ENOENT";
-
 /** Creates the subfolders. None of them may lead out of the scene folder. */
 export async function ensureSceneFolders(scenePath: string): Promise<void> {
 	const subfolders = getSceneSubfolders();

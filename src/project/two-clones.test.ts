@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
+	type AbstractMesh,
 	CreateGroundVertexData,
 	FreeCamera,
 	type Geometry,
@@ -278,7 +279,34 @@ test("after a merge shapes have the size that both gave them, and other meshes s
 	expect(trouble((await mine.open()).lines)).toEqual([expect.stringMatching(/"rock\.json"/)]);
 });
 
-test("a mesh that a colleague has removed stays away, though a copy of it needs its vertices", async () => {
+test("a primitive and its clone that one has moved and the other has removed are there after the merge, though git has removed their vertices", async () => {
+	const [mine, theirs] = await startTwoClones((scene) => {
+		const post = MeshBuilder.CreateBox("post", { size: 10 }, scene);
+		Object.assign(post, { id: "post", metadata: { type: "Box", width: 10, height: 10, depth: 10 } });
+		post.geometry!.id = "post";
+		post.clone("twin post")!.id = "twin-post";
+	});
+	const ids = ["post", "twin-post"];
+	const work = async (clone: Clone, change: (mesh: AbstractMesh) => void) => {
+		const { scene, save } = await clone.open();
+		for (const id of ids) {
+			change(scene.getMeshById(id)!);
+		}
+		expect(await save()).toBe(true);
+		clone.commit();
+	};
+	await work(theirs, (mesh) => mesh.dispose());
+	await work(mine, (mesh) => mesh.position.set(5, 0, 0));
+	expect(() => pull(mine)).toThrow();
+	const first = await mine.open();
+	expect(trouble(first.lines)).toEqual(ids.map(() => expect.stringMatching(/^warn: .*post" is gone, as after a merge. It was built anew/)));
+	expect(await first.save()).toBe(true);
+	const { scene, lines } = await mine.open();
+	expect(trouble(lines)).toEqual([]);
+	expect(ids.map((id) => scene.getMeshById(id)?.getTotalVertices())).toEqual([24, 24]);
+});
+
+test("a mesh that a colleague has removed stays away, though a copy of it needs its vertices, and what hung on it is named", async () => {
 	const [mine, theirs] = await startTwoClones((scene) => {
 		const post = MeshBuilder.CreateBox("post", {}, scene);
 		post.id = post.geometry!.id = "post";
@@ -288,12 +316,17 @@ test("a mesh that a colleague has removed stays away, though a copy of it needs 
 	expect(await other.save()).toBe(true);
 	theirs.commit();
 	const { scene, save } = await mine.open();
-	(scene.getMeshById("post") as Mesh).clone("copy")!.id = "copy";
+	const post = scene.getMeshById("post") as Mesh; // both have it
+	post.clone("copy")!.id = "copy";
+	const bulb = new PointLight("Bulb", Vector3.Zero(), scene);
+	bulb.id = "bulb";
+	bulb.parent = post;
 	pull(mine);
 	expect(await save()).toBe(true);
 	const opened = await mine.open();
 	expect(trouble(opened.lines)).toEqual([]);
 	expect([opened.scene.getMeshById("post"), opened.scene.getMeshById("copy")!.getTotalVertices()]).toEqual([null, 24]);
+	expect(opened.lines).toContainEqual(expect.stringMatching(/parents of these objects are gone.*: Bulb$/));
 });
 
 test("an object shows a texture that a colleague has renamed before he knew of that object", async () => {

@@ -15,6 +15,7 @@ import {
 	type VertexData,
 } from "korvale";
 import { raiseLightCount } from "../../tools/material/lights.ts";
+import { isMissing } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { createScratch, isVisibleName } from "../files/file-for-each.ts";
 import { passOnMissingReferences, rememberMissingReference } from "../files/missing-references.ts";
@@ -178,7 +179,7 @@ class MeshImporter {
 			this._loading.splats.set(file.name, file.record);
 			return;
 		}
-		if (this._isMerged(file)) {
+		if (this._isMerged(file) || this._isLost(file)) {
 			this._merged.push(file);
 			return;
 		}
@@ -192,18 +193,27 @@ class MeshImporter {
 		return content instanceof Uint8Array && !(hasCounts(content, entry!._binaryInfo ?? {}) && hasSize(content, entry!));
 	}
 
-	/** Only once all meshes are known: a geometry that several share can't be rebuilt for one of them. */
+	/** Whether git has removed a primitive's vertices alone: one side had deleted the mesh, and the other has changed it. */
+	private _isLost({ record }: MeshFile): boolean {
+		const entry: PlainRecord | undefined = record.meshes?.[0];
+		return Boolean(entry?.delayLoadingFile) && isShape(entry!.metadata) && isMissing(this._contents.get(getGeometryName(entry!)));
+	}
+
+	/** Only once all meshes are known: a geometry that several share can't be rebuilt for one of them, unless it is lost for all. */
 	importMerged(): void {
+		const lost = new Set(this._merged.filter((file) => this._isLost(file)).map(({ record }) => record.meshes[0].geometryId));
 		for (const file of this._merged) {
 			const { name, geometryId, metadata }: PlainRecord = file.record.meshes[0];
-			const data = this._users.get(geometryId) === 1 && findExcess(metadata) === null ? buildShape(metadata) : null;
+			const isLost = lost.has(geometryId);
+			const canBuild = (isLost || this._users.get(geometryId) === 1) && findExcess(metadata) === null;
+			const data = canBuild ? buildShape(metadata) : null;
 			if (data) {
 				this._shapes.set(geometryId, data);
 			}
 			const mesh = this._importWithLevels(file);
 			if (mesh) {
 				this._loading.warn(
-					`The file with the vertices of "${name}" is of another version than its values, as after a merge. ${data ? "It was built anew from these, and the next save stores it." : "It keeps the shape in that file until one of its values is changed."}`,
+					`The file with the vertices of "${name}" is ${isLost ? "gone" : "of another version than its values"}, as after a merge. ${data ? "It was built anew from these, and the next save stores it." : "It keeps the shape in that file until one of its values is changed."}`,
 				);
 			}
 		}
@@ -359,16 +369,18 @@ class MeshImporter {
 	private _readGeometry(entry: PlainRecord): LoadedGeometry {
 		const name = getGeometryName(entry);
 		const content = this._contents.get(name);
-		if (!content || content instanceof Error) {
-			throw content ?? new Error(`${name} was not read`);
-		}
 		const shape = this._shapes.get(entry.geometryId);
 		if (shape) {
 			const geometry = new Geometry(entry.geometryId, this._scene, shape);
 			geometry.uniqueId = entry.geometryUniqueId ?? geometry.uniqueId;
-			// It matches no version, so the next save writes it.
-			this._loading.rememberData(geometry, { name, version: "" }, content);
+			if (content instanceof Uint8Array) {
+				// It matches no version, so the next save writes it.
+				this._loading.rememberData(geometry, { name, version: "" }, content);
+			}
 			return { geometry };
+		}
+		if (!content || content instanceof Error) {
+			throw content ?? new Error(`${name} was not read`);
 		}
 		const info = entry._binaryInfo ?? {};
 		if (!hasCounts(content, info)) {

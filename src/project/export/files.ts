@@ -1,6 +1,6 @@
 import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { ExportFiles } from "korvale-editor-cli";
-import { isMissing } from "../scene-folder.ts";
+import { isMissing } from "../../tools/reason.ts";
 
 /** What the last export knows of the files that it has read. */
 export const exportCachePath = (projectFolder: string): string => paths.join(projectFolder, "assets/.export-cache.json");

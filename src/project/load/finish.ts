@@ -6,6 +6,7 @@ import { isCubeTexture, isHDRCubeTexture, isTexture } from "../../tools/guards/t
 import { getDecalSource, hangOnLink, isDecal } from "../../tools/mesh/decal.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findOwn, listOwn, listRootNodes, listShown } from "../../tools/scene/contents.ts";
+import { enumerate } from "../save/report-external-changes.ts";
 import { isMergedDecalFile, isObjectFile } from "../scene-folder.ts";
 import type { SceneReader } from "./scene-reader.ts";
 
@@ -41,6 +42,15 @@ export function resolveParents(editor: EditorWindow, { lists, waitingParents }: 
 				}
 			});
 		}
+	}
+}
+
+/** One has removed a parent, and the other has put objects below it. Their values were meant within that parent. */
+export function reportLostParents(editor: EditorWindow, { waitingParents }: SceneReader): void {
+	const orphans = [...waitingParents.keys()].filter((node) => !node.parent && !node.isDisposed());
+	if (orphans.length > 0) {
+		const names = enumerate(orphans.map(({ name }) => ({ words: name })));
+		editor.layout.console.log(`The parents of these objects are gone, so they are at the top of the scene and may have moved: ${names}`);
 	}
 }
 

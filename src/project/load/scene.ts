@@ -19,7 +19,7 @@ import { serializeSceneSettings } from "../save/settings.ts";
 import { checkScenePath, getRelativeScenePath } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { readSceneView } from "../scene-view.ts";
-import { fillClusteredLights, refreshBounds, rememberFiles, reportFailedTextures, sortNodes } from "./finish.ts";
+import { fillClusteredLights, refreshBounds, rememberFiles, reportFailedTextures, reportLostParents, sortNodes } from "./finish.ts";
 import { followLinks } from "./follow-links.ts";
 import { readObjects } from "./objects.ts";
 import { showLoadSceneProgressDialog } from "./progress.ts";
@@ -51,6 +51,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		await recordMovesInGit(projectPath);
 		const reader = new SceneReader(editor, scene, projectPath, scenePath, progress);
 		await fillScene(editor, reader);
+		reportLostParents(editor, reader);
 
 		progress.setName("Compiling materials");
 		await reader.yielder.yieldNow();

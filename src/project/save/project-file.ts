@@ -4,10 +4,10 @@ import type { PlainRecord } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { addMissingKeys, keepUnread, writeEndless } from "../../kinds/files/unread-values.ts";
+import { isMissing } from "../../tools/reason.ts";
 import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
 import { listPlugins, parseProject } from "../read-project-file.ts";
 import { replaceOthers } from "../replace-others.ts";
-import { isMissing } from "../scene-folder.ts";
 
 /** The project file: what the editor remembers of a project as a whole. */
 export interface ProjectFile {

@@ -49,7 +49,7 @@ function describeFile(name: string, content: Uint8Array | Error): string {
 }
 
 /** Thousands of names would push everything else off the console. */
-const enumerate = (list: { words: string }[]) =>
+export const enumerate = (list: { words: string }[]) =>
 	list
 		.slice(0, 10)
 		.map(({ words }) => words)
