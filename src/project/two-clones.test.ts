@@ -329,7 +329,10 @@ test("a mesh that a colleague has removed stays away, though a copy of it needs 
 	expect(opened.lines).toContainEqual(expect.stringMatching(/parents of these objects are gone.*: Bulb$/));
 });
 
-test("an object shows a texture that a colleague has renamed before he knew of that object", async () => {
+test.each([
+	["was opened anew", true],
+	["was open all the time", false],
+])("an object shows a texture that a colleague has renamed before he knew of that object, in a scene that %s", async (_, isAnew) => {
 	const [mine, theirs] = await startTwoClones();
 	await writeFile(join(project(), "assets/tiles.png"), "An image");
 	mine.commit();
@@ -337,14 +340,16 @@ test("an object shows a texture that a colleague has renamed before he knew of t
 	theirs.git("mv", "assets/tiles.png", "assets/floor.png");
 	theirs.commit();
 	const getPaint = (scene: Scene) => scene.getMaterialById("paint") as StandardMaterial; // the fixture has it
-	const { scene, save } = await mine.open();
+	const first = await mine.open();
+	const { scene, save } = first;
 	getPaint(scene).diffuseTexture = new Texture("assets/tiles.png", scene);
 	expect(await save()).toBe(true);
 	mine.commit();
 	pull(mine);
-	const opened = await mine.open();
-	expect(getPaint(opened.scene).diffuseTexture!.name).toBe("assets/floor.png");
-	expect(await opened.save()).toBe(true);
+	const window = isAnew ? await mine.open() : first;
+	expect(getPaint(window.scene).diffuseTexture!.name).toBe(isAnew ? "assets/floor.png" : "assets/tiles.png");
+	expect(await window.save()).toBe(true);
+	expect(getPaint(window.scene).diffuseTexture!.name).toBe("assets/floor.png");
 	expect(() => mine.git("grep", "assets/tiles.png")).toThrow();
 });
 

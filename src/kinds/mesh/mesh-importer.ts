@@ -213,7 +213,7 @@ class MeshImporter {
 			const mesh = this._importWithLevels(file);
 			if (mesh) {
 				this._loading.warn(
-					`The file with the vertices of "${name}" is ${isLost ? "gone" : "of another version than its values"}, as after a merge. ${data ? "It was built anew from these, and the next save stores it." : "It keeps the shape in that file until one of its values is changed."}`,
+					`The file with the vertices of "${name}" is ${isLost ? "gone" : "of another version than its values"}, as after a merge. ${data ? "It was built anew from its values, and the next save stores it." : "It keeps the shape in that file until one of its values is changed."}`,
 				);
 			}
 		}

@@ -12,6 +12,7 @@ import { keepOwn } from "../../tools/scene/contents.ts";
 import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles } from "../material-files.ts";
 import { followListedMoves, followSavedMoves } from "../moves/follow-others.ts";
+import { recordMovesInGit } from "../moves/moves-in-git.ts";
 import { finishMoves, rewriteScene } from "../moves/rewrite-references.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
@@ -39,6 +40,7 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 		if (!(await isSceneFolder(editor, projectPath, scenePath))) {
 			return false;
 		}
+		await recordMovesInGit(projectPath);
 		await followListedMoves(scene, projectPath);
 		await completeLinks(editor);
 		await followMaterials(scene);
