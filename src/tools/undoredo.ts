@@ -77,21 +77,25 @@ let otherEdits = 0;
 /** Equal as long as nobody has edited the scene, and again when all of it is undone. */
 export type EditState = readonly [newestStep: object, otherEdits: number];
 
-let finishGesture: (() => void) | null = null;
+/** What the user does for a while, such as flying a camera, and undoes as one step. */
+export interface Gesture {
+	/** It counts as unsaved from the start. */
+	hasChanged(): boolean;
+	/** Registers the step. Called when the gesture is over, or earlier: before an undo, another edit and a save. */
+	finish(): void;
+}
 
-/**
- * For what the user does for a while, such as flying a camera: `finish` registers it as one step, when it is over or as soon as
- * somebody looks at the history. Until then it could neither be undone nor count as unsaved.
- */
-export function beginGesture(finish: () => void): void {
+let gesture: Gesture | null = null;
+
+export function beginGesture(next: Gesture): void {
 	endGesture();
-	finishGesture = finish;
+	gesture = next;
 }
 
 export function endGesture(): void {
-	const finish = finishGesture;
-	finishGesture = null;
-	finish?.();
+	const ended = gesture;
+	gesture = null;
+	ended?.finish();
 }
 
 /** Those of something closed stay so: a redo that passes over them brings nothing back. */
@@ -99,6 +103,10 @@ const undone = new WeakSet<UndoRedoConfiguration>();
 
 export function getEditState(): EditState {
 	endGesture();
+	return readEditState();
+}
+
+function readEditState(): EditState {
 	const newest = stack.findLast((entry, index) => index <= cursor && !entry.isAside && !undone.has(entry));
 	return [newest ?? beginning, otherEdits];
 }
@@ -110,7 +118,8 @@ export function noteSavedState(state: EditState): void {
 	saved = state;
 }
 
-export const hasUnsavedEdits = (): boolean => getEditState().some((part, index) => part !== saved[index]);
+export const hasUnsavedEdits = (): boolean =>
+	gesture?.hasChanged() === true || readEditState().some((part, index) => part !== saved[index]);
 
 /** For plug-ins. While off, edits take effect without being recorded, and undo and redo only beep, as while a game runs. */
 export function setUndoRedoEnabled(value: boolean): void {

@@ -89,7 +89,7 @@ test("a flight that goes on counts as unsaved, and is undone from where it is", 
 		run(2);
 	};
 	steer();
-	expect(hasUnsavedEdits()).toBe(true);
+	expect([hasUnsavedEdits(), stack]).toEqual([true, []]);
 	noteSavedState(getEditState());
 	expect(hasUnsavedEdits()).toBe(false);
 	run(5);

@@ -54,10 +54,14 @@ class FlightRecorder extends ElementInput {
 		this._isFlying = true;
 		const camera = this._flown;
 		const start = readTransform(camera);
-		beginGesture(() => {
+		const hasChanged = () => !camera.isDisposed() && readTransform(camera).numbers !== start.numbers;
+		const finish = () => {
 			this._isFlying = false;
-			recordFlight(camera, start);
-		});
+			if (hasChanged()) {
+				recordFlight(camera, start.putBack, readTransform(camera).putBack);
+			}
+		};
+		beginGesture({ hasChanged, finish });
 	}
 
 	checkInputs(): void {
@@ -87,19 +91,15 @@ function stopFlight(camera: TargetCamera): void {
 	camera.cameraRotation.set(0, 0);
 }
 
-function recordFlight(camera: TargetCamera, start: ReturnType<typeof readTransform>): void {
-	const end = camera.isDisposed() ? start : readTransform(camera);
-	if (end.numbers === start.numbers) {
-		return;
-	}
+function recordFlight(camera: TargetCamera, goToStart: () => void, goToEnd: () => void): void {
 	const inPlace = inParentSpace(camera, "position");
-	const write = (putBack: () => void) => {
+	const move = (go: () => void) => {
 		if (!camera.isDisposed()) {
 			stopFlight(camera);
-			inPlace(putBack);
+			inPlace(go);
 		}
 	};
-	registerUndoRedo({ objects: [camera], undo: () => write(start.putBack), redo: () => write(end.putBack) });
+	registerUndoRedo({ objects: [camera], undo: () => move(goToStart), redo: () => move(goToEnd) });
 }
 
 /** For the camera that the viewport looks through. The editor's own is no content, and those of linked scenes belong to their files. */
