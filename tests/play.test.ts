@@ -480,6 +480,54 @@ test("nothing of a game without manners outlives it, and all of the editor does"
 	expect(await editor.page.evaluate(() => (window as never as { editorFrames: number }).editorFrames)).toBeGreaterThan(3);
 });
 
+const master = `
+import type { Mesh } from "@korvale/core";
+export default class {
+	constructor(private readonly mesh: Mesh) {}
+	onStart() {
+		const engine = this.mesh.getScene().getEngine();
+		engine.maxFPS = 20;
+		engine.hardwareScalingLevel = 8;
+		engine.resize();
+		document.body.style.cursor = engine.getRenderingCanvas()!.style.cursor = "none";
+		document.title = "My game";
+		const round = Number(localStorage.getItem("round")) + 1;
+		console.log("round", round);
+		if (round < 2) {
+			localStorage.setItem("round", String(round));
+			location.reload();
+		} else {
+			localStorage.clear();
+			location.href = "credits.html";
+			window.close();
+		}
+	}
+}`;
+
+test("a game that treats the window as its own begins anew and ends in it, and leaves work, look and settings alone", async () => {
+	write("src/first.ts", master);
+	await editor.select("Sphere");
+	await editor.type(inspector().getByLabel("Position y"), "300");
+	await expect.poll(() => editor.page.title()).toMatch(/^●/);
+	const read = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => ({
+			title: document.title,
+			cursors: [document.body, preview.canvas!].map((element) => getComputedStyle(element).cursor),
+			settings: Object.keys(localStorage).sort(),
+			resolution: preview.engine!.hardwareScalingLevel,
+			limit: preview.engine!.maxFPS,
+		}));
+	const before = await read();
+	await play().click();
+	await editor.sees("[LOG] round 1");
+	await editor.sees("[LOG] round 2");
+	await editor.sees(/The game wants to open .*credits\.html in its place/);
+	await play().waitFor();
+	expect(await read()).toEqual(before);
+	await editor.keys("Control+Z");
+	await expect.poll(() => inspector().getByLabel("Position y").inputValue()).toBe("0");
+});
+
 const failures: Record<string, [code: string, message: RegExp]> = {
 	"a constructor": [
 		`export default class { constructor() { throw new Error("no wheels"); } }`,

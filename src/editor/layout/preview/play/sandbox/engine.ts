@@ -71,12 +71,14 @@ export function keepObservers(sandbox: Sandbox) {
 	);
 }
 
-/** Render loops, the reading of textures, the pointer and the screen, and the scenes of further levels. */
+/** Render loops, resolution and frame rate, the reading of textures, the pointer and the screen, and the scenes of further levels. */
 export function keepEngine(sandbox: Sandbox) {
 	const { editor, restore } = sandbox;
 	const { engine } = editor.layout.preview;
 	const loops = [...(engine?.activeRenderLoops ?? [])];
 	const scenes = new Set(engine?.scenes);
+	const { maxFPS, hardwareScalingLevel = 1 } = engine ?? {};
+	const { devicePixelRatio } = globalThis;
 	const { parser } = TextureParsing;
 	restore.push(() => {
 		TextureParsing.parser = parser;
@@ -91,6 +93,9 @@ export function keepEngine(sandbox: Sandbox) {
 			engine.exitPointerLock();
 		}
 		engine.exitFullscreen();
+		engine.maxFPS = maxFPS;
+		// The window may stand on a finer screen by now.
+		engine.hardwareScalingLevel = (hardwareScalingLevel * devicePixelRatio) / globalThis.devicePixelRatio;
 		engine.resize();
 		for (const scene of engine.scenes.filter((scene) => !scenes.has(scene))) {
 			scene.dispose();

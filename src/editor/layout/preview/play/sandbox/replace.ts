@@ -10,8 +10,15 @@ export interface EarlyFile {
 	content: Promise<Uint8Array>;
 }
 
+/** What else the window does with a game. */
+export interface GameControl {
+	restart(): void;
+	stop(): void;
+}
+
 export interface Sandbox {
 	editor: EditorWindow;
+	control: GameControl;
 	early: EarlyFile | undefined;
 	projectFolder: string;
 	/** The folder of the compiled game, which stands in the call stack of all that it does, also after it has waited. */

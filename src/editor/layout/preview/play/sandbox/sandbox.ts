@@ -5,8 +5,9 @@ import type { GameSources } from "../game-sources.ts";
 import { echoConsole, echoUncaughtErrors } from "./console.tsx";
 import { keepEngine, keepObservers } from "./engine.ts";
 import { keepElements, keepPageEvents, keepSources, keepTimers } from "./page.ts";
-import type { EarlyFile, Sandbox } from "./replace.ts";
+import type { EarlyFile, GameControl, Sandbox } from "./replace.ts";
 import { leadRequests, leadTextures } from "./requests.ts";
+import { keepLook, keepStorage, keepTitle, keepWindow } from "./window.ts";
 
 /*
  * A game runs in the editor's page, on the editor's engine. While it does, the sandbox stands between them: it leads the game's
@@ -17,11 +18,11 @@ import { leadRequests, leadTextures } from "./requests.ts";
 let sandbox: Sandbox | null = null;
 
 /** Call it before any code of the game is loaded. */
-export function applyOverrides(editor: EditorWindow, sources: GameSources, early?: EarlyFile): void {
+export function applyOverrides(editor: EditorWindow, sources: GameSources, control: GameControl, early?: EarlyFile): void {
 	restorePlayOverrides();
 	const projectFolder = paths.dirname(editor.state.projectPath!);
 	const codeFolder = paths.join(projectFolder, temporaryDirectoryName, "play");
-	sandbox = { editor, early, projectFolder, codeFolder, sources, restore: [] };
+	sandbox = { editor, control, early, projectFolder, codeFolder, sources, restore: [] };
 	for (const part of [
 		keepPageEvents,
 		keepObservers,
@@ -29,6 +30,10 @@ export function applyOverrides(editor: EditorWindow, sources: GameSources, early
 		keepElements,
 		leadRequests,
 		keepSources,
+		keepWindow,
+		keepLook,
+		keepTitle,
+		keepStorage,
 		leadTextures,
 		keepEngine,
 		echoConsole,
