@@ -174,8 +174,10 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		}
 		const { graph, inspector } = this.props.editor.layout;
 		this._endGame();
-		// Its objects are gone.
-		inspector.setEditedObject(null);
+		// Before the game was there, the panel has shown the edited scene, and still does.
+		if (isGameRunning()) {
+			inspector.setEditedObject(null);
+		}
 		void graph.refresh();
 		const run = this._beginRun();
 		this._setActivity("loading");
