@@ -1,12 +1,12 @@
 import { files, paths, processes } from "desktop-shell/page";
-import { findPackage, namesOthers } from "../../assets/index.ts";
+import { findPackage } from "../../assets/index.ts";
 import { temporaryDirectoryName } from "../../tools/project.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { listFiles } from "../export/files.ts";
 import { findMoved, recordMoves } from "./asset-moves.ts";
-import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
+import { PathReplacers } from "./rewrite/path-replacers.ts";
 import { type MovedPath, namesMovedPaths } from "./rewrite/replace-paths.ts";
+import { SearchedFiles } from "./searched-files.ts";
 
 // One renames an asset, and another uses it for the first time in his own clone: no file of the two is in conflict, and after the
 // merge something names an asset that isn't there. Only git knows where it went.
@@ -61,11 +61,17 @@ async function readRenames(projectFolder: string, commits: string[]): Promise<Ma
 	return renames;
 }
 
+/** Of the project that is open. Most files stay as they are from one commit to the next. */
+let searched = { projectFolder: "", files: new SearchedFiles() };
+
 /** Those that some file of the project still expects at their old paths. */
 async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<MovedPath[]> {
-	const folder = paths.join(projectFolder, "assets");
-	const names = moves.length > 0 ? [...(await listFiles(folder)).keys()].filter(namesOthers) : [];
-	const { rewritten } = await replacePathsInFiles({ moves, paths: names.map((name) => paths.join(folder, name)), isTrial: true });
+	if (searched.projectFolder !== projectFolder) {
+		searched = { projectFolder, files: new SearchedFiles() };
+	}
+	const replacers = new PathReplacers();
+	const search = searched.files.search(projectFolder, paths.join(projectFolder, "assets"), moves, replacers);
+	const { rewritten } = await search.finally(() => replacers.end());
 	const texts = await Promise.all(rewritten.map(({ path }) => files.readText(path)));
 	const named = moves.filter((move) => texts.some((text) => namesMovedPaths(text, [move])));
 	const isPresent = await Promise.all(named.map(([, { newRelativePath }]) => files.exists(paths.join(projectFolder, newRelativePath))));

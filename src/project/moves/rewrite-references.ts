@@ -1,11 +1,10 @@
 import { application, paths } from "desktop-shell/page";
-import { findPackage, isAsset, namesOthers } from "../../assets/index.ts";
+import { findPackage, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { broadcastAssetChange } from "../../tools/asset-broadcasts.ts";
 import { clearTimeout, setTimeout } from "../../tools/load-time-timers.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { getExportFolder, getGamePath } from "../export/exported-scene.ts";
-import { listFiles } from "../export/files.ts";
 import { findOutdatedGames, keepOutdatedGames } from "../pack/outdated-games.ts";
 import { recoverInterruptedTransaction } from "../recover-transaction.ts";
 import { withSceneLock } from "../scene-lock.ts";
@@ -208,19 +207,9 @@ class Rewriting {
 
 	/** Those that name something by an old path. */
 	private async _search(folder: string): Promise<RewrittenFile[]> {
-		const listed = [...(await listFiles(folder))].map(([name, info]) => [paths.join(folder, name), info] as const);
-		const files = new Map(listed.filter(([path]) => namesOthers(paths.relative(this._projectFolder, path))));
-		const found: RewrittenFile[] = [];
-		for (const request of searched.files.select(files, this._moves)) {
-			const { rewritten, failures } = await this._replacers.run({ ...request, isTrial: true });
-			found.push(...rewritten);
-			this._noteFailures(failures);
-			const left = new Set([...rewritten, ...failures].map(({ path }) => path));
-			for (const path of request.paths.filter((path) => !left.has(path))) {
-				searched.files.note(path, files.get(path)!); // it was selected from these
-			}
-		}
-		return found;
+		const { rewritten, failures } = await searched.files.search(this._projectFolder, folder, this._moves, this._replacers);
+		this._noteFailures(failures);
+		return rewritten;
 	}
 
 	private async _rewrite(scenePath: string | null, names: string[]): Promise<void> {

@@ -1,5 +1,9 @@
-import type { FileInfo } from "desktop-shell/page";
+import { type FileInfo, paths } from "desktop-shell/page";
+import { namesOthers } from "../../assets/index.ts";
+import { listFiles } from "../export/files.ts";
+import type { PathReplacers } from "./rewrite/path-replacers.ts";
 import type { MovedPath } from "./rewrite/replace-paths.ts";
+import type { RewriteReply } from "./rewrite/rewrite-files.ts";
 
 /** Which files were looked through for old paths of which moves: most need no second look. */
 export class SearchedFiles {
@@ -26,6 +30,23 @@ export class SearchedFiles {
 		return [...groups]
 			.map(([count, paths]) => ({ moves: count === 0 ? moves : moves.filter((_, index) => numbers[index]! >= count), paths }))
 			.filter(({ moves }) => moves.length > 0);
+	}
+
+	/** Those in a folder of the project that name something by an old path. */
+	async search(projectFolder: string, folder: string, moves: MovedPath[], replacers: PathReplacers): Promise<RewriteReply> {
+		const listed = [...(await listFiles(folder))].map(([name, info]) => [paths.join(folder, name), info] as const);
+		const files = new Map(listed.filter(([path]) => namesOthers(paths.relative(projectFolder, path))));
+		const found: RewriteReply = { rewritten: [], failures: [] };
+		for (const request of this.select(files, moves)) {
+			const { rewritten, failures } = await replacers.run({ ...request, isTrial: true });
+			found.rewritten.push(...rewritten);
+			found.failures.push(...failures);
+			const left = new Set([...rewritten, ...failures].map(({ path }) => path));
+			for (const path of request.paths.filter((path) => !left.has(path))) {
+				this.note(path, files.get(path)!); // it was selected from these
+			}
+		}
+		return found;
 	}
 
 	/** It names nothing by an old path. */
