@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { clearInterval, setInterval, setTimeout } from "../tools/load-time-timers.ts";
 import { getProfileId } from "../tools/local-storage.ts";
+import { isMissing } from "../tools/reason.ts";
 
 /** Lies in the scene folder as long as somebody reads or writes it. Hidden, so that no reader looks into it. */
 export const lockFileName = ".in-use";
@@ -25,6 +26,19 @@ export async function withSceneLock<T>(scenePath: string, work: () => Promise<T>
 		} finally {
 			await release();
 		}
+	});
+}
+
+/** Lets scene folders move once nobody reads or writes them any more. Their marks would go along, so they have none meanwhile. */
+export async function whileUnused<T>([scenePath, ...others]: readonly string[], move: () => Promise<T>): Promise<T> {
+	if (scenePath === undefined) {
+		return move();
+	}
+	const folder = await files.realPath(scenePath);
+	return navigator.locks.request(`scene folder ${folder}`, async () => {
+		const release = await markAsUsed(folder);
+		await release();
+		return whileUnused(others, move);
 	});
 }
 
@@ -55,8 +69,14 @@ async function renew(path: string, content: string) {
 	await files.write(path, content);
 }
 
-/** Where nothing can be written, nobody else writes either. */
-const tryClaim = (path: string, content: string) => files.claim(path, content).catch(() => true);
+/** Where nothing can be written, nobody else writes either. A folder that moved while its lock was awaited must not come into being again. */
+const tryClaim = (path: string, content: string) =>
+	files.claim(path, content).catch((error) => {
+		if (isMissing(error)) {
+			throw new Error(`there is no "${paths.dirname(path)}" any more`);
+		}
+		return true;
+	});
 
 /** False when somebody is still at it. */
 async function removeLeftOver(path: string): Promise<boolean> {

@@ -230,6 +230,26 @@ test("saves and moves of the open scene wait for each other", async () => {
 	expect(trouble(window.lines)).toEqual([]);
 });
 
+test("a scene that another window saves moves when all of it is written", async () => {
+	await createProject();
+	const [window, other] = [await open(), await openScene()];
+	for (const node of other.scene.transformNodes) {
+		node.name += ", edited";
+	}
+	let moving: ReturnType<typeof window.move> | undefined;
+	shell.beforeChange = (_, path) => {
+		// In the middle of the save.
+		if (path.startsWith(join(scenePath(), ".save"))) {
+			moving ??= window.move(["assets/main.scene", "assets/one.scene"]);
+		}
+	};
+	expect([await other.save(), await moving]).toEqual([true, []]);
+	expect(existsSync(scenePath())).toBe(false);
+	const saved = await readFolder(inProject("assets/one.scene"));
+	expect(saved["nodes/group.json"]).toContain("Group, edited");
+	expect((await readdir(inProject("assets/one.scene"))).filter((name) => name.startsWith("."))).toEqual([]);
+});
+
 test("a copy of a scene has its name only when it is whole", async () => {
 	await createProject();
 	const copy = inProject("assets/copy.scene");

@@ -8,6 +8,7 @@ import { noteWriting } from "../../tools/running-writes.ts";
 import { removeExportedScene } from "../export/exported-scene.ts";
 import { saveProjectConfiguration } from "../save/project-file.ts";
 import { holdSaves } from "../save/save.ts";
+import { whileUnused } from "../scene-lock.ts";
 import { moveSceneView } from "../scene-view.ts";
 import { findReturning, forgetOldPaths, hasRecorded, recordMoves } from "./asset-moves.ts";
 import { followInProjectFile } from "./follow-in-project-file.ts";
@@ -67,8 +68,14 @@ export async function moveAssetsNow(editor: EditorWindow, moves: readonly AssetM
 	};
 	// Closing the window waits for these files. The rewriting of others can be cut off.
 	const endWriting = noteWriting();
+	const named = joinNamed(planned);
+	// In one order everywhere: two windows that move the same ones would otherwise wait for each other.
+	const scenes = [...named.keys()].filter((path) => isAsset(path, "scene")).sort();
+	const scenePaths = scenes.map((path) => paths.join(projectFolder, path));
 	try {
-		await recordMoves(projectFolder, joinNamed(planned), moveFiles).catch((error) => forEach(planned, () => Promise.reject(error)));
+		await whileUnused(scenePaths, () => recordMoves(projectFolder, named, moveFiles)).catch((error) =>
+			forEach(planned, () => Promise.reject(error)),
+		);
 		if (done.length > 0) {
 			await followEverywhere(editor, done);
 		}
