@@ -2,6 +2,7 @@ import { cp, mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AbstractMesh, Mesh, MeshBuilder, ParticleSystem, type Scene, TransformNode, Vector3, VertexData } from "korvale";
 import { expect, test, vi } from "vitest";
+import { shell } from "../../tests/support/file-shell.ts";
 import { exportGame, openGame } from "../../tests/support/node-game.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import {
@@ -22,9 +23,12 @@ import { getAllLights } from "../tools/light/cluster.ts";
 import { createDecalMesh, getDecalSource, isDecal, projectDecal } from "../tools/mesh/decal.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { isNodeEditable } from "../tools/node/metadata.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
 import { createSceneLink } from "./load/scene-link.ts";
+import { moveAssets } from "./moves/move-assets.ts";
 import { reloadSceneLinks } from "./reload/scene-links.ts";
 import { saveScene } from "./save/scene.ts";
+import { lockFileName } from "./scene-lock.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
@@ -264,6 +268,33 @@ test("a scene can be dropped into itself, and refuses that copy when it is opene
 	expect(again.scene.meshes.length).toBe(count);
 	expect(await again.save()).toBe(true);
 	expect(compare(saved, await readFolder())).toEqual([]);
+});
+
+test("a link shows all of its scene also when something of that is renamed while it is read", async () => {
+	const { editor, scene, lines } = await openBesideLinked();
+	Object.assign(editor.state, { projectPath: projectConfiguration.path });
+	const inner = await createSceneLink(editor, linkedPath());
+	const inProject = (name: string) => join(project(), "assets", name);
+	await cp(linkedPath(), inProject("inner.scene"), { recursive: true });
+	await mkdir(join(linkedPath(), "sceneLinks"), { recursive: true });
+	const record = { ...inner!.serialize(), name: "Inner", _relativePath: "assets/inner.scene" };
+	await writeFile(join(linkedPath(), "sceneLinks/inner.json"), JSON.stringify(record));
+	inner!.dispose();
+
+	let moving: ReturnType<typeof moveAssets> | undefined;
+	shell.beforeChange = (_, path) => {
+		if (path === join(linkedPath(), lockFileName)) {
+			moving ??= moveAssets(editor, [{ from: inProject("inner.scene"), to: inProject("renamed.scene") }]);
+		}
+	};
+	await createSceneLink(editor, linkedPath());
+	expect(await moving).toEqual([]);
+	expect(trouble(lines)).toEqual([]);
+	const links = listLinks(scene).map(({ relativePath, content }) => [relativePath, content!.meshes.length > 5]);
+	expect(links).toEqual([
+		["assets/linked.scene", true],
+		["assets/renamed.scene", true],
+	]);
 });
 
 test("all links to a scene follow when it is saved elsewhere, and leave nothing behind", async () => {

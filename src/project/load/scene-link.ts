@@ -1,15 +1,18 @@
-import { paths } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import { AssetContainer, listNames, type Material } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
+import { onAssetsMovedObservable } from "../../tools/asset-broadcasts.ts";
 import { noteShadowless } from "../../tools/light/casters.ts";
+import { listen } from "../../tools/listen.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { getOwner, giveToLink } from "../../tools/scene/contents.ts";
 import { separateLinkedIdentities } from "../identities.ts";
+import { findMovedPaths } from "../moves/asset-moves.ts";
 import { followMaterialFiles } from "../reload/material.ts";
 import { noteMaterialFiles } from "../reload/material-copies.ts";
 import { checkScenePath } from "../scene-folder.ts";
@@ -115,11 +118,14 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		return; // no scene was chosen for it yet
 	}
 	const scenePath = paths.join(projectFolder, name);
-	await checkScenePath(projectFolder, scenePath);
-
 	const content = new AssetContainer(scene);
 	const reader = new SceneReader(editor, scene, projectFolder, scenePath, noProgress, content);
+	let isOutrun = false;
+	const stopListening = listen(onAssetsMovedObservable, () => {
+		isOutrun = true;
+	});
 	try {
+		await checkScenePath(projectFolder, scenePath);
 		const { clusteredLight } = await withSceneLock(scenePath, () => readObjects(editor, reader));
 		await refreshBounds(reader);
 		const isAway = !link._isInScene;
@@ -147,7 +153,18 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		followMaterialFiles(editor, scene, changed, reader.moves);
 	} catch (error) {
 		content.dispose();
-		throw error;
+		const [, moved] = (await findMovedPaths(projectFolder)).find(([oldPath]) => oldPath === name) ?? [];
+		if (!moved || !(await files.exists(paths.join(projectFolder, moved.newRelativePath)))) {
+			throw error;
+		}
+		link._relativePath = moved.newRelativePath; // the news of it is still on its way
+		isOutrun = true;
+	} finally {
+		stopListening();
+	}
+	if (isOutrun) {
+		// What was read before a move names files that are gone by now, linked scenes among them.
+		return showScene(editor, link, chain);
 	}
 	if (reader.hasFailures) {
 		toast.warning(`Not everything in ${paths.basename(name)} could be loaded. See the console.`);
