@@ -187,5 +187,5 @@ for (const [name, steps] of Object.entries(screenshots).filter(([, steps]) => st
 	}
 	rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 }
-console.log(`The screenshots lie in ${folder}.`);
+console.log(`The screenshots are in ${folder}.`);
 process.exit(0);

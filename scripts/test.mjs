@@ -52,7 +52,7 @@ function runTests(filters) {
 		}
 		return result;
 	} catch (error) {
-		console.error(`The tests left no report: ${error.message}`);
+		console.error(`The tests have written no report: ${error.message}`);
 		return null;
 	}
 }

@@ -780,7 +780,7 @@ test("without frames every tool answers", async () => {
 
 test("saved, all is there again, and calls that the user interrupts get an answer", async () => {
 	expect((await endless)["scripts"][0]).toMatchObject({
-		compileError: expect.stringContaining("did not come to an end within 30 seconds"),
+		compileError: expect.stringContaining("didn't finish within 30 seconds"),
 	});
 	await agent.call("create_animation", {
 		nodeName: "Throne",

@@ -247,7 +247,7 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	await window.keys("Enter");
 	await window.sees("Failed to rename the file or folder.");
 	await browser.rename("New Folder", ".out");
-	await window.sees('".out" is no name for a file');
+	await window.sees('".out" is not a valid file name');
 	await browser.rename("New Folder", "sub");
 	await expect.poll(() => browser.names()).toContain("New Folder");
 	await window.choose(browser.cell("a.png"), "Rename...");
@@ -535,7 +535,7 @@ test("an image that is overwritten shows on every object that uses it, and so do
 	const damaged = join(application.folder, "wood.png");
 	writeFileSync(damaged, "no picture");
 	await browser.dropFiles(damaged);
-	await window.sees(/The scene shows the former version/);
+	await window.sees(/The scene shows the previous version/);
 	expect(await colors()).toEqual(["0,0,255"]);
 });
 

@@ -92,7 +92,7 @@ test("the search box of the inspector leaves the properties that it finds", asyn
 	await inspector.getByLabel("Search properties").fill("meta");
 	await expect.poll(sections).toEqual(["Metadata"]);
 	await inspector.getByRole("button", { name: "Add" }).waitFor();
-	const nothing = inspector.getByText("No property has such a name.");
+	const nothing = inspector.getByText("No property matches the search.");
 	expect(await nothing.isVisible()).toBe(false);
 	await inspector.getByLabel("Search properties").fill("wings");
 	await nothing.waitFor();

@@ -88,7 +88,7 @@ test("who signs in may load models, and his token stays a secret", async () => {
 		await notice(editor, message).waitFor();
 	}
 	await editor.click("Login to Sketchfab");
-	expect(await answer("Forge")).toContain("Authentication Failed No window of Korvale Editor waits for this answer.");
+	expect(await answer("Forge")).toContain("Authentication Failed No window of Korvale Editor is waiting for this sign-in.");
 
 	// Another window waits for nothing, and learns of it all the same.
 	await application.startAgain({ args: [application.copyFixture("empty")] });

@@ -115,7 +115,7 @@ test("whatever fails, the user reads what and why, and an earlier import stays a
 	const faults: [string, Fault, RegExp][] = [
 		["/files/rock_nor_1k.jpg", 404, /"Rock Floor_nor_gl.jpg" can't be loaded: 127.0.0.1 answered 404/],
 		["/files/rock_nor_1k.jpg", "cut off", /127.0.0.1 broke off/],
-		["/files/rock_nor_1k.jpg", "a web page", /sent another file than it had announced/],
+		["/files/rock_nor_1k.jpg", "a web page", /sent a file with a wrong checksum/],
 	];
 	for (const [path, fault, message] of faults) {
 		services.spoil(path, fault);

@@ -47,7 +47,7 @@ test("a card runs its project once it is trusted, says why it doesn't, and ends 
 
 	writeFileSync(join(folder, "project.kvleditor"), '{ "packageManager": ');
 	await start();
-	await dashboard.sees(/project\.kvleditor is no valid JSON/);
+	await dashboard.sees(/project\.kvleditor is not valid JSON/);
 	await expect.poll(() => page.getByRole("button", { name: "Output" }).count()).toBe(0);
 	writeFileSync(join(folder, "project.kvleditor"), '{ "packageManager": "npm" }');
 

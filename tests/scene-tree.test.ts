@@ -377,7 +377,7 @@ test("a search shows what it finds with the way to it, filters leave the rest ou
 	await search.fill("sphere");
 	await expect.poll(rows).toEqual(["Scene", "New Sphere"]);
 	await search.fill("nobody");
-	await editor.sees("No object has such a name.");
+	await editor.sees("No object matches the search.");
 	await search.fill("");
 	await expect.poll(objects).toEqual(opened);
 

@@ -92,7 +92,7 @@ test("a dropped picture is worn, has a thumbnail, and its settings act", async (
 
 test("a picture that can't be read leaves the slot as it was, and is named", async () => {
 	await drop("broken.png");
-	await editor.sees('"broken.png" can\'t be read as a picture.');
+	await editor.sees('"broken.png" can\'t be read as an image.');
 	expect(await slot().getByText("Failed").count()).toBe(0);
 	expect(await thumbnail().count()).toBe(1);
 });

@@ -129,13 +129,13 @@ test("a page that has died comes back with what was saved, and rests when the ne
 	await killPage(application);
 	editor = await look();
 	await editor.click("Not now");
-	await editor.sees("This window had stopped working");
+	await editor.sees("This window had crashed");
 	await editor.page.getByRole("treeitem", { name: "Ball", exact: true }).waitFor();
 	await editor.screenshot("revived window");
 
 	await killPage(application);
 	editor = await look();
-	await editor.sees("This window has stopped working twice within a minute");
+	await editor.sees("This window has crashed twice within a minute");
 	await editor.screenshot("resting window");
 	await editor.click("Load Again", "Not now");
 	await editor.page.getByRole("treeitem", { name: "Ball", exact: true }).waitFor();

@@ -72,7 +72,7 @@ async function cloneMaterial(editor: Editor, path: string): Promise<void> {
 	}
 	const name = typed.endsWith(".material") ? typed : `${typed}.material`;
 	if (!isPlainName(name)) {
-		throw new Error(`"${typed}" is no name for a file`);
+		throw new Error(`"${typed}" is not a valid file name`);
 	}
 	const copy = paths.join(paths.dirname(path), name);
 	if (await files.exists(copy)) {

@@ -262,7 +262,7 @@ test("a changed model takes nothing with it that only resembles its parts, also 
 	};
 	const ofUser = ["arm (Clone)", "arm", "group", "hook", "hook", "load"];
 	expect((await change("hook")).sort()).toEqual([...ofUser, "hook"].sort());
-	expect(lines.at(-1)).toContain('"crane" has nothing for "elsewhere"');
+	expect(lines.at(-1)).toContain('"crane" no longer contains "elsewhere"');
 	expect((await change("rope", "arm", "hook", "arm")).sort()).toEqual([...ofUser, "rope", "arm", "hook", "arm"].sort());
 	expect(scene.getTransformNodeByName("flag")!.position.y).toBeCloseTo(3);
 	expect(linked.isDisposed()).toBe(false);

@@ -124,7 +124,7 @@ async function addScene(editor: Editor, folder: string): Promise<void> {
 		return;
 	}
 	if (!isPlainName(name)) {
-		throw new Error(`"${name}" is no name for a folder`);
+		throw new Error(`"${name}" is not a valid folder name`);
 	}
 	const path = await createAsset(editor, folder, name, "scene", async (path) => {
 		const { scene, camera } = editor.layout.preview;

@@ -6,7 +6,7 @@ vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"))
 
 test("an id names one snippet of the service, whatever it holds", () => {
 	expect(getSnippetUrl("https://shared.example/nodes/", " A1?b/../c#2 ")).toBe("https://shared.example/nodes/A1%3Fb%2F..%2Fc%232");
-	expect(() => getSnippetUrl("https://shared.example", "..")).toThrow("no id");
+	expect(() => getSnippetUrl("https://shared.example", "..")).toThrow("not a valid snippet id");
 	expect(() => getSnippetUrl("http://shared.example", "A1")).toThrow("https");
 });
 

@@ -17,7 +17,7 @@ export function getSnippetUrl(service: string, id: string): string {
 	}
 	const name = id.trim();
 	if (/^\.*$/.test(name)) {
-		throw new Error(`"${id}" is no id of a snippet`);
+		throw new Error(`"${id}" is not a valid snippet id`);
 	}
 	return `${service.replace(/\/+$/, "")}/${encodeURIComponent(name)}`;
 }

@@ -74,7 +74,7 @@ export function isCommandEnabled(editor: Editor, command: Command): boolean {
 	try {
 		return command.isEnabled?.(editor) ?? true;
 	} catch (error) {
-		editor.layout.console.error(`A command can't tell whether it may run, so it is off: ${reasonOf(error)}`);
+		editor.layout.console.error(`A command is disabled, because its state can't be determined: ${reasonOf(error)}`);
 		return false;
 	}
 }

@@ -23,7 +23,7 @@ function RestingPage() {
 	return (
 		<main className="flex h-screen flex-col bg-background text-foreground">
 			<ToolbarComponent />
-			<EmptyState icon={OctagonAlert} title="This window has stopped working twice within a minute">
+			<EmptyState icon={OctagonAlert} title="This window has crashed twice within a minute">
 				<p role="alert" className="max-w-prose">
 					What was saved is safe. The scene may need more memory than there is, or a script or the graphics driver may be at fault.
 				</p>
@@ -36,8 +36,8 @@ function RestingPage() {
 /** As soon as notices can be shown. */
 export function reportRecovery(): void {
 	if (fate === "was revived") {
-		toast.warning("This window had stopped working", {
-			description: "It was loaded anew, with everything as it was saved last.",
+		toast.warning("This window had crashed", {
+			description: "It was reloaded, with everything as last saved.",
 			duration: Number.POSITIVE_INFINITY,
 		});
 	}

@@ -175,7 +175,7 @@ test("the console names the materials that a model has come without", async () =
 	const modelFolder = mkdtempSync(inProject("alone-"));
 	cpSync(inProject("letter.obj"), join(modelFolder, "letter.obj"));
 	await loadImportedSceneFile(scene, join(modelFolder, "letter.obj"), editor);
-	expect(lines).toEqual(['warn: "letter.obj" comes without files that it names but that aren\'t there: letter.mtl']);
+	expect(lines).toEqual(['warn: "letter.obj" refers to files that don\'t exist: letter.mtl']);
 });
 
 test("a picture of a kind that can't be shown is named once, one that is missing only as such", async () => {
@@ -189,7 +189,7 @@ test("a picture of a kind that can't be shown is named once, one that is missing
 	await loadImportedSceneFile(scene, join(modelFolder, "letter.obj"), editor);
 	await expect.poll(() => scene.textures.every(({ loadingError }) => loadingError)).toBe(true);
 	onAssetFailedObservable.remove(observer);
-	expect(told).toEqual([expect.stringMatching(/^"letter.obj" lacks its picture\. .*wall\.tif/)]);
+	expect(told).toEqual([expect.stringMatching(/^"letter.obj" has no image: .*wall\.tif/)]);
 });
 
 test("an import into a scene that has ended meanwhile comes to its end", async () => {
@@ -215,5 +215,5 @@ test.each([
 	SceneLoader.RegisterPlugin(createAssimpJSLoader(async (path) => convertModel(assimp, name, await readFile(path))));
 	const { editor, scene, lines } = createSceneEditor();
 	await loadImportedSceneFile(scene, join(folderOfModel, name), editor);
-	expect(lines).toEqual([`warn: "${name}" comes without pictures that it names but that aren't there: ${image}`]);
+	expect(lines).toEqual([`warn: "${name}" refers to images that don't exist: ${image}`]);
 });

@@ -67,13 +67,13 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 		await findImages(textures, `${paths.dirname(path)}/`);
 	}
 	if (scene.isDisposed) {
-		throw new Error("The scene has ended.");
+		throw new Error("The scene was disposed.");
 	}
 
 	if (missing.length > 0) {
 		const names = [...new Set(missing)].sort().join(", ");
-		const kind = /\.mtl\b/i.test(names) ? "files" : "pictures";
-		editor.layout.console.warn(`"${paths.basename(path)}" comes without ${kind} that it names but that aren't there: ${names}`);
+		const kind = /\.mtl\b/i.test(names) ? "files" : "images";
+		editor.layout.console.warn(`"${paths.basename(path)}" refers to ${kind} that don't exist: ${names}`);
 	}
 	// Some kinds of images can't be shown. Several textures may have the same one.
 	for (const texture of new Map(textures.map((texture) => [texture.internalTexture, texture])).values()) {
@@ -110,7 +110,7 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 	for (const texture of textures) {
 		configureImportedTexture(texture);
 		configureEmbeddedTexture(texture, path).catch((error) => {
-			console.error(`A picture of "${path}" stays in the scene's files.`, error);
+			console.error(`An image of "${path}" stays in the scene's files.`, error);
 		});
 	}
 	return loaded;
@@ -122,7 +122,7 @@ const isSplatMesh = (mesh: AbstractMesh): mesh is GaussianSplattingMesh => isGau
 function showSplats(scene: Scene, splatMesh: GaussianSplattingMesh, extension: string): AbstractMesh {
 	const part = addGaussianSplattingMeshPartProxyMesh(giveNewIds(splatMesh), scene);
 	if (!part) {
-		throw new Error("the scene holds as many captures as can be shown");
+		throw new Error("the scene has reached the maximum number of splat meshes");
 	}
 	configureImportedNodeIds(part);
 	part.scaling.scaleInPlace(unitsPerMeter);

@@ -84,7 +84,7 @@ test.each([
 test.each([
 	["points.ply", "ply\nformat binary_little_endian 1.0\nelement vertex 1\nproperty float x\nend_header\n0000", "points or triangles"],
 	["cut.ply", splatsAsPly().subarray(0, -40), "cut off"],
-	["cut.splat", splatsAsSplat().subarray(0, 40), "cut off"],
+	["cut.splat", splatsAsSplat().subarray(0, 40), "incomplete"],
 	["cut.spz", splatsAsSpz().subarray(0, 40), "damaged"],
 ])("%s is refused, and says why", async (name, content, reason) => {
 	writeFileSync(join(folder, name), content);

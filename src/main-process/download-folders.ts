@@ -27,7 +27,7 @@ async function ask({ shell }: Application, folder: string): Promise<boolean> {
 	const button = await shell.showMessageBox({
 		kind: "question",
 		title: "Download folder",
-		message: `Assets are going to be written to "${folder}", which lies outside the project. Allow this from now on?`,
+		message: `Assets will be written to "${folder}", which is outside the project. Allow this from now on?`,
 		buttons: ["Allow", "Cancel"],
 	});
 	return button === 0;

@@ -20,7 +20,7 @@ export function endWithTheWindows(application: Application): void {
 	});
 	shell.on("quit-requested", () => quitApplication(application));
 	shell.on("browser-gone", () => {
-		console.error("The application ends: its browser was closed or has crashed.");
+		console.error("The application exits, because its browser was closed or has crashed.");
 		process.exit(1);
 	});
 	// Asked to end from outside, nobody may be there to answer questions.

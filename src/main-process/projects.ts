@@ -21,7 +21,7 @@ export async function openProject(application: Application, filePath: string): P
 		const { isWebGPU } = await readProjectFile(filePath);
 		const window = await createEditorWindow(application, isWebGPU);
 		if (!window) {
-			throw new Error(`The window of ${filePath} ended before it could show.`);
+			throw new Error(`The window of ${filePath} closed before it could be shown.`);
 		}
 		shownProjects.set(window, filePath);
 		await window.setProject(dirname(filePath));

@@ -96,7 +96,7 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
 /** Null when somebody is signed in by it. */
 async function deliverAnswer(url: string): Promise<string | null> {
 	if (!isAwaited(url)) {
-		return "No window of Korvale Editor waits for this answer.";
+		return "No window of Korvale Editor is waiting for this sign-in.";
 	}
 	const outcome = new Promise<string | null>((resolve) => {
 		tellOutcome = resolve;

@@ -7,14 +7,14 @@ export type Answer = Record<string, unknown>;
 
 export function asRecord(value: unknown, service: string, field = "answer"): Answer {
 	if (!isRecord(value)) {
-		throw new Error(`${service} has changed: its ${field} is no record`);
+		throw new Error(`${service} has changed: its ${field} is not an object`);
 	}
 	return value;
 }
 
 export function asList(value: unknown, service: string, field: string): unknown[] {
 	if (!Array.isArray(value)) {
-		throw new Error(`${service} has changed: "${field}" is no list`);
+		throw new Error(`${service} has changed: "${field}" is not a list`);
 	}
 	return value;
 }

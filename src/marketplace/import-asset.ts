@@ -218,7 +218,9 @@ class Import {
 			await makeMaterial(this._asset, names, folders, this._thread, onBegin);
 		} catch (error) {
 			console.error("[Marketplace] Failed to auto-create material:", error);
-			this._editor.layout.console.warn(`The files of ${this._asset.name} are there, but no material: ${reasonOf(error)}`);
+			this._editor.layout.console.warn(
+				`The files of ${this._asset.name} were imported, but no material could be created: ${reasonOf(error)}`,
+			);
 		}
 	}
 

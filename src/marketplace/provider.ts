@@ -86,7 +86,7 @@ export abstract class MarketplaceProvider {
 	protected _getServiceUrl(name: string = this.id): string {
 		const url = this._context.urls[name];
 		if (!url) {
-			throw new Error(`${this.title} can't be asked: the environment variable MARKETPLACES names no address for it`);
+			throw new Error(`${this.title} is not available: the environment variable MARKETPLACES has no URL for it`);
 		}
 		return url;
 	}
@@ -102,7 +102,7 @@ export abstract class MarketplaceProvider {
 		try {
 			return await this._context.getJson(`${url}${path}${text && `?${text}`}`, headers);
 		} catch (error) {
-			throw new Error(`${this.title} can't be asked: ${(error as Error).message}`, { cause: error }); // requests fail with nothing else
+			throw new Error(`${this.title} is not available: ${(error as Error).message}`, { cause: error }); // requests fail with nothing else
 		}
 	}
 

@@ -34,7 +34,7 @@ async function writeToken(providerId: string, token: unknown): Promise<void> {
 	try {
 		await (typeof token === "string" && token ? secrets.write(name, token) : secrets.remove(name));
 	} catch (error) {
-		toast.warning("The sign-in can't be kept", { description: reasonOf(error) });
+		toast.warning("The sign-in can't be stored", { description: reasonOf(error) });
 	}
 	getChannel().postMessage(providerId);
 }

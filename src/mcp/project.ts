@@ -28,7 +28,7 @@ export async function resolveProjectPath(path: unknown, within = ""): Promise<st
 	const given = typeof path === "string" ? path.replaceAll("\\", "/") : "";
 	const absolute = given && paths.normalize(paths.isAbsolute(given) ? given : paths.join(getProjectFolder(), given));
 	if (!absolute || !paths.isInside(root, absolute) || !(await isReallyInside(root, absolute))) {
-		throw new Error(`"${path}" is no path inside ${within ? `the folder "${within}" of ` : ""}the project.`);
+		throw new Error(`"${path}" is not a path inside ${within ? `the folder "${within}" of ` : ""}the project.`);
 	}
 	return absolute;
 }

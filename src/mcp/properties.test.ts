@@ -85,8 +85,8 @@ test.each<[target: string, path: string, value: unknown, reason: string]>([
 	["box", "material.albedoColor", [1, 0, 0], "parent object is null or undefined."],
 	["box", "skeleton.bones.length", 1, '"skeleton" is null or undefined.'],
 	["box", "name.length", 1, '"name" has no properties.'],
-	["box", "__proto__.name", "x", "it is no value of the object."],
-	["box", "constructor", "x", "it is no value of the object."],
+	["box", "__proto__.name", "x", "the object has no such value."],
+	["box", "constructor", "x", "the object has no such value."],
 	["box", "metadata.scripts", [], "scripts are attached"],
 	["box", "metadata.scripts.0.enabled", false, "scripts are attached"],
 	["lamp", "metadata", { scripts: [] }, "scripts are attached"],
@@ -120,6 +120,6 @@ test("a texture goes where one belongs", () => {
 		expect(() => checkTextureSlot(paint, name)).not.toThrow();
 	}
 	for (const name of ["albedoColor", "alpha", "metadata", "name", "dispose", "constructor", "__proto__", "", undefined]) {
-		expect(() => checkTextureSlot(paint, name), String(name)).toThrow("takes a texture");
+		expect(() => checkTextureSlot(paint, name), String(name)).toThrow("is not a texture property");
 	}
 });

@@ -132,7 +132,7 @@ function readSegments(path: unknown, value?: unknown): string[] {
 		throw new Error(`Cannot set property "${path}": ${reason}`);
 	};
 	if (typeof path !== "string" || segments.some((segment) => machinery.includes(segment))) {
-		fail("it is no value of the object.");
+		fail("the object has no such value.");
 	}
 	// Attaching a script asks the user. A value that is set here doesn't.
 	const isOfScripts = (segment: string, index: number) =>
@@ -153,7 +153,7 @@ export function checkTextureSlot(material: Material, name: unknown): asserts nam
 	const current = typeof name === "string" && name && !machinery.includes(name) ? (material as unknown as PlainRecord)[name] : "";
 	const isFree = current === undefined || (current === null && /texture/i.test(String(name)) && !isReadOnly(material, String(name)));
 	if (!isFree && !(current instanceof BaseTexture)) {
-		throw new Error(`"${name}" is no property that takes a texture.`);
+		throw new Error(`"${name}" is not a texture property.`);
 	}
 }
 

@@ -31,7 +31,7 @@ export async function takePlace(draft: string, path: string, setAside: () => Pro
 		.catch(async (error: Error) => {
 			// Another application that opens the project may have done it.
 			if (await files.exists(whole)) {
-				throw new Error(`${error.message}. It takes its place when the project is opened again`);
+				throw new Error(`${error.message}. It will be moved there when the project is opened again`);
 			}
 		});
 }

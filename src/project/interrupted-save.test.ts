@@ -253,7 +253,7 @@ test("an interrupted save that can't be finished yet loses nothing of what it sa
 			throw Object.assign(new Error("EBUSY: the file is in use"), { code: "EBUSY" });
 		}
 	};
-	await expect(openScene()).rejects.toThrow(/" can't be put in its place \(EBUSY/);
+	await expect(openScene()).rejects.toThrow(/" can't be moved to the scene folder \(EBUSY/);
 	shell.beforeChange = () => {};
 	const { scene: mended } = await openScene();
 	expect(["lamp", "torch", "group"].map((id) => mended.getNodeById(id)?.name)).toEqual(["Other lamp", "Other torch", "Other group"]);
@@ -328,7 +328,7 @@ test.each([
 	const { lines } = await openScene();
 	expect(await readFile(victim, "utf8")).toBe("precious");
 	expect(compare(saved, await readFolder())).toEqual([]);
-	expect(trouble(lines).join("\n")).toMatch(/can't be understood. It lies as the folder "Interrupted save" in the trash/);
+	expect(trouble(lines).join("\n")).toMatch(/can't be read. They are in the folder "Interrupted save" in the trash/);
 	expect(await readFile(join(project(), "trash/Interrupted save/1"), "utf8")).toBe("evil");
 });
 

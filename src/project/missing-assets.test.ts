@@ -52,7 +52,12 @@ const both = ["Birds", "Meadow"];
 test.each<[string, string[], RegExp, () => unknown]>([
 	["an atlas that is missing", both, /assets\/tiles\.json/, () => {}],
 	["a damaged atlas", both, /assets\/tiles\.json/, () => writeFile(join(project(), "assets/tiles.json"), '{ "frames": [')],
-	["an atlas without frames", both, /assets\/tiles\.json" is no atlas/, () => writeFile(join(project(), "assets/tiles.json"), "{}")],
+	[
+		"an atlas without frames",
+		both,
+		/assets\/tiles\.json" is not a sprite atlas/,
+		() => writeFile(join(project(), "assets/tiles.json"), "{}"),
+	],
 	["an atlas whose picture is missing", ["Meadow"], /assets\/tiles\.png/, () => writeAtlas("tiles.png")],
 	[
 		"an atlas whose picture lies outside the project",

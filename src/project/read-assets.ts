@@ -12,7 +12,7 @@ function parse(name: string, content: Uint8Array | Error, moves: MovedPath[]): P
 	const path = `assets/${name}`;
 	try {
 		const record = parseJsonFile(path, replaceMovedPaths(new TextDecoder().decode(content), moves));
-		return typeof record === "object" && record !== null ? record : new Error(`${path} holds no record`);
+		return typeof record === "object" && record !== null ? record : new Error(`${path} contains no JSON object`);
 	} catch (error) {
 		return error as Error; // the parser throws no others
 	}

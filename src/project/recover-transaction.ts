@@ -113,7 +113,7 @@ async function finish(folder: string, found: Found[]): Promise<void> {
 	for (const [name, error] of failures) {
 		const staging = paths.join(folder, stagingName);
 		throw new Error(
-			`An interrupted save can't be finished: "${name}" can't be put in its place (${error.message}). It is kept in ${staging}.`,
+			`An interrupted save can't be finished: "${name}" can't be moved to the scene folder (${error.message}). It is kept in ${staging}.`,
 		);
 	}
 }
@@ -137,7 +137,7 @@ async function rescueNewVersions(folder: string, found: Found[]): Promise<string
 	await forEachPooled(saved, filesAtOnce, ({ name, change, wasDone }) =>
 		files.link(wasDone ? paths.join(folder, name) : paths.join(folder, stagingName, String(change.number)), paths.join(rescue, name)),
 	);
-	const note = saved.length > 0 ? ` What was being saved lies ${moveToTrash(rescue)}.` : "";
+	const note = saved.length > 0 ? ` What was being saved is ${moveToTrash(rescue)}.` : "";
 	return `A save of this scene was interrupted, and other programs have changed its folder since. It stays as they left it.${note}`;
 }
 
@@ -145,11 +145,11 @@ async function rescueNewVersions(folder: string, found: Found[]): Promise<string
 async function setAside(folder: string): Promise<string> {
 	const rescue = paths.join(folder, rescueName);
 	await files.rename(paths.join(folder, stagingName), rescue);
-	return `A save of this scene was interrupted, and what it left can't be understood. It lies ${moveToTrash(rescue)}, and the scene stays as it is.`;
+	return `A save of this scene was interrupted, and its remains can't be read. They are ${moveToTrash(rescue)}, and the scene stays as it is.`;
 }
 
 /** Returns where it is now. */
-const moveToTrash = (path: string) => (system.trash([path]) ? `as the folder "${paths.basename(path)}" in the trash` : `in "${path}"`);
+const moveToTrash = (path: string) => (system.trash([path]) ? `in the folder "${paths.basename(path)}" in the trash` : `in "${path}"`);
 
 /** Null when the save was cut off before it had one. */
 async function readJournal(folder: string): Promise<string | null> {

@@ -51,7 +51,7 @@ test("a scene that is loaded and saved is the same, byte for byte", async () => 
 	await mkdir(scenePath());
 	expect(await save()).toBe(true);
 	expect(compare(saved, await readFolder())).toEqual([]);
-	expect(trouble(lines)).toEqual([expect.stringMatching(/removed all files of this scene.* anew/)]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/removed all files of this scene.* written again/)]);
 });
 
 test("every value of every object comes back, and those of the scene itself", async () => {
@@ -261,7 +261,7 @@ test("keys that nobody knows and values of a wrong type survive an edit of their
 	const { scene, save, lines } = await openScene();
 	const told = trouble(lines).join("\n");
 	for (const name of ["position", "intensity", "scaling", "alpha", "visibility", "rotation"]) {
-		expect(told).toMatch(new RegExp(`wrong values for ${name}`));
+		expect(told).toMatch(new RegExp(`invalid values for ${name}`));
 	}
 	expect((scene.getNodeById("box") as Mesh).scaling.asArray()).toEqual([1, 1, 1]);
 	for (const id of ["group", "lamp", "box", "box-instance-2", "collider"]) {

@@ -29,7 +29,7 @@ export async function ensureSceneFolders(scenePath: string): Promise<void> {
 	await Promise.all(
 		subfolders.map(async (name) => {
 			if ((await files.realPath(paths.join(scenePath, name))) !== paths.join(scene, name)) {
-				throw new Error(`${paths.join(scenePath, name)} leads to another place.`);
+				throw new Error(`${paths.join(scenePath, name)} leads outside the scene folder.`);
 			}
 		}),
 	);

@@ -64,7 +64,7 @@ async function markAsUsed(folder: string): Promise<() => Promise<void>> {
 /** Somebody may have taken it away, from a machine that slept. */
 async function renew(path: string, content: string) {
 	if ((await files.readText(path)) !== content) {
-		throw new Error("It is another's turn.");
+		throw new Error("Another window is using the scene folder.");
 	}
 	await files.write(path, content);
 }

@@ -14,7 +14,7 @@ export interface MovedAssets {
 /** Notified whichever window has moved them. */
 export const onAssetsMovedObservable = new Observable<MovedAssets>();
 
-/** This window rewrites a file of the project, because files that it refers to have moved. Null where it holds no record. */
+/** This window rewrites a file of the project, because files that it refers to have moved. Null where it contains no JSON object. */
 export interface RewrittenAsset {
 	/** Absolute. */
 	path: string;

@@ -11,7 +11,7 @@ function ask<T>(open: () => T, cancelled: T): T {
 		return open();
 	} catch (error) {
 		const message = reasonOf(error);
-		void import("../ui/show-dialog.tsx").then(({ showAlert }) => showAlert("The system's dialog doesn't open", message));
+		void import("../ui/show-dialog.tsx").then(({ showAlert }) => showAlert("The system's dialog could not be opened", message));
 		return cancelled;
 	}
 }

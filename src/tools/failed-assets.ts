@@ -11,7 +11,6 @@ export function tellAssetFailure(what: string, error: unknown): void {
 /** For images that have no slot in which their failure shows. */
 export function reportMissingImage(texture: Texture | null, owner: { name: string }): void {
 	const internalTexture = texture?.internalTexture;
-	const tell = () =>
-		internalTexture?.error && onAssetFailedObservable.notify(`"${owner.name}" lacks its picture. ${internalTexture.error}`);
+	const tell = () => internalTexture?.error && onAssetFailedObservable.notify(`"${owner.name}" has no image: ${internalTexture.error}`);
 	internalTexture?.error ? tell() : internalTexture?.onLoadedObservable.addOnce(tell);
 }

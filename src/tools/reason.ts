@@ -3,14 +3,14 @@ const systemFailure = /\b(E[A-Z]{3,}): [^,]+, [a-z]+(?: '(.*)')?/g;
 
 const words: Record<string, (path: string) => string> = {
 	ENOSPC: () => "the disk is full",
-	EDQUOT: () => "your share of the disk is full",
+	EDQUOT: () => "your disk quota is exceeded",
 	EFBIG: () => "the file is too large for this disk",
-	EROFS: (path) => `"${path}" lies on a disk that can only be read`,
+	EROFS: (path) => `"${path}" is on a read-only disk`,
 	EACCES: (path) => `you have no permission for "${path}"`,
 	EPERM: (path) => `you have no permission for "${path}"`,
 	ENOENT: (path) => `there is no "${path}"`,
 	EISDIR: (path) => `"${path}" is a folder`,
-	ENOTDIR: (path) => `"${path}" is no folder`,
+	ENOTDIR: (path) => `"${path}" is not a folder`,
 	EEXIST: (path) => `there is a "${path}" already`,
 	EBUSY: (path) => `another program uses "${path}"`,
 	ENAMETOOLONG: () => "the name is too long",

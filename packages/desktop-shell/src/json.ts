@@ -12,7 +12,7 @@ export function parseJsonFile(path: string, text: string): unknown {
 	try {
 		return parseJson(text);
 	} catch (error) {
-		throw new Error(`${path} is no valid JSON: ${(error as Error).message}`);
+		throw new Error(`${path} is not valid JSON: ${(error as Error).message}`);
 	}
 }
 

@@ -21,7 +21,7 @@ const isFrame = ({ filename, frame }: Partial<AtlasFrame>) =>
 export async function loadAtlas(path: string, content?: PlainRecord): Promise<SpriteMapAtlas & { meta: { image: string } }> {
 	const atlas = normalizeAtlasJson(content ?? (await LoadJson<PlainRecord>(path)));
 	if (!Array.isArray(atlas.frames) || !atlas.frames.every(isFrame) || typeof atlas.meta?.image !== "string") {
-		throw new Error(`"${path}" is no atlas of sprites`);
+		throw new Error(`"${path}" is not a sprite atlas`);
 	}
 	return atlas as SpriteMapAtlas & { meta: { image: string } }; // as was just tested
 }

@@ -48,7 +48,7 @@ export function applyRagdollJointLimits(ragdoll: Ragdoll, configurations: readon
 			continue;
 		}
 		if (min > max) {
-			ragdoll.addFault(configuration, 'its "Min" lies above its "Max", so it turns freely');
+			ragdoll.addFault(configuration, 'its "Min" is greater than its "Max", so it rotates freely');
 			continue;
 		}
 		joint.limits = { min: min * radians, max: max * radians };

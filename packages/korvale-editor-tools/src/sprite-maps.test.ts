@@ -61,7 +61,7 @@ test("tiles are repeated with gaps, later ones lie over earlier ones, and what i
 
 test.each([
 	["far", "outside the project"],
-	["odd", "no atlas"],
+	["odd", "not a sprite atlas"],
 	["lost", "Cannot find the associated image"],
 ])("an atlas that can't be used is refused: %s", async (name, reason) => {
 	await expect(load(name)).rejects.toThrow(reason);

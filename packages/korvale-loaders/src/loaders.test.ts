@@ -358,7 +358,7 @@ const claim = (accessor: object) =>
 	});
 
 const damaged: [name: string, content: string | Uint8Array, reason: RegExp][] = [
-	["text.gltf", "{ no json", /no valid JSON/],
+	["text.gltf", "{ no json", /JSON part is invalid/],
 	["empty.glb", "", /empty/],
 	["old.gltf", JSON.stringify({ asset: { version: "1.0" } }), /version 1.0/],
 	["old.glb", Uint8Array.from({ length: 40 }, (_, at) => (at < 4 ? "glTF".charCodeAt(at) : 1)), /version/],

@@ -135,7 +135,7 @@ export class TextReader {
 			} else if (isEnd(byte)) {
 				return count;
 			} else {
-				throw new Error(`line ${this.line} has "${this._showWord(start)}" where corners belong`);
+				throw new Error(`line ${this.line} has "${this._showWord(start)}" where vertices belong`);
 			}
 		}
 	}

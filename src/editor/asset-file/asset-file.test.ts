@@ -124,7 +124,7 @@ test("an edit made while a save runs is in the next one", async () => {
 
 test.each([
 	["no JSON", "{ damaged", /JSON/],
-	["no record", "[]", /no record/],
+	["no JSON object", "[]", /JSON object/],
 	["of another kind", { isStrange: true }, /no menu/],
 ])("a file that is %s says why, is never written, and opens once it is mended", async (_, content, reason) => {
 	const window = await open(content);

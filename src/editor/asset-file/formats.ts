@@ -22,7 +22,7 @@ export interface AssetFormat<C> {
 async function readRecord(path: string): Promise<PlainRecord> {
 	const content = await files.readJson<PlainRecord>(path);
 	if (typeof content !== "object" || content === null || Array.isArray(content)) {
-		throw new Error(`${path} holds no record`);
+		throw new Error(`${path} contains no JSON object`);
 	}
 	return content;
 }

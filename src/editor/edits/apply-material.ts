@@ -50,7 +50,7 @@ export async function applyMaterialAssetToObject(editor: EditorWindow, object: u
 		await withMaterialAsset(editor, object.getScene(), path, (material) => applyMaterialToObject(editor, object, material));
 	} else if (isInstancedMesh(object)) {
 		// Pasted copies are instances and share their source's material, which isn't visible.
-		showDropHint(`"${object.name}" is an instance: it wears the material of "${object.sourceMesh.name}".`);
+		showDropHint(`"${object.name}" is an instance: it uses the material of "${object.sourceMesh.name}".`);
 	} else {
 		showDropHint("Drop materials on a mesh.");
 	}

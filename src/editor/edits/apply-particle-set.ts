@@ -30,7 +30,7 @@ export async function applyParticleSetAsset(editor: EditorWindow, object: unknow
 		return;
 	}
 	if (!isAbstractMesh(object)) {
-		showDropHint("Drop an effect on a mesh. It then plays there.");
+		showDropHint("Drop an effect on a mesh to play it there.");
 		return;
 	}
 	try {
@@ -41,6 +41,6 @@ export async function applyParticleSetAsset(editor: EditorWindow, object: unknow
 		}
 		createObjects(editor, () => [mesh]);
 	} catch (error) {
-		tellFailure(editor, error, `"${paths.basename(path)}" has no particles to show: `);
+		tellFailure(editor, error, `"${paths.basename(path)}" contains no particle effect: `);
 	}
 }

@@ -17,7 +17,7 @@ export async function applySoundAsset(editor: EditorWindow, parent: unknown, pat
 		return;
 	}
 	if (!(isAtTop || isAbstractMesh(parent) || isTransformNode(parent))) {
-		showDropHint("Drop sounds on a mesh or a transform node, or where no object is.");
+		showDropHint("Drop sounds on a mesh, a transform node or an empty area.");
 		return;
 	}
 	const node = new SoundNode(
@@ -29,7 +29,7 @@ export async function applySoundAsset(editor: EditorWindow, parent: unknown, pat
 		await node.setSoundAbsolutePath(path);
 	} catch (error) {
 		node.dispose();
-		tellFailure(editor, error, `"${paths.basename(path)}" can't be heard: `);
+		tellFailure(editor, error, `"${paths.basename(path)}" can't be played: `);
 		return;
 	}
 	// Its parent or scene may have been disposed while it loaded, or a game may have started.

@@ -63,7 +63,7 @@ export function applyTextureToObject(_editor: EditorWindow, object: unknown, tex
 					{slot}
 				</Button>
 			))}
-			{slots.length === 0 && <div>This material takes no textures here.</div>}
+			{slots.length === 0 && <div>This material doesn't support this texture.</div>}
 		</div>,
 		true,
 	);

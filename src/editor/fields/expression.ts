@@ -19,7 +19,7 @@ function readTokens(text: string): Token[] {
 		const offset = tokenPattern.lastIndex;
 		const found = tokenPattern.exec(wanted);
 		if (!found) {
-			throw new Error(`"${text}" can't be read from "${wanted.slice(offset)}" on.`);
+			throw new Error(`"${text}" has an error at "${wanted.slice(offset)}".`);
 		}
 		const [, number, pi, sign] = found;
 		tokens.push(number ? Number(number.replace(",", ".")) : pi ? Math.PI : sign!);

@@ -156,7 +156,7 @@ export class RecordWatch<T extends object> {
 		const defaults = this._getDefaults(type);
 		const wrong = defaults && hasWrongValue(record, defaults) ? findWrongValues(record, defaults) : [];
 		if (wrong.length > 0) {
-			report(new Error(`wrong values for ${wrong.join(", ")}. The usual ones are shown`));
+			report(new Error(`invalid values for ${wrong.join(", ")}. Defaults are used instead`));
 		}
 		const object = read(wrong.length > 0 ? leaveOut(record, wrong) : record);
 		if (object && (wrong.length > 0 || this._hasNewKey(type, record))) {

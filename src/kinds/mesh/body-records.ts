@@ -25,12 +25,12 @@ export function readBody(mesh: AbstractMesh, fail: (error: Error) => void): void
 		return;
 	}
 	if (!isRecord(record) || !shapeTypes.includes(record.shape?.type)) {
-		fail(new Error("its body has no known shape"));
+		fail(new Error("its physics body has an unknown shape"));
 		return;
 	}
 	const wrong = findWrongValues(record, sample);
 	if (wrong.length > 0) {
-		fail(new Error(`its body has wrong values for ${wrong.join(", ")}. The usual ones count`));
+		fail(new Error(`its physics body has invalid values for ${wrong.join(", ")}. Defaults are used instead`));
 	}
 	createBody(mesh, leaveOut(record, wrong) as SerializedPhysicsAggregate); // its shape is known, and the rest may be missing
 	bodiesWhenRead.set(mesh.physicsAggregate!, serializePhysicsAggregate(mesh.physicsAggregate!));

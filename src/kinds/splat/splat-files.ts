@@ -69,7 +69,7 @@ function makeParts(record: PlainRecord, [splats, ...harmonics]: Uint8Array[], na
 	const parts = proxies.map((proxy) => {
 		const part = addGaussianSplattingMeshPartProxyMesh(source, scene);
 		if (!part) {
-			throw new Error("the scene has as many of them as can be shown. Its files stay");
+			throw new Error("the scene has reached their maximum number. Its files stay");
 		}
 		configureGaussianSplattingMeshFromData(part, proxy);
 		loading.awaitParent(part, proxy.metadata?.parentId);

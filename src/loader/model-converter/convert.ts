@@ -17,7 +17,7 @@ export function convertModel(assimp: Assimp, fileName: string, bytes: Uint8Array
 	list.AddFile(fileName, /\.dae$/i.test(fileName) ? measureInCentimetres(toUtf8(bytes)) : bytes);
 	const converted = assimp.ConvertFileList(list, "assjson");
 	if (!converted.IsSuccess() || converted.FileCount() === 0) {
-		throw new Error("it is damaged, or not of the kind that its name says");
+		throw new Error("it is damaged, or its extension is wrong");
 	}
 	const decoder = new TextDecoder();
 	// Whoever made this format never turned sides for a mirror; many programs write their models below one.

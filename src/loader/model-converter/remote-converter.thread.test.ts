@@ -57,7 +57,7 @@ async function withService<T>(answer: RequestListener, run: (address: string) =>
 test.each<[string, RequestListener | string, string]>([
 	["no service", "", "EDITOR_TOOLS_URL names no service."],
 	["a service without encryption", "http://tools.example", "Models go to services over https only."],
-	["a web page", (request, response) => request.resume().on("end", () => response.end("<html>")), "something else than a model"],
+	["a web page", (request, response) => request.resume().on("end", () => response.end("<html>")), "not a model"],
 	["an error", (request, response) => request.resume().on("end", () => response.writeHead(500).end(model)), "status 500"],
 	[
 		"half an answer",

@@ -97,7 +97,7 @@ parentPort!.once("message", async ({ path, targetPath }: RemoteConversionRequest
 		const url = readServiceUrl();
 		const answer = await send(url, basename(path), await readBytes(path), (progress) => reply({ progress }));
 		if (!isGlb(answer)) {
-			throw new Error("The service answered with something else than a model.");
+			throw new Error("The service's answer is not a model.");
 		}
 		await writeBytes(targetPath, answer);
 		reply({ isWritten: true });

@@ -13,8 +13,8 @@ const reply = (data: ModelConverterReply) => () => thread.onmessage({ data });
 
 test.each([
 	["refuses the file", reply({ refusal: "it is damaged" }), "it is damaged"],
-	["crashes", () => thread.onerror(), "the converter has failed on it"],
-	["never ends", () => {}, "found no end"],
+	["crashes", () => thread.onerror(), "the converter has crashed"],
+	["never ends", () => {}, "wasn't finished"],
 ])("a converter that %s fails the import, and its thread ends", async (_name, behave, reason) => {
 	thread.terminate.mockClear();
 	thread.postMessage.mockImplementationOnce(behave);

@@ -34,8 +34,8 @@ export async function requestConversion(path: string, wait = converterTimeout): 
 					resolve(models.map((model, index) => ({ ...model, images: images[index]! })));
 				}
 			};
-			worker.onerror = () => reject(new Error("the converter has failed on it"));
-			timer = setTimeout(() => reject(new Error(`the converter found no end within ${wait} seconds`)), wait * 1000);
+			worker.onerror = () => reject(new Error("the converter has crashed"));
+			timer = setTimeout(() => reject(new Error(`the converter wasn't finished within ${wait} seconds`)), wait * 1000);
 			worker.postMessage({ path } satisfies ModelConverterRequest);
 		});
 	} finally {

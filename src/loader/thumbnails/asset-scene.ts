@@ -32,7 +32,7 @@ export function createSphere(scene: Scene): Mesh {
 export function parseMaterial(scene: Scene, record: PlainRecord, rootUrl: string): Material {
 	const material = Material.Parse(record, scene, rootUrl);
 	if (!material) {
-		throw new Error("it holds no material that is known here");
+		throw new Error("it contains no known kind of material");
 	}
 	return material;
 }

@@ -259,7 +259,7 @@ test.each([
 					expect(files.every(({ url, size }) => isUrl(url) && (size === undefined || size >= 0))).toBe(true);
 				} catch (error) {
 					failures++;
-					expect((error as Error).message, `${url} ${path} ${value}`).toMatch(/has changed: |^Asset not found|can't be asked/);
+					expect((error as Error).message, `${url} ${path} ${value}`).toMatch(/has changed: |^Asset not found|is not available/);
 				}
 			}
 		}

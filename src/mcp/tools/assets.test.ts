@@ -48,7 +48,7 @@ test("each kind of material gets a file of its own, two at once get two names", 
 	const made = await Promise.all([1, 2].map(() => call("create_material", { type: "pbr", name: "a/../b", folder: "new/deep" })));
 	expect(made.map(({ path }) => path).sort()).toEqual(["new/deep/a_.._b 1.material", "new/deep/a_.._b.material"]);
 	const count = window.scene.materials.length;
-	await expect(call("create_material", { type: "pbr", folder: "../out" })).rejects.toThrow("no path inside");
+	await expect(call("create_material", { type: "pbr", folder: "../out" })).rejects.toThrow("not a path inside");
 	await expect(call("create_material", { type: "wood" })).rejects.toThrow("Unknown material type: wood");
 	expect(window.scene.materials).toHaveLength(count);
 	await call("set_material_properties", { materialId: made[0]!["id"], properties: { albedoColor: [1, 0, 0], metallic: 1 } });
@@ -59,7 +59,7 @@ test("each kind of material gets a file of its own, two at once get two names", 
 		call("assign_texture_to_material", { materialId: made[0]!["id"], texturePath, channel: "bumpTexture" });
 	await wear("assets/bumps.exr");
 	expect((window.scene.getMaterialById(made[0]!["id"]) as PBRMaterial).bumpTexture!.isCube).toBe(false);
-	await expect(wear("assets/sky.env")).rejects.toThrow("no picture that can lie on a surface");
+	await expect(wear("assets/sky.env")).rejects.toThrow("not an image that can lie on a surface");
 	for (const channel of ["constructor", "__proto__", "dispose"]) {
 		await expect(call("assign_texture_to_material", { materialId: made[0]!["id"], texturePath: "x.png", channel })).rejects.toThrow();
 	}

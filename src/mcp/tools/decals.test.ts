@@ -120,7 +120,7 @@ test("the material can be a file of the project, and no other", async () => {
 	await writeFile(join(project(), "assets/wood.material"), JSON.stringify(record));
 	const { name, materialId } = await create({ materialAssetPath });
 	expect([name, window.scene.getMaterialById(materialId)]).toMatchObject(["Wood", { uniqueId: 987_655, zOffset: 2 }]);
-	await expect(create({ materialAssetPath: "../wood.material" })).rejects.toThrow("no path inside the project");
+	await expect(create({ materialAssetPath: "../wood.material" })).rejects.toThrow("not a path inside the project");
 	await expect(create({ materialAssetPath: "assets/wood.png" })).rejects.toThrow('"assets/wood.png" is not a ".material" asset.');
 });
 

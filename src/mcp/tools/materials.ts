@@ -34,7 +34,7 @@ async function findImage(path: unknown): Promise<string> {
 function loadTexture(scene: Scene, path: string, acceptCubeTexture: boolean): BaseTexture {
 	const texture = loadDroppedTexture(path, scene, { acceptCubeTexture });
 	if (!texture) {
-		throw new Error(`"${paths.basename(path)}" is no picture${acceptCubeTexture ? "" : " that can lie on a surface"}.`);
+		throw new Error(`"${paths.basename(path)}" is not an image${acceptCubeTexture ? "" : " that can lie on a surface"}.`);
 	}
 	return texture;
 }
@@ -86,7 +86,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 	async set_environment_texture(scene, { texturePath, createSkybox = false }, { editor }) {
 		const path = await findImage(texturePath);
 		if (!isAsset(path, "environment", "panorama", "exr")) {
-			throw new Error(`"${texturePath}" is no panorama: surroundings are .env and .hdr files.`);
+			throw new Error(`"${texturePath}" is not a panorama: environments are .env and .hdr files.`);
 		}
 		checkIsOpen(editor, scene);
 		const texture = loadTexture(scene, path, true);

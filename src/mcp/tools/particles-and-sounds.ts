@@ -49,7 +49,7 @@ const instantiate: MCPToolHandler = async (scene, { path, emitterNodeId, emitter
 	const target = position === undefined ? null : toVector3(position);
 	const file = path ? await resolveProjectPath(path) : null;
 	if (file && !isAsset(file, "nodeParticleSystemSet")) {
-		throw new Error(`"${path}" is no particle effect: those are .npss files.`);
+		throw new Error(`"${path}" is not a particle effect: those are .npss files.`);
 	}
 	checkIsOpen(editor, scene);
 	const emitter = named ?? createEmitter(scene, name);

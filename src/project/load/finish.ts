@@ -33,7 +33,7 @@ export function resolveParents(editor: EditorWindow, { lists, waitingParents }: 
 			try {
 				node.parent = parent;
 			} catch (error) {
-				editor.layout.console.error(`"${node.name}" has no place in the scene: ${reasonOf(error)}`);
+				editor.layout.console.error(`"${node.name}" can't be placed in the scene: ${reasonOf(error)}`);
 			}
 		} else {
 			rememberMissingReference(node, (record) => {

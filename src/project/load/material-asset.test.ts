@@ -27,6 +27,6 @@ test("all that wear a material file share one material", async () => {
 
 test.each(["{", "[]", "7", '{ "customType": "KORVALE.Unheard" }'])("a file that holds %s is named, and leaves nothing", async (text) => {
 	const count = scene.materials.length;
-	await expect(load(text)).rejects.toThrow('"it.material" holds no material');
+	await expect(load(text)).rejects.toThrow('"it.material" is not a valid material');
 	expect(scene.materials).toHaveLength(count);
 });

@@ -32,12 +32,12 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 	if (!root) {
 		return null;
 	}
-	const fail = (reason: string) => new Error(`"${paths.basename(path)}" holds no material: ${reason}.`);
+	const fail = (reason: string) => new Error(`"${paths.basename(path)}" is not a valid material: ${reason}.`);
 	const stored = await files.readJson<PlainRecord>(path).catch((error: Error) => {
 		throw fail(error.message.replace(path, "it").replace(/\.$/, ""));
 	});
 	if (!isRecord(stored)) {
-		throw fail("it is no record");
+		throw fail("it isn't a JSON object");
 	}
 	const record = nameByPresentPaths(stored, await findMovedPathsHere());
 	if (scene.isDisposed) {

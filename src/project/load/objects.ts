@@ -87,7 +87,7 @@ async function readSettings(reader: SceneReader, willBeSaved: boolean): Promise<
 		return reader.parse("config.json", content!);
 	} catch (error) {
 		const reason = reasonOf(error).replace(/\.$/, "");
-		const outlook = willBeSaved ? " The next save writes it anew and moves this version to the trash." : "";
+		const outlook = willBeSaved ? " The next save writes a new one and moves this version to the trash." : "";
 		reader.fail("configuration", "config.json", `${reason}.${outlook}`);
 		return content instanceof Error ? {} : readFirstVersion(content!, reader);
 	}

@@ -115,7 +115,7 @@ export class SceneReader implements SceneLoading {
 		// In the whole text at once: the next save forgets the moves, and whatever still had an old path would write it again.
 		const record = parseVersions(replaceMovedPaths(decodeText(content), this.moves), unordered);
 		if (typeof record !== "object" || record === null || Array.isArray(record)) {
-			throw new Error("it holds no record");
+			throw new Error("it contains no JSON object");
 		}
 		this.files.digests.set(name, digestFile(name, content as Uint8Array)); // an error was thrown above
 		this._separateCopy(name, record);

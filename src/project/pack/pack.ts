@@ -72,7 +72,7 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 	const areAssetsComplete = await copyAssets(editor, { projectFolder }, options, { show });
 	token.check();
 	if (!areAssetsComplete) {
-		failures.push("Some assets could not be copied. The console names them.");
+		failures.push("Some assets could not be copied. See the console.");
 	}
 	if (changed.size > 0) {
 		await remember(complete);

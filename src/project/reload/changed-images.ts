@@ -27,7 +27,9 @@ export async function reloadChangedImages(scene: Scene, path?: string): Promise<
 		try {
 			await reloadImage(scene, path);
 		} catch (error) {
-			onAssetFailedObservable.notify(`"${path}" has changed, but can't be read, so its former picture stays: ${reasonOf(error)}`);
+			onAssetFailedObservable.notify(
+				`"${path}" has changed, but can't be read, so its previous version is still shown: ${reasonOf(error)}`,
+			);
 		}
 	});
 }

@@ -215,7 +215,7 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 	}
 	if (lost.length > 0) {
 		const names = lost.map(({ name }) => `"${name}"`).join(", ");
-		console.warn(`The new version of "${newRoot.name}" has nothing for ${names}: gone with all tracks, scripts and bodies.`);
+		console.warn(`The new version of "${newRoot.name}" no longer contains ${names}: removed, with all tracks, scripts and physics bodies.`);
 	}
 	castSameShadows(instances);
 	// Once all have their transforms: bodies are as large as their nodes.

@@ -99,7 +99,7 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<vo
 	const isInConflict = chooseFirstVersion(text) !== text;
 	if (!stored || isInConflict) {
 		await replaceOthers(path, toText(joined), "it can't be read");
-		tellOfReplacement(editor, path, isInConflict ? "held two versions that git could not merge" : "was damaged");
+		tellOfReplacement(editor, path, isInConflict ? "contained two versions that git could not merge" : "was damaged");
 	} else if (toText(joined) !== toText(stored)) {
 		await files.write(path, toText(joined));
 	}
@@ -109,7 +109,7 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<vo
 const toText = (settings: PlainRecord) => writeEndless(JSON.stringify(settings, null, 4));
 
 function tellOfReplacement(editor: EditorWindow, path: string, reason: string): void {
-	const text = `"${paths.basename(path)}" ${reason}. It was written anew, and the former file is in the trash.`;
+	const text = `"${paths.basename(path)}" ${reason}. It was replaced, and the previous file is in the trash.`;
 	editor.layout.console.warn(text);
 	toast.warning(text);
 }

@@ -24,9 +24,9 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
 	const [oldName, name] = [loadedScenePath, found].map((path) => paths.relative(projectFolder, path)) as [string, string];
 	// A copy holds the same files: only the user knows.
 	const isFollowing = await showSaveQuestion(
-		"Has the scene another name now?",
-		`The files of "${oldName}" are gone, and "${name}" holds the same objects. Save there from now on, or write "${oldName}" anew?`,
-		{ saveText: `Go on in "${paths.basename(name)}"`, refuseText: "Write anew" },
+		"Was the scene renamed?",
+		`The files of "${oldName}" are gone, and "${name}" holds the same objects. Save there from now on, or create "${oldName}" again?`,
+		{ saveText: `Continue in "${paths.basename(name)}"`, refuseText: "Create Again" },
 	);
 	if (isFollowing === null) {
 		return false;

@@ -78,7 +78,7 @@ export function reportExternalChanges(editor: EditorWindow, report: ChangeReport
 		);
 	}
 	if (dropped.length > 0) {
-		console.warn(`No part of the scene, and moved to the trash: ${enumerate(dropped)}`);
+		console.warn(`Not part of the scene, and moved to the trash: ${enumerate(dropped)}`);
 	}
 	const concerned = [...report.left, ...replaced, ...report.added];
 	if (concerned.length > 0) {
@@ -88,7 +88,7 @@ export function reportExternalChanges(editor: EditorWindow, report: ChangeReport
 
 /** As when git has gone to a branch without this scene: the user may not want it there. */
 export function reportEmptiedFolder(editor: EditorWindow): void {
-	const text = "Another program had removed all files of this scene. They were written anew.";
+	const text = "Another program had removed all files of this scene. They were written again.";
 	editor.layout.console.warn(text);
 	toast.warning(text);
 }

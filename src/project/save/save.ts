@@ -106,10 +106,12 @@ async function savePreviews(editor: EditorWindow): Promise<void> {
 	const { scene, loadedScenePath } = editor.layout.preview;
 	const canvas = scene ? await captureView(scene) : null;
 	if (canvas && loadedScenePath && loadedScenePath === editor.state.lastOpenedScenePath) {
-		await saveScenePreview(canvas, loadedScenePath).catch((error) => console.warn("The scene's picture could not be saved.", error));
+		await saveScenePreview(canvas, loadedScenePath).catch((error) => console.warn("The scene's preview image could not be saved.", error));
 	}
 	if (editor.props.editedScenePath === undefined) {
-		await updateDashboardRecord(editor, canvas).catch((error) => console.warn("The dashboard keeps the project's old picture.", error));
+		await updateDashboardRecord(editor, canvas).catch((error) =>
+			console.warn("The dashboard still shows the project's old preview image.", error),
+		);
 	}
 }
 

@@ -215,7 +215,7 @@ export class SceneWriter implements SceneSaving {
 		const { written, failures } = await this._transaction.commit(present, removed, foreign);
 		for (const [name, error] of failures) {
 			if (stale.foreign.includes(name)) {
-				this._editor.layout.console.warn(`No part of the scene, but can't be moved to the trash: ${name}`);
+				this._editor.layout.console.warn(`Not part of the scene, but can't be moved to the trash: ${name}`);
 				this._failed.add(name);
 			} else {
 				this._fail(name, `"${name}" could not be ${removed.includes(name) ? "removed" : "saved"}`, error);

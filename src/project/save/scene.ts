@@ -52,7 +52,7 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 			await followRenamedGroups(editor, scene, projectPath);
 		}
 		await writeSceneView(projectPath, scenePath, serializeEditorCamera(editor) ?? null).catch((error) =>
-			console.warn("The scene will open with the view that it had before.", error),
+			console.warn("The current view could not be saved: the scene will open with the previous one.", error),
 		);
 		progress.setName("Updating assets links");
 		isComplete = (await finishMoves(editor, projectPath)) && isComplete;

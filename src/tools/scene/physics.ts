@@ -20,6 +20,6 @@ export async function initializePhysics(editor: EditorWindow): Promise<void> {
 	try {
 		await startPhysics();
 	} catch (error) {
-		editor.layout.console.error(`Physics could not be started, so nothing falls in games: ${reasonOf(error)}`);
+		editor.layout.console.error(`Physics could not be started, so bodies don't move in games: ${reasonOf(error)}`);
 	}
 }

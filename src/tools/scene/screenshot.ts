@@ -181,7 +181,7 @@ export async function resizeImage(image: Blob, { width, height }: ScreenshotSize
 export async function encodePng(canvas: HTMLCanvasElement): Promise<Blob> {
 	const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, "image/png"));
 	if (!png) {
-		throw new Error("The picture could not be encoded.");
+		throw new Error("The image could not be encoded.");
 	}
 	return png;
 }

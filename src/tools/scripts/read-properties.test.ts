@@ -35,6 +35,6 @@ test("scripts that are compiled into one file take turns, also after one that ca
 test("a script that runs for ever is given up, and its worker ends", async () => {
 	const result = readScriptProperties("loop.ts", "loop.cjs");
 	await vi.advanceTimersByTimeAsync(31_000);
-	expect(await result).toEqual({ output: null, problem: "It did not come to an end within 30 seconds." });
+	expect(await result).toEqual({ output: null, problem: "It didn't finish within 30 seconds." });
 	expect(log.at(-1)).toBe("ended");
 });

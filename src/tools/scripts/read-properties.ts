@@ -20,7 +20,7 @@ const scriptTimeout = 30;
 export async function waitForScript<T>(work: Promise<T>, end: () => void): Promise<T> {
 	let timer: ReturnType<typeof setTimeout> | undefined;
 	const late = new Promise<never>((_, reject) => {
-		timer = setTimeout(() => reject(new Error(`It did not come to an end within ${scriptTimeout} seconds.`)), scriptTimeout * 1000);
+		timer = setTimeout(() => reject(new Error(`It didn't finish within ${scriptTimeout} seconds.`)), scriptTimeout * 1000);
 	});
 	try {
 		return await Promise.race([work, late]);

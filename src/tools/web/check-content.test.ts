@@ -40,7 +40,7 @@ test("others are refused by name", async () => {
 	for (const name of ["a.gltf", "a.jpg", "a.zip", "a.hdr"]) {
 		await expect(check(name, page)).rejects.toThrow(`"${name}" is a web page`);
 	}
-	await expect(check("b.png", "no picture")).rejects.toThrow('"b.png" is no picture');
-	await expect(check("b.exr", "no picture")).rejects.toThrow('"b.exr" is no .exr file');
-	await expect(check("b.png", await makeBoastful(100_000))).rejects.toThrow(/"b.png" (has 100000 × 100000 pixels|is no picture)/);
+	await expect(check("b.png", "no picture")).rejects.toThrow('"b.png" is not an image');
+	await expect(check("b.exr", "no picture")).rejects.toThrow('"b.exr" is not a valid .exr file');
+	await expect(check("b.png", await makeBoastful(100_000))).rejects.toThrow(/"b.png" (has 100000 × 100000 pixels|is not an image)/);
 });

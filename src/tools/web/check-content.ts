@@ -36,7 +36,7 @@ export async function checkContent(path: string, measure: Measure): Promise<void
 	}
 	if (imageExtensions.test(path)) {
 		const { width, height } = await measure(path).catch(() => {
-			throw refuse("is no picture");
+			throw refuse("is not an image");
 		});
 		if (width * height > maxPixels) {
 			throw refuse(`has ${width} × ${height} pixels, which is too large`);
@@ -44,6 +44,6 @@ export async function checkContent(path: string, measure: Measure): Promise<void
 	}
 	const kind = extname(path).toLowerCase();
 	if (Object.hasOwn(beginnings, kind) && !beginning.startsWith(beginnings[kind]!)) {
-		throw refuse(`is no ${kind} file`);
+		throw refuse(`is not a valid ${kind} file`);
 	}
 }

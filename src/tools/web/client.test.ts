@@ -20,16 +20,16 @@ test.each<[Fault, RegExp]>([
 	["silent", /^127.0.0.1 has sent nothing for 0.3 s$/],
 	["silent in the middle", /^127.0.0.1 has sent nothing for 0.3 s$/],
 	["cut off", /^127.0.0.1 broke off/],
-	["halved", /no JSON|another file/],
+	["halved", /valid JSON|wrong checksum/],
 	["endless", /^127.0.0.1 sends more than/],
-	["a circle", /^127.0.0.1 leads in a circle$/],
-	["a web page", /no JSON|another file/],
+	["a circle", /^127.0.0.1 redirects in a circle$/],
+	["a web page", /valid JSON|wrong checksum/],
 	[401, /^127.0.0.1 answered 401$/],
 	[404, /answered 404/],
 	[429, /answered 429/],
 	[500, /answered 500/],
-	[(response) => response.writeHead(302, { Location: "file:///etc/passwd" }).end(), /may not be loaded/],
-	[(response) => response.writeHead(302, { Location: "http://example.com/" }).end(), /may not be loaded/],
+	[(response) => response.writeHead(302, { Location: "file:///etc/passwd" }).end(), /isn't allowed/],
+	[(response) => response.writeHead(302, { Location: "http://example.com/" }).end(), /isn't allowed/],
 ])("%s: the server is named, and why; never the query", async (fault, message) => {
 	services.spoil(answer, fault);
 	services.spoil(imagePath, fault);

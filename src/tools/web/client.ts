@@ -60,7 +60,7 @@ class Silence {
 async function open({ url: address, headers = {}, mayBePlain }: WebRequest, signal: AbortSignal): Promise<Response> {
 	let url = readWebUrl(address, undefined, mayBePlain);
 	if (!url) {
-		throw new ServerFault("has no address that may be loaded");
+		throw new ServerFault("has no allowed URL");
 	}
 	for (let redirects = 0; redirects <= maxRedirects; redirects++) {
 		const response = await fetch(url, { headers: { "User-Agent": "korvale-editor", ...headers }, redirect: "manual", signal });
@@ -74,13 +74,13 @@ async function open({ url: address, headers = {}, mayBePlain }: WebRequest, sign
 		await response.body?.cancel();
 		const target = readWebUrl(next, url.href, mayBePlain);
 		if (!target) {
-			throw new ServerFault("leads to an address that may not be loaded");
+			throw new ServerFault("redirects to a URL that isn't allowed");
 		}
 		// Credentials are for the host that asked for them.
 		headers = target.host === url.host ? headers : {};
 		url = target;
 	}
-	throw new ServerFault("leads in a circle");
+	throw new ServerFault("redirects in a circle");
 }
 
 /** Names the server, never the query: that may hold a signature. */
@@ -146,7 +146,7 @@ export async function getJson(request: WebRequest, signal?: AbortSignal, limits 
 	try {
 		return JSON.parse(text);
 	} catch {
-		throw explain(request, new ServerFault("answered something that is no JSON"));
+		throw explain(request, new ServerFault("didn't answer with valid JSON"));
 	}
 }
 
@@ -172,7 +172,7 @@ export async function download(
 		pipeline(measure(pieces), createWriteStream(file.path), { signal }),
 	);
 	if (file.md5 && digest.digest("hex") !== file.md5.toLowerCase()) {
-		throw explain(file, new ServerFault("sent another file than it had announced"));
+		throw explain(file, new ServerFault("sent a file with a wrong checksum"));
 	}
 	return loaded;
 }

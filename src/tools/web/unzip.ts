@@ -58,7 +58,7 @@ async function readEntries(list: ZipFile, folder: string): Promise<Entry[]> {
 	}
 	const { bavail, bsize } = await statfs(folder);
 	if (total > bavail * bsize) {
-		throw new Error("The disk has no room for what the archive holds");
+		throw new Error("The disk has not enough space for the archive's contents");
 	}
 	return entries;
 }

@@ -24,7 +24,7 @@ export async function realPath(path: string, links = 0): Promise<string> {
 			return join(folder, basename(path));
 		}
 		if (links > 40) {
-			throw Object.assign(new Error(`${path} is a link without an end.`), { code: "ELOOP" });
+			throw Object.assign(new Error(`${path} is a circular link.`), { code: "ELOOP" });
 		}
 		// Not normalized: "link/.." leads to the parent of what the link names.
 		return realPath(isAbsolute(target) ? target : `${folder}${sep}${target}`, links + 1);
@@ -210,7 +210,7 @@ export class FileAccess {
 	 */
 	async mayRead(path: string): Promise<void> {
 		if (this.isElsewhere(path)) {
-			throw Object.assign(new Error(`${path} lies on another machine. It is read once you trust the project.`), { code: "EACCES" });
+			throw Object.assign(new Error(`${path} is on another machine. It will only be read once you trust the project.`), { code: "EACCES" });
 		}
 		const { project, realProject } = this;
 		if (project === "" || !(isBelow(project, path) || isBelow(realProject, path))) {
@@ -222,7 +222,7 @@ export class FileAccess {
 		}
 		this.name(path, resolvedPath);
 		if (!this.isTrusted) {
-			const message = `${path} is a link that leads out of the project, to ${resolvedPath}. It is read once you trust the project.`;
+			const message = `${path} is a link that leads out of the project, to ${resolvedPath}. It will only be read once you trust the project.`;
 			throw Object.assign(new Error(message), { code: "EACCES" });
 		}
 	}

@@ -112,7 +112,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			if (canHaveSandbox()) {
 				throw error;
 			}
-			console.warn("The browser's sandbox can't work on this system; pages run without it. Debian's package chromium-sandbox helps.");
+			console.warn("The browser's sandbox doesn't work on this system; pages run without it. Debian's package chromium-sandbox helps.");
 			await this.startBrowser(false);
 		}
 		const { taken, browserPath } = this.debugging;
@@ -214,7 +214,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 
 	private attach(window: Window, target: Target): void {
 		window.attach(target).catch((error) => {
-			console.error("A window could not be prepared.", error);
+			console.error("A window could not be opened.", error);
 			window.detach();
 		});
 	}

@@ -50,7 +50,7 @@ function handOver(socketPath: string, start: Start): Promise<boolean> {
 		const socket = connect(socketPath, () => socket.write(`${JSON.stringify(start)}\n`));
 		socket.setTimeout(5000, () => {
 			// Whoever took the connection lives, and reads this when it can. Replacing it would cost its windows' work.
-			console.warn("The running instance is busy or halted. It takes over this start as soon as it can.");
+			console.warn("The running instance is busy or suspended. It will open this as soon as it can.");
 			resolve(true);
 			socket.destroy();
 		});
@@ -146,5 +146,5 @@ export async function becomeOnlyInstance(
 			rmdirSync(takeover);
 		}
 	}
-	throw new Error(`The profile ${profileFolder} can't be used: its lock is neither free nor answered.`);
+	throw new Error(`The profile ${profileFolder} can't be used: it is locked by an instance that doesn't respond.`);
 }

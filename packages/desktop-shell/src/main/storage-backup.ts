@@ -55,7 +55,7 @@ export class StorageBackup {
 				await writeFile(this.file, this.toJson(), 0o600);
 			} catch (error) {
 				// The old copy stays, and the next change tries again.
-				console.warn(`The copy of the settings can't be written: ${error instanceof Error ? error.message : error}`);
+				console.warn(`The backup of the settings can't be written: ${error instanceof Error ? error.message : error}`);
 			}
 		}
 	}

@@ -60,7 +60,7 @@ export class NavigationPlugin {
 
 	readNavMesh(data: Uint8Array): void {
 		if (!isNavMeshData(data)) {
-			throw new Error("These bytes are no navigation mesh, or not a whole one.");
+			throw new Error("This is not a navigation mesh, or the data is incomplete.");
 		}
 		const { navMesh } = this.library.importNavMesh(data);
 		this.hold({ navMesh, navMeshQuery: new this.library.NavMeshQuery(navMesh) });
@@ -69,7 +69,7 @@ export class NavigationPlugin {
 	/** Replaces what `readNavMesh` has read: obstacles change this one. */
 	readTileCache(data: Uint8Array): void {
 		if (!isTileCacheData(data)) {
-			throw new Error("These bytes are no tile cache, or not a whole one.");
+			throw new Error("This is not a tile cache, or the data is incomplete.");
 		}
 		const { library } = this;
 		const process = library.createDefaultTileCacheMeshProcess();

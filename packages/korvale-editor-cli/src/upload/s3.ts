@@ -78,7 +78,7 @@ export async function uploadFiles({ names, read }: UploadedFiles, options: Uploa
 	// Storages often name their endpoints without "https://".
 	const url = /^https?:\/\//i.test(endpoint!) ? endpoint! : `https://${endpoint}`;
 	if (!URL.canParse(url)) {
-		throw new Error(`The ${keys.endpoint} of the project's .env file is no address.`);
+		throw new Error(`The ${keys.endpoint} in the project's .env file is not a valid URL.`);
 	}
 	const base = `${url.replace(/\/+$/, "")}/${toPath(rootKey!.replace(/^\/+|\/+$/g, ""))}`;
 	let done = 0;

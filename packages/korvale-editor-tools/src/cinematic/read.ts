@@ -76,7 +76,7 @@ function readEach<T>(list: unknown, what: string, { tell }: CinematicContext, re
 	return listOf(list).flatMap((record, index) => {
 		try {
 			if (!isRecord(record)) {
-				throw new Error("it is no record");
+				throw new Error("it isn't a JSON object");
 			}
 			return [read(record)];
 		} catch (error) {
@@ -98,7 +98,7 @@ function check(isSound: boolean, fault: string): void {
 /** A file of another time or program. Nothing of it is used. */
 class UnknownKeyError extends Error {}
 
-const noFrame = (frame: unknown) => `${JSON.stringify(frame) ?? "nothing"} is no frame`;
+const noFrame = (frame: unknown) => `${JSON.stringify(frame) ?? "nothing"} is not a frame`;
 
 function readValue(record: PlainRecord, type: number): CinematicValue {
 	check(isRecord(record) && isFrame(record.frame), noFrame(record?.frame));
@@ -176,7 +176,7 @@ function readEventData(data: PlainRecord, scene: Scene, context: CinematicContex
 			contactPoint: toVector(data.contactPoint) as Vector3,
 		};
 	}
-	check(data.type === "event" && typeof data.eventName === "string", "it is no event that the editor knows");
+	check(data.type === "event" && typeof data.eventName === "string", "it is an unknown kind of event");
 	return data as CinematicEventData;
 }
 
@@ -189,7 +189,7 @@ function readEvent(record: PlainRecord, scene: Scene, context: CinematicContext)
 /** Null for a track whose target the scene doesn't have. */
 export function parseCinematicTrack(record: PlainRecord, scene: Scene, context: CinematicContext = silent): CinematicTrack | null {
 	if (!isRecord(record)) {
-		context.tell("It is no record.");
+		context.tell("It isn't a JSON object.");
 		return null;
 	}
 	const { node: id, propertyPath, animationGroup: groupName, animationGroupLink, sound: soundId } = record;

@@ -17,7 +17,7 @@ function getEffectIndex(effect: CameraEffect): number {
 	const name = effect.getClassName();
 	const index = classNames.indexOf(name);
 	if (index < 0) {
-		WarnOnce(`The camera effect "${name}" has no place among the others, and works after them.`);
+		WarnOnce(`The camera effect "${name}" has no defined position in the order, and is applied last.`);
 		return classNames.length;
 	}
 	return index;

@@ -382,7 +382,7 @@ test.each([
 test("a missing file rejects; a scene that ends meanwhile is left alone; a missing asset costs only itself", async () => {
 	await expect(play()).rejects.toThrow("level.korvale");
 	files.set("/game/level.korvale", "<html>");
-	await expect(play()).rejects.toThrow('"level.korvale" is no exported scene');
+	await expect(play()).rejects.toThrow('"level.korvale" is not an exported scene');
 	await exportScene((scene) => {
 		const values = { weapon: { type: "asset", value: "assets/missing.json" } };
 		scene.getMeshByName("box")!.metadata!.scripts = [{ key: "spin.ts", enabled: true, values }];

@@ -92,7 +92,7 @@ function parseScene(bytes: ArrayBuffer, fileName: string): PlainRecord {
 	try {
 		return JSON.parse(new TextDecoder().decode(bytes));
 	} catch (error) {
-		throw new Error(`"${fileName}" is no exported scene: ${error instanceof Error ? error.message : error}`, { cause: error });
+		throw new Error(`"${fileName}" is not an exported scene: ${error instanceof Error ? error.message : error}`, { cause: error });
 	}
 }
 

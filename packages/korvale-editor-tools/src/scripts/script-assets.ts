@@ -45,7 +45,7 @@ function readCinematic(record: PlainRecord, { scene, path }: ScriptAssetSource, 
 		link,
 	});
 	if (faults.length > 0) {
-		WarnOnce(`The cinematic "${path}" isn't whole in this game. ${faults.join(" ")}`);
+		WarnOnce(`The cinematic "${path}" is incomplete in this game. ${faults.join(" ")}`);
 	}
 	return cinematic;
 }

@@ -22,7 +22,7 @@ export function number(value: unknown, fallback: number, what: string): number {
 		return fallback;
 	}
 	if (typeof value !== "number" || !Number.isFinite(value)) {
-		throw new Error(`${what} is ${JSON.stringify(value)}, which is no number`);
+		throw new Error(`${what} is ${JSON.stringify(value)}, which is not a number`);
 	}
 	return value;
 }

@@ -79,7 +79,7 @@ export class GeometryReader {
 		}
 		for (let at = 0; at < (data.positions?.length ?? 0); at++) {
 			if (!Number.isFinite(data.positions![at])) {
-				throw new Error("a mesh has a corner whose position is no number");
+				throw new Error("a vertex of a mesh has an invalid position");
 			}
 		}
 		const vertexCount = (data.positions?.length ?? 0) / 3;

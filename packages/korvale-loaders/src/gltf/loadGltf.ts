@@ -22,7 +22,7 @@ export async function loadGltf({ scene, data, rootUrl, fileName, names, options 
 	const source = { ...readGltfFile(data), rootUrl: folderOf(rootUrl, fileName), fileName: fileName.replace(/.*\//, ""), options };
 	const unknown = (source.json.extensionsRequired ?? []).filter((name) => !knownExtensions.has(name));
 	if (unknown.length > 0) {
-		throw new Error(`it needs ${unknown.join(", ")}, which can't be read here`);
+		throw new Error(`it needs ${unknown.join(", ")}, which isn't supported`);
 	}
 	const resources = await loadResources(source);
 	return BuildInContainer(scene, () => buildScene(source, resources, scene, names));

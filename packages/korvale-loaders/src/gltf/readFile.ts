@@ -31,7 +31,7 @@ export function readGltfFile(data: ArrayBuffer | string): { json: GltfJson; bina
 		offset += 8 + length;
 	}
 	if (!json) {
-		throw new Error("the file has no description of its content");
+		throw new Error("the file has no JSON part");
 	}
 	return { json, binary };
 }
@@ -41,7 +41,7 @@ function parseJson(text: string): GltfJson {
 	try {
 		json = JSON.parse(text);
 	} catch (error) {
-		throw new Error(text === "" ? "the file is empty" : "its description is no valid JSON", { cause: error });
+		throw new Error(text === "" ? "the file is empty" : "its JSON part is invalid", { cause: error });
 	}
 	checkVersion(json?.asset?.version);
 	return json;
@@ -50,7 +50,7 @@ function parseJson(text: string): GltfJson {
 /** Old files write it as a number. */
 function checkVersion(version: string | number | undefined): void {
 	if (!version) {
-		throw new Error("it is no glTF file");
+		throw new Error("it is not a glTF file");
 	}
 	if (Number.parseInt(`${version}`, 10) !== 2) {
 		throw new Error(`version ${version} of the format can't be read, only version 2`);

@@ -22,7 +22,7 @@ export function buildSkin(
 	const { joints, inverseBindMatrices, name } = entry(json.skins, index, "skin");
 	for (const joint of joints) {
 		if (!nodes.has(joint)) {
-			throw new Error(`joint ${joint} of skin ${index} is no node of the scene`);
+			throw new Error(`joint ${joint} of skin ${index} is not a node of the scene`);
 		}
 	}
 	const space = tree.commonAncestorOf(joints);

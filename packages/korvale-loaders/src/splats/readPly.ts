@@ -57,7 +57,7 @@ function readHeader(bytes: Uint8Array): Header {
 	const text = new TextDecoder("latin1").decode(bytes.subarray(0, 16_384));
 	const end = /^end_header\r?\n/m.exec(text);
 	if (!text.startsWith("ply") || !end) {
-		throw new Error("it has no sound header");
+		throw new Error("it has no valid header");
 	}
 	const lines = text.slice(0, end.index).split(/\r?\n/);
 	const columns = new Map<string, { offset: number; kind: NumberKind }>();
@@ -73,10 +73,10 @@ function readHeader(bytes: Uint8Array): Header {
 		}
 	}
 	if (!neededColumns.every((name) => columns.get(name)?.kind.read)) {
-		throw new Error("it holds no capture, but points or triangles");
+		throw new Error("it contains points or triangles instead of splats");
 	}
 	if (!lines.includes("format binary_little_endian 1.0")) {
-		throw new Error("only binary captures can be read");
+		throw new Error("only binary files can be read");
 	}
 	const start = end.index + end[0].length;
 	if (!(count > 0) || !(start + count * stride <= bytes.length)) {

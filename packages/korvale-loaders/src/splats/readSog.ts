@@ -23,7 +23,7 @@ type ImageDecoderClass = new (
 async function decode(data: Uint8Array<ArrayBuffer>): Promise<DecodedImage> {
 	const { ImageDecoder } = globalThis as unknown as { ImageDecoder?: ImageDecoderClass };
 	if (!ImageDecoder) {
-		throw new Error("its pictures can't be read here");
+		throw new Error("its images can't be read here");
 	}
 	const decoder = new ImageDecoder({ data, type: "image/webp", premultiplyAlpha: "none", colorSpaceConversion: "none" });
 	try {
@@ -67,7 +67,7 @@ export async function readSog(archive: Uint8Array<ArrayBuffer>): Promise<SplatFi
 	const meta: PlainRecord | null = description ? JSON.parse(new TextDecoder().decode(description)) : null;
 	const count = meta?.count ?? meta?.means?.shape?.[0];
 	if (!meta || !(count > 0)) {
-		throw new Error("it describes no capture");
+		throw new Error("it contains no splats");
 	}
 	const load = async (name: string) => {
 		const file = files.get(name);
@@ -86,7 +86,7 @@ export async function readSog(archive: Uint8Array<ArrayBuffer>): Promise<SplatFi
 		DecodedImage,
 	];
 	if (Math.min(...[low, high, sizes, rotations, colors].map(({ bytes }) => bytes.length)) < count * 4) {
-		throw new Error("its pictures are too small");
+		throw new Error("its images are too small");
 	}
 	const three = (read: (channel: number) => number) => [read(0), read(1), read(2)] as const;
 	const splats = new Uint8Array(count * bytesPerSplat);

@@ -5,7 +5,7 @@ import { type SplatFile, writeSplat } from "./writeSplat.ts";
 export function readSplat(bytes: Uint8Array): SplatFile {
 	const count = bytes.length / bytesPerSplat;
 	if (!Number.isInteger(count) || count === 0) {
-		throw new Error("it is no capture, or cut off");
+		throw new Error("it is not a splat file, or incomplete");
 	}
 	const data = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
 	const splats = new Uint8Array(bytes.length);

@@ -33,7 +33,7 @@ export async function readSpz(packed: Uint8Array<ArrayBuffer>): Promise<SplatFil
 	const data = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
 	const version = bytes.length >= 16 && data.getUint32(0, true) === magic ? data.getUint32(4, true) : 0;
 	if (version !== 2 && version !== 3) {
-		throw new Error("it is no capture that can be read here");
+		throw new Error("it is not a supported splat file");
 	}
 	const count = data.getUint32(8, true);
 	const unit = 1 / 2 ** data.getUint8(13);

@@ -97,7 +97,7 @@ export class BinaryStl {
 		}
 		if (!Number.isFinite(this._sum)) {
 			const damaged = this._solid.positions.findIndex((position) => !Number.isFinite(position));
-			throw new Error(`its triangle ${Math.floor(damaged / 9) + 1} has a corner that lies nowhere`);
+			throw new Error(`its triangle ${Math.floor(damaged / 9) + 1} has an invalid vertex`);
 		}
 		return [this._solid];
 	}

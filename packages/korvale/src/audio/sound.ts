@@ -79,7 +79,7 @@ export class Sound {
 		try {
 			buffer = (await output?.context.decodeAudioData(bytes)) ?? null;
 		} catch (error) {
-			throw new Error(`"${url}" is no sound that can be played`, { cause: error });
+			throw new Error(`"${url}" is not a sound that can be played`, { cause: error });
 		}
 		return new Sound(name, buffer, scene);
 	}

@@ -18,7 +18,7 @@ test("sounds come from where their node is, as the camera hears them", async () 
 	expect(Math.max(...heard.stopped)).toBeLessThan(0.001);
 	expect(heard.duration).toBeCloseTo(1, 2);
 	expect(heard.states).toEqual(await page.call("states"));
-	expect(await page.call("tryRubbish")).toContain("is no sound that can be played");
+	expect(await page.call("tryRubbish")).toContain("is not a sound that can be played");
 	await page.close();
 });
 

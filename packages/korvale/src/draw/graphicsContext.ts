@@ -50,7 +50,7 @@ async function callBack(canvas: AnyCanvas, context: WebGL2RenderingContext): Pro
 	givenUp.delete(context);
 	await Promise.race([restored, new Promise((resolve) => setTimeout(resolve, waitTimeout))]);
 	if (context.isContextLost()) {
-		throw new Error("The graphics card doesn't give back the canvas's WebGL context.");
+		throw new Error("The browser doesn't restore the canvas's WebGL context.");
 	}
 }
 

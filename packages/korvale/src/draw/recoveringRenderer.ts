@@ -39,9 +39,9 @@ export class RecoveringRenderer implements Renderer {
 		}
 		this.current = null;
 		this.contextLosses++;
-		console.warn("The graphics card was reset. The scenes are sent to it again.");
+		console.warn("The GPU was reset. All scenes are uploaded again.");
 		lost.dispose(false);
-		this.start().catch((error) => console.error("The graphics card doesn't come back; nothing is drawn any more.", error));
+		this.start().catch((error) => console.error("The GPU didn't recover after a reset, so nothing can be drawn any more.", error));
 	}
 
 	/** The renderer of three.js, for tests that read what it draws. */

@@ -471,13 +471,13 @@ export class Engine {
 		this.renderer?.finishView();
 		const canvas = this._canvas;
 		if (!canvas) {
-			throw new Error("This engine draws no pictures: it has no canvas.");
+			throw new Error("This engine can't take screenshots: it has no canvas.");
 		}
 		if ("convertToBlob" in canvas) {
 			return canvas.convertToBlob({ type: "image/png" });
 		}
 		return new Promise((resolve, reject) => {
-			canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error("The picture could not be encoded."))), "image/png");
+			canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error("The image could not be encoded."))), "image/png");
 		});
 	}
 

@@ -26,7 +26,7 @@ function buildObject(name: ListName, record: PlainRecord, scene: Scene, rootUrl:
 		type.Parse(record, scene, rootUrl);
 	} else {
 		// The rest of the scene is worth having without it.
-		console.warn(`Left out "${record.name ?? ""}" of "${name}": nothing here reads this kind.`);
+		console.warn(`"${record.name ?? ""}" in "${name}" was skipped: its kind is not supported.`);
 	}
 }
 
@@ -86,7 +86,7 @@ async function whenComplete(container: AssetContainer): Promise<void> {
 	try {
 		await Promise.all(container.meshes.map(whenGeometryLoaded));
 		if (container.scene.isDisposed) {
-			throw new Error("The scene has ended.");
+			throw new Error("The scene was disposed.");
 		}
 	} catch (error) {
 		container.dispose();
@@ -110,7 +110,7 @@ function readRecord(data: ArrayBuffer | string | PlainRecord, fileName = ""): Pl
 			record = JSON.parse(typeof data === "string" ? data : new TextDecoder().decode(data));
 		}
 	} catch (error) {
-		throw new Error(`"${fileName}" is no valid JSON`, { cause: error });
+		throw new Error(`"${fileName}" is not valid JSON`, { cause: error });
 	}
 	if (typeof record !== "object" || record === null || Array.isArray(record)) {
 		throw new Error(`"${fileName}" holds no scene`);

@@ -64,7 +64,7 @@ async function open(path: string, options: LoadOptions): Promise<OpenedFile> {
 	const extension = (options.pluginExtension ?? /\.[^./]*$/.exec(GetUrlPath(fileName))?.[0] ?? "").toLowerCase();
 	const plugin = SceneLoader.GetPluginForExtension(extension);
 	if (!plugin) {
-		throw new Error(`nothing here reads files of the kind "${extension}"`);
+		throw new Error(`"${extension}" files are not supported`);
 	}
 	const { isBinary = false, takesChunks = false, takesUrl = false } = plugin.extensions[extension] ?? {};
 	const url = /^(data|blob|https?):/.test(fileName) ? fileName : rootUrl + fileName;
@@ -79,7 +79,7 @@ async function open(path: string, options: LoadOptions): Promise<OpenedFile> {
 /** Readers refuse with an `Error`. Any other kind comes from code that met what no sound file holds. */
 function explain(error: unknown): string {
 	return error instanceof Error && error.constructor !== Error
-		? "it is damaged, or not of the kind that its name says"
+		? "it is damaged, or its extension is wrong"
 		: String((error as Error)?.message ?? error);
 }
 

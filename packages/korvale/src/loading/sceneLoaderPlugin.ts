@@ -59,7 +59,7 @@ export interface SceneLoaderPlugin {
  */
 export function BuildInContainer(scene: Scene, build: (container: AssetContainer) => void): AssetContainer {
 	if (scene.isDisposed) {
-		throw new Error("The scene has ended."); // nobody would free what is made now
+		throw new Error("The scene was disposed."); // nobody would free what is made now
 	}
 	const container = new AssetContainer(scene);
 	scene.stopCollecting(container);

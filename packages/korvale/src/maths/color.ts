@@ -13,7 +13,7 @@ function readHex(hex: string): number[] {
 		digits = digits.replace(/./g, "$&$&");
 	}
 	if (!/^([0-9a-f]{6}|[0-9a-f]{8})$/i.test(digits)) {
-		throw new Error(`"${hex}" is no colour; write it as "#rrggbb".`);
+		throw new Error(`"${hex}" is not a colour; write it as "#rrggbb".`);
 	}
 	return digits.match(/../g)!.map((pair) => Number.parseInt(pair, 16) / 255);
 }

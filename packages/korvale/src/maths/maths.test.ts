@@ -100,7 +100,7 @@ describe("colours", () => {
 	test("go to and from text", () => {
 		expect(Color3.FromHexString("#ff8000").toHexString()).toBe("#ff8000");
 		expect(Color4.FromHexString("#ff800080").toHexString()).toBe("#ff800080");
-		expect(() => Color3.FromHexString("red")).toThrow('"red" is no colour');
+		expect(() => Color3.FromHexString("red")).toThrow('"red" is not a colour');
 	});
 
 	test("work through channels that an editor has redefined", () => {

@@ -200,6 +200,6 @@ export async function LoadJson<T = unknown>(url: string): Promise<T> {
 	try {
 		return JSON.parse(text);
 	} catch (error) {
-		throw new Error(`"${url}" is no valid JSON`, { cause: error });
+		throw new Error(`"${url}" is not valid JSON`, { cause: error });
 	}
 }

@@ -133,7 +133,7 @@ test("a rotated and smaller character falls like his model", () => {
 
 test.each<[string, RagdollBodyConfiguration[]]>([
 	["a box needs sizes above 0", [root, box("spine", { width: 0, height: -4 })]],
-	["a body without weight can't fall", [root, box("spine", { mass: 0 })]],
+	["a body without mass can't fall", [root, box("spine", { mass: 0 })]],
 	['there is no bone "tail"', [root, box("tail")]],
 	['the bone "spine" has a body already', [root, box("spine"), box("spine")]],
 	['the bone "hips" above it has no body', [box("leg")]],

@@ -107,7 +107,7 @@ export class Ragdoll {
 		const [first] = this._driven;
 		for (let above = first?.bone.getParent(); above; above = above.getParent()) {
 			if (above.children.length > 1) {
-				this.addFault(first!.configuration, `the bone "${above.name}" above it has no body, and is dragged along`);
+				this.addFault(first!.configuration, `the bone "${above.name}" above it has no body, and is moved along`);
 				break;
 			}
 		}
@@ -138,7 +138,7 @@ export class Ragdoll {
 		const own = [...getRagdolls(scene)].flatMap(({ parts }) => parts);
 		if (getPhysicsBodies(scene).all.size <= own.length) {
 			WarnOnce(
-				'Nothing stops the fall of a ragdoll: no mesh of the scene has physics. Enable it for the ground, with the motion type "Static".',
+				'Nothing will stop the fall of a ragdoll: no mesh of the scene has physics. Enable it for the ground, with the motion type "Static".',
 			);
 		}
 		for (const { aggregate } of this.parts) {
@@ -183,7 +183,7 @@ export class Ragdoll {
 		node.rotationQuaternion = this._frame.rotation.clone();
 		const { mass = 1 } = configuration;
 		if (!(mass > 0)) {
-			this.addFault(configuration, "a body without weight can't fall; it weighs 1 kg");
+			this.addFault(configuration, "a body without mass can't fall, so it gets 1 kg");
 		}
 		const aggregate = new PhysicsAggregate(node, PhysicsShapeType.BOX, {
 			mass: mass > 0 ? mass : 1,
@@ -205,7 +205,7 @@ export class Ragdoll {
 		const { width, height, depth } = configuration;
 		const isWrong = (size: number | undefined) => size !== undefined && !(size > 0);
 		if ([width, height, depth].some(isWrong)) {
-			this.addFault(configuration, "a box needs sizes above 0; those that it lacks are those of its bone");
+			this.addFault(configuration, "a box needs sizes above 0, so the bone's sizes are used");
 		}
 		const [x, y, z] = [width, height, depth].map((size) => (size !== undefined && size > 0 ? size * this._frame.scale : usual));
 		return new Vector3(x, y, z);

@@ -114,7 +114,7 @@ export class Node {
 			return;
 		}
 		if (parent && (parent === this || parent.isDescendantOf(this))) {
-			throw new Error(`"${this.name}" can't hang under "${parent.name}", which hangs under it.`);
+			throw new Error(`"${this.name}" can't become a child of "${parent.name}", which is below it.`);
 		}
 		if (own.parent) {
 			takeOut(own.parent[links].children, this);

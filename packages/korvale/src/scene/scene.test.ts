@@ -63,7 +63,7 @@ describe("lists", () => {
 		b.parent = a;
 		expect(() => {
 			a.parent = b;
-		}).toThrow('"a" can\'t hang under "b"');
+		}).toThrow('"a" can\'t become a child of "b"');
 	});
 
 	test("while collecting is stopped, new objects join only the container", () => {

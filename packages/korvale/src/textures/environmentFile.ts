@@ -56,7 +56,7 @@ export async function EncodeEnvironment(texture: BaseTexture, options: { imageQu
 
 export async function readEnvironment(bytes: Uint8Array<ArrayBuffer>): Promise<RawPixels> {
 	if (new TextDecoder("latin1").decode(bytes.subarray(0, 8)) !== mark) {
-		throw new Error("it is no environment file of this engine");
+		throw new Error("it is not an environment file");
 	}
 	const headLength = new DataView(bytes.buffer, bytes.byteOffset).getUint32(8, true);
 	const { width, height } = JSON.parse(new TextDecoder().decode(bytes.subarray(12, 12 + headLength)));

@@ -59,7 +59,7 @@ async function save(editor: Editor) {
 		if (editor.props.editedScenePath === undefined) {
 			toast.success("Project preferences saved");
 		} else {
-			toast.info("These settings hold for this window only. Only the project's own window saves them.");
+			toast.info("These settings only apply to this window. Only the project's own window saves them.");
 		}
 		await checkProjectCachedCompressedTextures(editor);
 	} catch (error) {

@@ -9,7 +9,7 @@ export function EditorGenerateCompleteComponent({ isCanceled, failures }: Genera
 	const [Icon, classes, heading, text] = isCanceled
 		? ([Ban, "text-muted-foreground", "Canceled", "The project generation was canceled."] as const)
 		: failures.length > 0
-			? ([CircleX, "text-danger", "Failed", "Not everything could be done."] as const)
+			? ([CircleX, "text-danger", "Failed", "Some steps have failed."] as const)
 			: ([CircleCheck, "text-success", "Completed", "The project has been successfully generated."] as const);
 	return (
 		<div className="flex flex-col items-center gap-3 py-4 text-center">

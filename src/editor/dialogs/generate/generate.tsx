@@ -42,7 +42,7 @@ export class EditorGenerateProjectComponent extends Component<GenerateProjectPro
 					</DialogHeader>
 					{step === "options" && <EditorGenerateOptionsComponent options={this._options} />}
 					{step === "options" && hasUnsavedEdits() && (
-						<p className="text-orange">The game is made of saved scenes. Your latest edits are not saved, and would be missing.</p>
+						<p className="text-orange">The game is built from saved scenes. Your latest edits are not saved, and would be missing.</p>
 					)}
 					{step === "generation" && (
 						<EditorGenerateComponent

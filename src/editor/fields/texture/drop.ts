@@ -60,6 +60,6 @@ export async function readDroppedTexture(path: string, scene: Scene, accepted: A
 	}
 	texture.dispose();
 	onAssetFailedObservable.notify(errorMessage);
-	toast.error(`"${paths.basename(path)}" can't be read as a picture.`);
+	toast.error(`"${paths.basename(path)}" can't be read as an image.`);
 	return null;
 }

@@ -25,7 +25,7 @@ const isTangent = (value: unknown, type: number) => value === undefined || value
 /** What is wrong with a record from a file; undefined if it is a valid track. The engine itself would accept nearly anything. */
 export function findTrackFault(record: unknown): string | undefined {
 	if (!isRecord(record)) {
-		return "it is no record";
+		return "it isn't a JSON object";
 	}
 	const { targetProperty, dataType, framePerSecond, loopMode, keys } = record;
 	if (typeof targetProperty !== "string" || targetProperty === "") {

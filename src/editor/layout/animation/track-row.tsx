@@ -75,7 +75,7 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 			<div
 				data-names
 				className="sticky left-0 z-20 flex w-60 shrink-0 items-center border-r bg-card px-2 group-hover:bg-accent"
-				title={fits ? targetProperty : `${targetProperty}: this object has no such property, so the track rests.`}
+				title={fits ? targetProperty : `${targetProperty}: this object has no such property, so the track has no effect.`}
 			>
 				{/* The end of a long path is more informative than its beginning. */}
 				<span className={`min-w-0 grow truncate text-left [direction:rtl] ${fits ? "" : "text-muted-foreground line-through"}`}>

@@ -71,7 +71,7 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 			{entries.length === 0 && (
 				// Not immediately, since a folder that is being read has no entries for a moment.
 				<p className="pointer-events-none absolute inset-x-0 top-8 text-center text-muted-foreground animate-in fade-in fill-mode-both delay-300">
-					{browser.state.gridSearch ? "No file of this folder has such a name." : "This folder is empty."}
+					{browser.state.gridSearch ? "No file in this folder matches." : "This folder is empty."}
 				</p>
 			)}
 			<div className="relative w-full" style={{ height: virtualizer.getTotalSize() }}>

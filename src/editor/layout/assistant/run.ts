@@ -63,7 +63,9 @@ export class AgentRun {
 		const size = { cols: view.columns, rows: view.rows };
 		const options = { ...size, cwd: folder, interactive: true, name: "xterm-256color" };
 		const terminal = await execNodePty("", { ...command, ...options }).catch(() => {
-			throw new Error("The agent got no terminal. If this computer has none, install python3, make and g++, and start the editor again.");
+			throw new Error(
+				"The agent's terminal could not be started. If terminals are missing on this computer, install python3, make and g++, and start the editor again.",
+			);
 		});
 		if (this._hasEnded) {
 			terminal.kill();

@@ -93,7 +93,7 @@ test("a film is the same in the editor, in an exported scene and in a packed pro
 	expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
 	expect(await playGame()).toEqual(edited);
 	expect(warnings.mock.calls.flat().filter((text) => text.includes("cinematic"))).toEqual([
-		`The cinematic "assets/harbour.cinematic" isn't whole in this game. Track 1: The target of "position.x" isn't in the scene.`,
+		`The cinematic "assets/harbour.cinematic" is incomplete in this game. Track 1: The target of "position.x" isn't in the scene.`,
 	]);
 	expect(await packProject(editor, project(), {})).toEqual([]);
 	expect(await playGame()).toEqual(edited);

@@ -107,8 +107,8 @@ export class CinematicSession implements Clock {
 		this._isWhole = faults.length === 0;
 		if (!this._isWhole) {
 			const { console } = this.editor.layout;
-			console.warn(`The cinematic "${this.cinematic.name}" isn't whole in this scene:\n ${faults.join("\n ")}`);
-			toast.warning("Parts of the cinematic can't be shown", { description: "The console names them." });
+			console.warn(`The cinematic "${this.cinematic.name}" is incomplete in this scene:\n ${faults.join("\n ")}`);
+			toast.warning("Parts of the cinematic can't be shown", { description: "See the console." });
 		}
 		this.setView({ selectedTrack: this.cinematic.tracks[0] ?? null, editedKey: null });
 	}
@@ -242,7 +242,7 @@ export class CinematicSession implements Clock {
 			return;
 		}
 		if (this.preview.isHeldBack) {
-			toast.warning("The scene is being written. Play the cinematic when that is over.");
+			toast.warning("The scene is being saved. Play the cinematic afterwards.");
 			return;
 		}
 		const last = getLastCinematicFrame(this.cinematic);

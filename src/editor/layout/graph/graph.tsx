@@ -291,7 +291,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		if (!(isFiltered || this._filters.search) || this._sceneTree.hasFound) {
 			return null;
 		}
-		return isFiltered ? "No object fits the filters." : "No object has such a name.";
+		return isFiltered ? "No object matches the filters." : "No object matches the search.";
 	}
 
 	private _renderLabel(row: GraphTreeNode) {

@@ -130,7 +130,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 						<div className={isLocked ? "cursor-not-allowed" : ""}>
 							<div inert={isLocked} className={`group/fields flex flex-col gap-1 ${isLocked ? "opacity-50" : ""}`}>
 								{editedObject !== null && search.trim() !== "" && (
-									<p className={`pt-6 text-center text-muted-foreground ${hiddenWithFields}`}>No property has such a name.</p>
+									<p className={`pt-6 text-center text-muted-foreground ${hiddenWithFields}`}>No property matches the search.</p>
 								)}
 								{editedObject ? (
 									<IsSearched value>{this._renderInspectors(editedObject)}</IsSearched>

@@ -13,10 +13,10 @@ test("folder and options are read, and the current folder is the usual one", () 
 });
 
 test.each([
-	[[], "Say what to do."],
-	[["pakc"], 'There is no command "pakc".'],
+	[[], "No command was given."],
+	[["pakc"], 'Unknown command "pakc".'],
 	[["pack", "--optimise"], "Unknown option '--optimise'."],
-	[["pack", "one", "two"], 'One folder at a time: "two" is one too many.'],
+	[["pack", "one", "two"], 'Only one folder can be given: "two" is too many.'],
 ])("%j is refused with the reason and how the command is called", (args, reason) => {
 	expect(() => readCommandLine(args)).toThrow(`${reason}\n\nkorvale-editor-cli pack`);
 });

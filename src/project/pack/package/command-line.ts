@@ -28,10 +28,10 @@ function parse(args: string[]) {
 		return { work: "help", projectFolder: "", values } as const;
 	}
 	if (work !== "pack" && work !== "refresh" && work !== "upload") {
-		throw new Error(work === undefined ? "Say what to do." : `There is no command "${work}".`);
+		throw new Error(work === undefined ? "No command was given." : `Unknown command "${work}".`);
 	}
 	if (others.length > 0) {
-		throw new Error(`One folder at a time: "${others[0]}" is one too many.`);
+		throw new Error(`Only one folder can be given: "${others[0]}" is too many.`);
 	}
 	return { work, projectFolder: resolve(folder), values } as const;
 }

@@ -16,7 +16,7 @@ export async function refreshGame(projectFolder: string): Promise<void> {
 		if (!(error instanceof IncompleteGameError) || (await lacksScene(projectFolder))) {
 			throw error;
 		}
-		console.warn("The game lacks what is named above.");
+		console.warn("The game is incomplete: see above.");
 	}
 }
 

@@ -89,5 +89,5 @@ test.skipIf(process.getuid?.() !== 0)("another account of the machine gets nothi
 		});
 	}
 	await new Promise((resolve) => stranger.once("close", resolve));
-	expect(output.trim()).toBe("500 This port serves the account that runs the application. 403");
+	expect(output.trim()).toBe("500 This port only accepts the user account that runs the application. 403");
 });

@@ -75,7 +75,7 @@ export class DebuggingPort {
 	/** Why a request is turned away, or nothing. */
 	private async refuse(request: IncomingMessage): Promise<string | undefined> {
 		if (!(await this.owners.get(request.socket))) {
-			return "This port serves the account that runs the application.";
+			return "This port only accepts the user account that runs the application.";
 		}
 		const host = this.hostOf(request);
 		return isLocalHost(host) ? refuseForeignPage(request, host) : "The host must be localhost or an IP address.";

@@ -54,7 +54,7 @@ export class Devtools {
 	/** The reply comes before any event that follows it. */
 	ask(command: DevtoolsCommand, onReply: (reply: DevtoolsReply) => void): void {
 		if (this.closed) {
-			onReply({ error: { message: "The browser has ended." } });
+			onReply({ error: { message: "The browser has exited." } });
 			return;
 		}
 		const id = ++this.lastId;
@@ -98,7 +98,7 @@ export class Devtools {
 	private end(): void {
 		this.closed = true;
 		for (const onReply of this.waiting.values()) {
-			onReply({ error: { message: "The browser has ended." } });
+			onReply({ error: { message: "The browser has exited." } });
 		}
 		this.waiting.clear();
 	}

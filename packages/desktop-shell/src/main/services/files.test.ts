@@ -75,7 +75,7 @@ test("devices and pipes cost only themselves, and nobody waits for them", async 
 		const together = await files.readMany(paths);
 		return [...alone.map(({ status }) => status), ...together.map((result) => (result instanceof Error ? result.message : result.length))];
 	}, root);
-	const refusal = expect.stringContaining("is no ordinary file");
+	const refusal = expect.stringContaining("is not a regular file");
 	expect(found).toEqual(["rejected", "rejected", refusal, refusal, 7]);
 });
 
@@ -131,7 +131,7 @@ test("a text that others write while it is being changed is changed anew, not re
 test("moving never overwrites, copying does", async () => {
 	writeFileSync(join(root, "from"), "from");
 	writeFileSync(join(root, "to"), "to");
-	await expect(page.run(({ files }, root) => files.move(`${root}/from`, `${root}/to`), root)).rejects.toThrow("exists already");
+	await expect(page.run(({ files }, root) => files.move(`${root}/from`, `${root}/to`), root)).rejects.toThrow("already exists");
 	await page.run(({ files }, root) => files.copy(`${root}/from`, `${root}/to`), root);
 	expect(readFileSync(join(root, "to"), "utf8")).toBe("from");
 });

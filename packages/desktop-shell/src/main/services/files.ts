@@ -57,7 +57,7 @@ async function removeTree(fileAccess: FileAccess, path: string, root: string): P
 	}
 	// The folder itself may be a link; then the link goes, not what it leads to.
 	if (!isBelow(await realPath(root), join(await realPath(dirname(path)), basename(path)))) {
-		throw new Error(`${path} is not removed: it does not lie inside ${root}.`);
+		throw new Error(`${path} was not removed: it is not inside ${root}.`);
 	}
 	await fs.rm(await fileAccess.resolveToChange(path), { recursive: true, force: true });
 }
@@ -112,7 +112,7 @@ async function isSameEntry(from: string, to: string): Promise<boolean> {
 
 async function requireFree(from: string, to: string): Promise<void> {
 	if ((await fs.lstat(to).catch(() => undefined)) && !(await isSameEntry(from, to))) {
-		throw Object.assign(new Error(`${to} exists already; ${from} was not moved.`), { code: "EEXIST" });
+		throw Object.assign(new Error(`${to} already exists; ${from} was not moved.`), { code: "EEXIST" });
 	}
 }
 

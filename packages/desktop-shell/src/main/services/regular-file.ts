@@ -10,7 +10,7 @@ const closeFile = promisify(close);
 // A pipe would otherwise hold one of the few threads that read files until somebody writes to it, and all windows with it.
 const flags = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
-export const noFile = (path: string) => Object.assign(new Error(`${path} is no ordinary file.`), { code: "EINVAL" });
+export const noFile = (path: string) => Object.assign(new Error(`${path} is not a regular file.`), { code: "EINVAL" });
 
 /** For those who open a file by its name themselves: fails for pipes, devices and folders. */
 export async function requireRegularFile(path: string): Promise<string> {

@@ -28,7 +28,7 @@ const createRun =
 
 async function must(result: Promise<string | null>): Promise<void> {
 	if ((await result) === null) {
-		throw new Error("The system's protected storage refused.");
+		throw new Error("The system's protected storage is not available.");
 	}
 }
 
@@ -110,7 +110,9 @@ export function createSecrets(reaper: ProcessReaper, service: string, profileFol
 			known.set(name, secret);
 			await vault()
 				?.write(name, secret)
-				.catch(() => console.warn("A credential is kept for this session only: the system's protected storage refused it."));
+				.catch(() =>
+					console.warn("A credential is only kept for this session: it could not be written to the system's protected storage."),
+				);
 		},
 		"secrets.remove": async (_, name) => {
 			known.set(name, null);

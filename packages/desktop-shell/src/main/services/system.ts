@@ -103,7 +103,7 @@ export function createSystem(shell: RunningShell): HandlersOf<"system"> {
 			const results = await Promise.allSettled(paths.map(async (path) => trashItem(await fileAccess.resolveToChange(path), shell.reaper)));
 			const failures = results.filter((result) => result.status === "rejected");
 			for (const { reason } of failures) {
-				console.error("Not everything went to the trash.", reason);
+				console.error("Not everything could be moved to the trash.", reason);
 			}
 			return failures.length === 0;
 		},

@@ -113,7 +113,7 @@ if (Test-Path -LiteralPath $path -PathType Container) { $kind = 'DeleteDirectory
 async function trashWith(child: Child, path: string): Promise<void> {
 	const { code, stderr } = await child.result;
 	if (code !== 0) {
-		throw new Error(`${path} did not go to the trash: ${stderr.trim()}`);
+		throw new Error(`${path} could not be moved to the trash: ${stderr.trim()}`);
 	}
 }
 

@@ -38,7 +38,7 @@ function isDrawn(light: Light): boolean {
 	const name = light.getClassName();
 	const isKnown = drawnClasses.includes(name);
 	if (!isKnown && name !== "ClusteredLightContainer") {
-		WarnOnce(`Nothing here draws lights of the class "${name}": "${light.name}" doesn't shine.`);
+		WarnOnce(`Nothing here draws lights of the class "${name}": "${light.name}" has no effect.`);
 	}
 	return isKnown;
 }

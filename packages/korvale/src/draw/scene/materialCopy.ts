@@ -153,7 +153,7 @@ export class MaterialCopy {
 	private report(error: unknown): void {
 		if (!this.hasFailed) {
 			this.hasFailed = true;
-			console.error(`The material "${this.material.name}" has a value that can't be drawn; it keeps its last look.`, error);
+			console.error(`The material "${this.material.name}" has an invalid value, and keeps its previous look.`, error);
 		}
 	}
 

@@ -144,7 +144,7 @@ export class ShaderContext {
 			return tsl.mat4(x!, y!, z!, w!);
 		}
 		if (!slot) {
-			throw new Error(`The painting reads "${name}", but doesn't list it.`);
+			throw new Error(`The custom shader reads "${name}", but doesn't list it.`);
 		}
 		const row = surfaceRows.row(slot.row);
 		const part = ["x", "y", "z", "w"].slice(slot.at, slot.at + sizes[slot.kind]).join("");
@@ -259,7 +259,7 @@ export class ShaderContext {
 	private slot(name: string): Slot {
 		const slot = this.layout.slots.get(name);
 		if (!slot) {
-			throw new Error(`The painting reads the picture "${name}", but doesn't list it.`);
+			throw new Error(`The custom shader reads the texture "${name}", but doesn't list it.`);
 		}
 		return slot;
 	}

@@ -25,7 +25,7 @@ export class Ktx2Reader {
 	read(bytes: ArrayBuffer, source: BaseTexture, isColor: boolean): Texture | null {
 		if (!this.unpacked.has(bytes)) {
 			// Another GPU than the one for which it was loaded. Mostly it was transcoded then.
-			this.unpack(bytes).catch((error) => console.error("A .ktx2 picture could not be unpacked again.", error));
+			this.unpack(bytes).catch((error) => console.error("A .ktx2 image could not be decoded again.", error));
 		}
 		const texture = this.unpacked.get(bytes)?.texture?.clone() ?? null;
 		if (texture) {
@@ -52,7 +52,7 @@ export class Ktx2Reader {
 		if (!this.isDisposed) {
 			// Its worker takes the bytes away; ours stay for the next engine.
 			entry.texture = await new Promise((resolve, reject) => {
-				loader.parse(bytes.slice(0), resolve, (cause) => reject(new Error("it is damaged, or of an unknown kind", { cause })));
+				loader.parse(bytes.slice(0), resolve, (cause) => reject(new Error("it is damaged, or has an unknown format", { cause })));
 			});
 		}
 	}

@@ -111,7 +111,7 @@ export class NodeParticleSystemSet {
 	/** Fails for graphs that are broken, and tells why. */
 	static Parse(record: PlainRecord): NodeParticleSystemSet {
 		if (record.customType !== "KORVALE.NodeParticleSystemSet") {
-			throw new Error("it is no set of particle systems");
+			throw new Error("it is not a node particle system set");
 		}
 		const set = new NodeParticleSystemSet(record.name ?? "");
 		set.attachedBlocks = readBlocks(record, NodeParticleBlock.Parse);

@@ -8,7 +8,7 @@ export function readColorTable(text: string): { size: number; pixels: Float32Arr
 	const [grid, ...colors] = rows;
 	const size = grid?.length ?? 0;
 	if (size < 2 || colors.length < size ** 3) {
-		throw new Error("it is no table of colours");
+		throw new Error("it is not a colour lookup table");
 	}
 	const brightest = colors.reduce((max, color) => Math.max(max, ...color), 1);
 	// Tables count to 255, 1023, 4095 ..., whichever holds their brightest value.

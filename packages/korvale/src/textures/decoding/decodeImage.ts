@@ -63,7 +63,7 @@ export async function decodeImage(bytes: Bytes, extension: string, options: Text
 	if (typeof createImageBitmap === "undefined") {
 		const size = readImageSize(bytes);
 		if (!size) {
-			throw new Error("it is no picture of a known format");
+			throw new Error("it is not an image in a supported format");
 		}
 		return { ...size, isFlipped: invertY, data: null };
 	}
@@ -78,7 +78,7 @@ export async function decodeImage(bytes: Bytes, extension: string, options: Text
 	} catch {
 		const { width, height } = readImageSize(bytes) ?? { width: 0, height: 0 };
 		const isTooLarge = width * height > maxPixels;
-		throw new Error(isTooLarge ? `its ${width} × ${height} pixels are more than can be shown` : "it is no picture, or a damaged one");
+		throw new Error(isTooLarge ? `its ${width} × ${height} pixels are more than can be shown` : "it is not an image, or damaged");
 	}
 	return { width: bitmap.width, height: bitmap.height, isFlipped: invertY, data: { kind: "image", bitmap } };
 }

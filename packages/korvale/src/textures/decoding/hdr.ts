@@ -28,7 +28,7 @@ function readHead(bytes: Uint8Array): { width: number; height: number; start: nu
 	const text = new TextDecoder("latin1").decode(bytes.subarray(0, 4096));
 	const size = /\n\n-Y (\d+) \+X (\d+)\n/.exec(text);
 	if (!text.startsWith("#?") || !size) {
-		throw new Error("it is no picture of the expected format");
+		throw new Error("it is not an image in the expected format");
 	}
 	return { height: Number(size[1]), width: Number(size[2]), start: size.index + size[0].length };
 }

@@ -12,7 +12,7 @@ function startsWith(bytes: Uint8Array, mark: number[]): boolean {
 
 export function readKtx(bytes: Uint8Array): CompressedImage {
 	if (!startsWith(bytes, ktxMark) || bytes.length < 64) {
-		throw new Error("it is no compressed picture of the expected format");
+		throw new Error("it is not a compressed image in the expected format");
 	}
 	const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 	const isLittleEndian = view.getUint32(12, true) === 0x04030201;
@@ -48,7 +48,7 @@ export function readKtx(bytes: Uint8Array): CompressedImage {
 /** What a ".ktx2" file tells without being unpacked. Its first row is the highest unless it says otherwise. */
 export function readKtx2Head(bytes: Uint8Array): { width: number; height: number; isFlipped: boolean } {
 	if (!startsWith(bytes, ktx2Mark) || bytes.length < 80) {
-		throw new Error("it is no compressed picture of the expected format");
+		throw new Error("it is not a compressed image in the expected format");
 	}
 	const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 	const notes = view.getUint32(56, true);

@@ -16,7 +16,7 @@ export function readTga(bytes: Uint8Array): RawPixels {
 	const paletteStart = 18 + bytes[0]!;
 	const start = paletteStart + (bytes[1] === 1 ? view.getUint16(5, true) * paletteDepth : 0);
 	if (!width || !height || !depth || type < 1 || type > 3) {
-		throw new Error("it is no picture of a known kind");
+		throw new Error("it is not an image of a supported kind");
 	}
 	const indices = isPacked ? unpack(bytes, start, width * height, depth) : bytes.subarray(start, start + width * height * depth);
 	if (indices.length < width * height * depth) {

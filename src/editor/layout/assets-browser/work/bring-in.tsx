@@ -60,7 +60,7 @@ async function showArrived(browser: EditorAssetsBrowser, arrived: ReadonlyMap<st
 	for (const { path, isReplacing } of (await Promise.all([...arrived].map(list))).flat()) {
 		if (isReplacing || getReloadableAssetType(path) === "texture") {
 			await reloadAsset(browser.props.editor, path).catch(
-				(error) => isReplacing && browser.report("The scene shows the former version", error),
+				(error) => isReplacing && browser.report("The scene shows the previous version", error),
 			);
 		}
 	}

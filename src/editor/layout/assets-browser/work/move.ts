@@ -33,7 +33,7 @@ export async function renameAsset(browser: EditorAssetsBrowser, from: string, ty
 		return;
 	}
 	if (!isPlainName(name)) {
-		const description = `"${typed}" is no name for a file`;
+		const description = `"${typed}" is not a valid file name`;
 		browser.report(`"${paths.basename(from)}" could not be renamed`, description);
 		toast.error("Failed to rename the file or folder.", { description });
 		return;
@@ -54,7 +54,7 @@ async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFa
 	}
 	const { editor } = browser.props;
 	const failed = await showProgress(() => moveAssets(editor, moves));
-	const reasons = failed.map(({ from, error }) => `"${paths.basename(from)}" stays where it is: ${reasonOf(error)}`);
+	const reasons = failed.map(({ from, error }) => `"${paths.basename(from)}" was not moved: ${reasonOf(error)}`);
 	for (const reason of reasons) {
 		editor.layout.console.error(reason);
 	}
@@ -81,6 +81,6 @@ async function tellCodeThatNames(editor: EditorWindow, moves: readonly AssetMove
 	}
 	if (findings.length > 0) {
 		const description = findings.length === 1 ? findings[0] : `${findings[0]} The console names ${findings.length - 1} more.`;
-		toast.warning("Your code may still use the former name", { description, duration: 10_000 });
+		toast.warning("Your code may still use the old name", { description, duration: 10_000 });
 	}
 }

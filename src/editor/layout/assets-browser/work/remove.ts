@@ -34,7 +34,7 @@ async function tellUsers({ layout: { preview } }: EditorWindow, projectFolder: s
 		const others = users.length > shown.length ? ` and ${users.length - shown.length} more` : "";
 		const title = removed.length === 1 ? `"${paths.basename(removed[0]!)}" is still in use` : "Some removed assets are still in use";
 		toast.warning(title, {
-			description: `By ${shown.join(", ")}${others}. What you put back from the trash is found there again.`,
+			description: `By ${shown.join(", ")}${others}. References work again after you restore a file from the trash.`,
 			duration: 10_000,
 		});
 	}

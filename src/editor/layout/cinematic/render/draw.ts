@@ -66,7 +66,7 @@ async function drawAll(session: CinematicSession, scene: Scene, frames: VideoFra
 			throw new Error("The scene was closed");
 		}
 		if (scene.getEngine().renderer?.contextLosses !== losses) {
-			throw new Error("The graphics card was reset");
+			throw new Error("The GPU was reset");
 		}
 	};
 	await awaitRelease();
@@ -103,9 +103,7 @@ async function drawFrame(scene: Scene, { width, height, take }: VideoFrames, awa
 		drawWithoutHelpers(scene, { width, height }, (canvas) => {
 			if (!renderer?.isBehind || attempt === maxAttempts) {
 				if (renderer?.contextLosses && isEmpty(canvas)) {
-					throw new Error(
-						"Since the graphics card was reset, the browser gives no pictures away. Save your work and start the application anew",
-					);
+					throw new Error("Since the GPU was reset, the browser can't read rendered images. Save your work and restart the application");
 				}
 				taken = take(canvas);
 			}

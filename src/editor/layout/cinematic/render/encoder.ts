@@ -104,7 +104,7 @@ export class VideoChunks {
 
 	/** Discards everything, and makes sure that nothing more is written into the folder. */
 	cancel(): void {
-		this._fail(new Error("The video was given up"));
+		this._fail(new Error("The video was cancelled"));
 		this._chunk
 			?.then(({ encoder, output }) => {
 				if (encoder.state !== "closed") {
@@ -112,6 +112,6 @@ export class VideoChunks {
 				}
 				return output.cancel();
 			})
-			.catch((error) => console.warn("The encoder of a video that was given up can't be closed.", error));
+			.catch((error) => console.warn("The encoder of a cancelled video can't be closed.", error));
 	}
 }

@@ -488,9 +488,9 @@ test("bytes that aren't whole are refused before the library reads them", async 
 	const [navMesh, tileCache] = [plugin.writeNavMesh(), plugin.writeTileCache()];
 	const other = new NavigationPlugin(library);
 	for (const data of [new Uint8Array(), navMesh.subarray(0, navMesh.length / 2), tileCache, navMesh.map((byte) => byte ^ 1)]) {
-		expect(() => other.readNavMesh(data)).toThrow("not a whole one");
+		expect(() => other.readNavMesh(data)).toThrow("incomplete");
 	}
-	expect(() => other.readTileCache(tileCache.subarray(0, 500))).toThrow("not a whole one");
+	expect(() => other.readTileCache(tileCache.subarray(0, 500))).toThrow("incomplete");
 	other.readNavMesh(navMesh);
 	other.readTileCache(tileCache);
 	expect(other.writeTileCache()).toEqual(tileCache);

@@ -84,7 +84,7 @@ export async function mergeIntoSpecularGlossiness(editor: EditorWindow, material
 function getFile({ name }: Texture): string {
 	const path = getAssetPath(name);
 	if (!path) {
-		throw new Error(`"${name}" is no file of this project.`);
+		throw new Error(`"${name}" is not a file of this project.`);
 	}
 	return path;
 }
