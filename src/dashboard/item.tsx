@@ -14,7 +14,7 @@ import { useProjectRun } from "./run/use-project-run.tsx";
 
 export interface DashboardProjectItemProps {
 	project: DashboardProjectEntry;
-	/** Open in an editor window: the card rests until that window closes. */
+	/** Open in an editor window: the card is disabled until that window closes. */
 	isOpened: boolean;
 	closeDashboardOnProjectOpen: boolean;
 	onRemove: () => void;

@@ -19,16 +19,16 @@ import { Button } from "../ui/button.tsx";
 import { Separator } from "../ui/separator.tsx";
 import { DashboardWindowControls } from "./window-controls.tsx";
 
-// The page of the dashboard window: the known projects, newest first, and the way into each of them.
+// The page of the dashboard window: a list of the known projects, the newest first.
 
-// Loaded while the first frame is shown, which needs none of it.
+// Loaded after the first frame, which doesn't need it.
 const ProjectList = lazy(() => import("./list.tsx"));
 const DashboardPreferences = lazy(() => import("./preferences.tsx"));
 const DashboardCreateProjectDialog = lazy(() => import("./create-project/dialog.tsx"));
 const Toaster = lazy(async () => ({ default: (await import("../ui/toaster.tsx")).Toaster }));
 const dialogs = () => import("../ui/show-dialog.tsx");
 
-/** Where users get the script runtime that projects are built with. */
+/** Where users can download the script runtime with which projects are built. */
 const runtimeDownloadPage = "https://nodejs.org/en/download";
 
 export function createDashboard(): void {
@@ -71,7 +71,7 @@ export class Dashboard extends Component<object, DashboardState> {
 		currentWindow.ready("dashboard");
 	}
 
-	/** What another window writes can arrive here later than its message. */
+	/** Another window's changes can arrive here later than its message. */
 	private _followStore(): () => void {
 		const read = ({ key }: StorageEvent) => key === projectsKey && this._readProjects();
 		window.addEventListener("storage", read);
@@ -202,7 +202,7 @@ export class Dashboard extends Component<object, DashboardState> {
 		this.setState({ projects: tryGetProjectsFromLocalStorage() });
 	}
 
-	/** Drops each project whose file is gone, as soon as its own test has answered. */
+	/** Removes each project whose file is missing, as soon as its own check has finished. */
 	private async _pruneProjects(): Promise<void> {
 		await Promise.all(
 			this.state.projects.map(async ({ absolutePath }) => {

@@ -44,7 +44,7 @@ export default function DashboardPreferences(props: DashboardPreferencesProps) {
 	);
 }
 
-/** The shells that Windows brings, as far as they are where they should be. */
+/** The shells that come with Windows, if they are in their usual folders. */
 function findWindowsTerminals(): { label: string; value: string }[] {
 	const root = application.env.SystemRoot ?? application.env.WINDIR;
 	const shells = [
@@ -54,7 +54,7 @@ function findWindowsTerminals(): { label: string; value: string }[] {
 	return [
 		{ label: "Automatic", value: "Automatic" },
 		...(root ? shells : [])
-			// In the system's own form, as the main process compares it with `COMSPEC`.
+			// With the system's own separators, as the main process compares it with `COMSPEC`.
 			.map(({ label, file }) => ({ label, value: `${root}\\${file.replaceAll("/", "\\")}` }))
 			.filter(({ value }) => files.existsSync(value)),
 	];

@@ -1,7 +1,7 @@
 import { isDarwin } from "../tools/os.ts";
 import { WindowButtons } from "../ui/toolbar.tsx";
 
-/** The strip along the top that moves the window; the title lies on it. */
+/** The strip at the top by which the window can be moved. It contains the title. */
 export function DashboardWindowControls() {
 	return (
 		<div className={`absolute inset-x-0 top-0 flex items-start justify-end [-webkit-app-region:drag] ${isDarwin() ? "h-24" : "h-28"}`}>

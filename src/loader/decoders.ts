@@ -4,7 +4,7 @@ import { DracoDecoder } from "korvale-loaders";
 
 let isConfigured = false;
 
-/** Tells the engine where the decoders of compressed geometry lie. Those of ".ktx2" textures come with the engine itself. */
+/** Tells the engine where the decoders of compressed geometry are. The engine itself has those of ".ktx2" textures. */
 export function configureDecoders(): void {
 	if (!isConfigured) {
 		isConfigured = true;

@@ -23,7 +23,7 @@ function toBytes(buffer: NonNullable<Texture["_buffer"]>): Uint8Array | null {
 	return ArrayBuffer.isView(buffer) ? new Uint8Array(buffer.buffer, buffer.byteOffset, buffer.byteLength) : new Uint8Array(buffer);
 }
 
-/** Lets a texture show an image file in place of its own bytes. */
+/** Makes a texture use an image file instead of its own bytes. */
 export function cleanTexture(texture: Texture, absolutePath: string): void {
 	const path = paths.normalize(absolutePath);
 	texture._buffer = null;
@@ -35,7 +35,7 @@ export function cleanTexture(texture: Texture, absolutePath: string): void {
 }
 
 async function writeImage(bytes: Uint8Array, extension: string, folder: string): Promise<string> {
-	// The model shows first.
+	// The model is shown first.
 	await wait(0);
 	const path = paths.join(folder, `editor-generated_${await digests.md5(bytes)}.${extension}`);
 	if (!(await files.exists(path))) {
@@ -45,8 +45,8 @@ async function writeImage(bytes: Uint8Array, extension: string, folder: string):
 }
 
 /**
- * An image that came within a model becomes a file beside it, once, however many textures and models have it. Kinds that
- * have no file of their own here stay in the scene's files. So does one that can't be written.
+ * An image that is embedded in a model becomes a file beside it, once, however many textures and models use it. Images in formats
+ * that the editor has no files for stay in the scene's files, and so do those that can't be written.
  */
 export async function configureEmbeddedTexture(texture: Texture, modelPath: string): Promise<void> {
 	if (!projectConfiguration.path) {
@@ -59,7 +59,7 @@ export async function configureEmbeddedTexture(texture: Texture, modelPath: stri
 	const named = texture.url?.replace(/^data:/, "") ?? "";
 	const extension = extensions.get(texture.mimeType);
 	const isOnDisk = paths.isAbsolute(named) && (await files.stat(named).catch(() => null))?.isFile;
-	const bytes = toBytes(texture._buffer!); // it is from a buffer
+	const bytes = toBytes(texture._buffer!); // it comes from a buffer
 	if (!isOnDisk && !(extension && bytes)) {
 		return;
 	}

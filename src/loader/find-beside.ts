@@ -2,10 +2,10 @@ import { files, paths } from "desktop-shell/page";
 
 export type ListFolder = (folder: string) => Promise<{ name: string; isFolder: boolean }[]>;
 
-/** A model can name folders that only its maker has. */
+/** A model can refer to folders that only exist on its author's computer. */
 export const listFolder: ListFolder = (folder) => files.list(folder).catch(() => []);
 
-/** For all that a model names: most of it lies in one folder. */
+/** Shared by all look-ups of a model: most of its files are in one folder. */
 export function listOnce(list: ListFolder): ListFolder {
 	const known = new Map<string, ReturnType<ListFolder>>();
 	return (folder) => {
@@ -15,7 +15,7 @@ export function listOnce(list: ListFolder): ListFolder {
 	};
 }
 
-/** The real name of a path below a folder. Where nothing has that very name, upper and lower case don't count. */
+/** The real name of a path below a folder. An exact match comes first, then one that ignores upper and lower case. */
 async function findOnDisk(folder: string, [part, ...rest]: string[], list: ListFolder): Promise<string | null> {
 	if (part === "..") {
 		return findOnDisk(paths.dirname(folder), rest, list);
@@ -27,8 +27,8 @@ async function findOnDisk(folder: string, [part, ...rest]: string[], list: ListF
 }
 
 /**
- * Many models name their images and data by paths on the computer where they were made; these lie beside the model now. Their
- * names were often written where upper and lower case are one, some all in capitals.
+ * Many models refer to images and data by paths on the computer where they were made, while these files are now beside the model.
+ * The names often come from systems that ignore case, and some are all in capitals.
  */
 export async function findBeside(folder: string, name: string, list: ListFolder): Promise<string | null> {
 	const path = paths.normalize(name.replaceAll("\\", "/"));

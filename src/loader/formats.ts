@@ -3,10 +3,10 @@ import "korvale-loaders";
 import { createAssimpJSLoader } from "./assimp/loader.ts";
 
 /**
- * Makes all formats of models readable, in the page and in workers. A new one has a folder of its own and a line here; what can be
- * read is then imported, dropped, shown small and converted like any model.
+ * Registers all model formats, in the page and in workers. A new one gets a folder of its own and a line here. It can then be
+ * imported, dropped, shown as a thumbnail and converted like any other model.
  */
 export function registerFormats(convert: Parameters<typeof createAssimpJSLoader>[0]): void {
-	// The engine's own readers stand first: the converter also takes over a format that one of them knows.
+	// The engine's own readers come first, because the converter also accepts formats that they know.
 	SceneLoader.RegisterPlugin(createAssimpJSLoader(convert));
 }

@@ -25,10 +25,10 @@ import { readModel } from "./read-model.ts";
  * registered in formats.ts; what all of them need afterwards stands here.
  */
 
-/** Of the editor's units, which are centimetres, one metre has so many. */
+/** Centimetres, the editor's unit, in a metre. */
 const unitsPerMeter = 100;
 
-/** Resolves with null when the scene ends first: its loads never end. */
+/** Resolves with null when the scene is disposed first: its loads never settle. */
 function untilSceneEnds<T>(scene: Scene, work: Promise<T>): Promise<T | null> {
 	return new Promise((resolve, reject) => {
 		const stop = listen(scene.onDisposeObservable, () => resolve(null));
@@ -36,14 +36,14 @@ function untilSceneEnds<T>(scene: Scene, work: Promise<T>): Promise<T | null> {
 	});
 }
 
-/** All that the file has brought; null when that is nothing. What failed is told to the user. */
+/** Everything that the file contains; null when that is nothing. Failures are shown to the user. */
 export async function loadImportedSceneFile(scene: Scene, absolutePath: string, editor: EditorWindow): Promise<AssetContainer | null> {
 	if (!projectConfiguration.path) {
 		return null;
 	}
 	try {
 		const loaded = await untilSceneEnds(scene, load(scene, absolutePath, editor));
-		// Other scenes are nobody's business.
+		// Ignores other scenes.
 		if (loaded && scene === editor.layout.preview.scene) {
 			onNodesAddedObservable.notify();
 		}
@@ -57,7 +57,7 @@ export async function loadImportedSceneFile(scene: Scene, absolutePath: string, 
 	}
 }
 
-/** Until everything is as it stays, the scene has nothing of it: a save in between would find halves. */
+/** The objects are added to the scene only when they are complete: a save in between would write half of them. */
 async function load(scene: Scene, path: string, editor: EditorWindow): Promise<AssetContainer> {
 	const extension = paths.extname(path).toLowerCase();
 	const missing: string[] = [];
@@ -75,7 +75,7 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 		const kind = /\.mtl\b/i.test(names) ? "files" : "images";
 		editor.layout.console.warn(`"${paths.basename(path)}" refers to ${kind} that don't exist: ${names}`);
 	}
-	// Some kinds of images can't be shown. Several textures may have the same one.
+	// Some image formats can't be shown. Several textures may use the same image.
 	for (const texture of new Map(textures.map((texture) => [texture.internalTexture, texture])).values()) {
 		if (!missing.includes((texture.url ?? "").replace(`${paths.dirname(path)}/`, ""))) {
 			reportMissingImage(texture, { name: paths.basename(path) });
@@ -102,7 +102,7 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 	}
 	for (const mesh of loaded.meshes) {
 		if (mesh.skeleton || mesh.morphTargetManager) {
-			// Rigs often stand in quite another size than their geometry: shadows would be cut off.
+			// Rigs are often at another scale than their geometry: shadows would be cut off.
 			mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
 		}
 		readBody(mesh, ({ message }) => console.error(`"${mesh.name}" of "${path}": ${message}.`));
@@ -118,7 +118,7 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 
 const isSplatMesh = (mesh: AbstractMesh): mesh is GaussianSplattingMesh => isGaussianSplattingMesh(mesh);
 
-/** The splat mesh itself stays outside the scene: its parts show it. */
+/** The splat mesh itself isn't added to the scene: its parts show it. */
 function showSplats(scene: Scene, splatMesh: GaussianSplattingMesh, extension: string): AbstractMesh {
 	const part = addGaussianSplattingMeshPartProxyMesh(giveNewIds(splatMesh), scene);
 	if (!part) {
@@ -126,12 +126,12 @@ function showSplats(scene: Scene, splatMesh: GaussianSplattingMesh, extension: s
 	}
 	configureImportedNodeIds(part);
 	part.scaling.scaleInPlace(unitsPerMeter);
-	// These formats have another idea of what is up.
+	// These formats have another up axis.
 	part.rotation.x = [".sog", ".spz"].includes(extension) ? Math.PI : 0;
 	return part;
 }
 
-/** Files of the engine's own format name images relative to themselves; those made of a part of the project, by their paths in it. */
+/** Scene files of the engine name images relative to themselves. Those made from a part of the project use paths in the project. */
 async function findImages(textures: readonly Texture[], rootUrl: string): Promise<void> {
 	const named = textures.filter(({ name, _buffer }) => name && !_buffer && !paths.isAbsolute(name) && !/^[a-z][a-z0-9+.-]*:/i.test(name));
 	await Promise.all(
@@ -148,7 +148,7 @@ async function findImages(textures: readonly Texture[], rootUrl: string): Promis
 	);
 }
 
-/** The meshes receive shadows, and throw them wherever others do. */
+/** The meshes receive shadows, and cast them wherever other meshes do. */
 function joinShadows(scene: Scene, { lights, meshes }: AssetContainer): void {
 	const casters = meshes.filter((mesh: object) => !isAnyGaussianSplattingMesh(mesh));
 	for (const mesh of casters) {

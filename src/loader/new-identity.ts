@@ -5,8 +5,8 @@ import { configureImportedMaterial, configureImportedNodeIds } from "../tools/no
 import { UniqueNumber } from "../tools/tools.ts";
 
 /**
- * All that a file has brought gets an identity of its own: the same file may come again, and two objects of one identity
- * would want one file of the scene folder.
+ * Everything that a file contains gets new ids: the same file may be imported again, and two objects with the same id would be
+ * saved to the same file of the scene folder.
  */
 export function giveOwnIdentity(loaded: AssetContainer): void {
 	const { meshes, transformNodes, lights, cameras, skeletons, morphTargetManagers, particleSystems, spriteManagers } = loaded;

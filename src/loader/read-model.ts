@@ -5,13 +5,13 @@ import { assimpLoaderName } from "./assimp/loader.ts";
 import { findBeside, type ListFolder, listFolder, listOnce } from "./find-beside.ts";
 
 export interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
-	/** Called for each image and file of materials that the model names and that isn't there, by that name. */
+	/** Called with the name of each missing image or material file that the model refers to. */
 	onMissing?(name: string): void;
-	/** Looks into folders, where `listFolder` can't. */
+	/** Lists folders where `listFolder` isn't available. */
 	list?: ListFolder;
 }
 
-/** Models may use files of the folders beside their own. */
+/** Models may refer to files in other folders. */
 function getLoaderPluginOptions(folder: string, list: ListFolder, onMissing: ReadingHooks["onMissing"]): PlainRecord {
 	const find = (tellMissing?: ReadingHooks["onMissing"]) => async (url: string) => {
 		if (!isAbsolute(url)) {
@@ -25,14 +25,14 @@ function getLoaderPluginOptions(folder: string, list: ListFolder, onMissing: Rea
 		return path ?? normalize(url);
 	};
 	return {
-		// Without its data it fails, and its images are looked for once it is there.
+		// Not told of missing files: without its data the model fails anyway, and its images are looked for once it is loaded.
 		gltf: { preprocessUrlAsync: find() },
 		obj: { preprocessUrlAsync: find(onMissing) },
 		[assimpLoaderName]: { onMissing, list },
 	};
 }
 
-/** Gives textures their images that lie beside the model, though it names them otherwise. */
+/** Finds images beside the model whose paths in the model are wrong. */
 async function findMisnamed({ textures }: AssetContainer, folder: string, list: ListFolder, onMissing?: (name: string) => void) {
 	await Promise.all(
 		textures.filter(isTexture).map(async (texture) => {
@@ -51,7 +51,7 @@ async function findMisnamed({ textures }: AssetContainer, folder: string, list: 
 	);
 }
 
-/** Reads a model file, as the editor does wherever it shows one. The scene has nothing of it yet. */
+/** Reads a model file, as the editor does wherever it shows one. Nothing is added to the scene yet. */
 export async function readModel(scene: Scene, path: string, hooks: ReadingHooks = {}): Promise<AssetContainer> {
 	const folder = dirname(path);
 	const list = listOnce(hooks.list ?? listFolder);

@@ -2,24 +2,24 @@ import type { Shell, ShellWindow } from "desktop-shell/main";
 import type { EditorMenuOptions } from "../tools/messages.ts";
 import type { Installation } from "./installation.ts";
 
-/** All that the main process remembers; behaviour lives in the functions that take it. */
+/** The state of the main process. Functions that take it contain the behaviour. */
 export interface Application {
 	readonly shell: Shell;
 	readonly installation: Installation;
 	/** Folder of the built pages. */
 	readonly pages: string;
-	/** Project files that are open or opening, as they were given. */
+	/** Project files that are open or being opened, as they were given. */
 	openedProjects: string[];
-	/** Which of them each editor window shows; the user can open another one instead. */
+	/** The project file of each editor window. The user can open another one in the same window. */
 	readonly shownProjects: WeakMap<ShellWindow, string>;
-	/** In order of creation; a window leaves the list when its closing is confirmed. */
+	/** In order of creation. A window is removed once the user has confirmed that it closes. */
 	editorWindows: ShellWindow[];
 	dashboard: Promise<ShellWindow> | null;
-	/** What the editor menu shows: the last that any editor window sent. */
+	/** The editor menu: the last one that any editor window has sent. */
 	menuOptions: EditorMenuOptions;
-	/** Settles when `PATH` holds all that the user's shell finds. */
+	/** Settles when `PATH` contains everything that the user's shell adds to it. */
 	searchPath: Promise<void>;
-	/** Set while the application quits: the last editor window then doesn't bring the dashboard back. */
+	/** Set while the application quits: closing the last editor window then doesn't show the dashboard again. */
 	shouldAppQuit: boolean;
 }
 

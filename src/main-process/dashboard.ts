@@ -3,7 +3,7 @@ import type { Application } from "./application.ts";
 import { quitApplication } from "./quit.ts";
 import { createDashboardWindow } from "./windows/dashboard-window.ts";
 
-/** Shows the one dashboard window, which is created when there is none. */
+/** Shows the dashboard window, and creates it if necessary. There is only one. */
 export async function openDashboard(application: Application): Promise<void> {
 	application.dashboard ??= createDashboard(application);
 	const window = await application.dashboard;
@@ -21,7 +21,7 @@ async function createDashboard(application: Application): Promise<ShellWindow> {
 		};
 		window.on("closed", forget);
 		if (window.closed) {
-			// The user was faster than the page.
+			// The user has closed the window before its page was ready.
 			forget();
 		}
 		const tellOpenedProjects = () => window.send("projects:opened", application.openedProjects);

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import type { ShellWindow } from "desktop-shell/main";
 import type { Application } from "./application.ts";
 
-// Downloads may go to folders outside of the project, once the user has said so. His answers lie here: what a page stores could
-// have been written by the code of a project.
+// The folders outside of the project where the user has allowed downloads. Stored here, because code of a project could change
+// what a page stores.
 
 const fileOf = ({ shell }: Application) => join(shell.profileFolder, "download-folders.json");
 
@@ -13,7 +13,7 @@ async function readAllowed(application: Application): Promise<string[]> {
 		const stored: unknown = JSON.parse(await readFile(fileOf(application), "utf8"));
 		return Array.isArray(stored) ? stored.filter((folder) => typeof folder === "string") : [];
 	} catch {
-		return []; // nobody has said so yet
+		return []; // nothing has been allowed yet
 	}
 }
 

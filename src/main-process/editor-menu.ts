@@ -10,8 +10,8 @@ const separator: MenuItem = { separator: true };
 const separate = (groups: MenuItem[][]): MenuItem[] => groups.flatMap((group, index) => (index > 0 ? [separator, ...group] : group));
 
 /**
- * Builds the menu of editor windows anew and installs it. Its keys work in every window, also where no menu bar shows.
- * The commands themselves run in the window that has the focus.
+ * Builds and installs the menu of editor windows. Its keys work in every window, even where the menu bar is hidden. The commands
+ * run in the window that has the focus.
  */
 export function setupEditorMenu(shell: Shell, { checked, hidden, add }: EditorMenuOptions): void {
 	const run = (id: string) => (window: ShellWindow | undefined) => {
@@ -36,7 +36,7 @@ export function setupEditorMenu(shell: Shell, { checked, hidden, add }: EditorMe
 			accelerator: isSceneKey ? undefined : process.platform === "darwin" ? (macKeys ?? keys) : keys,
 			...(role ? { role } : { click: run(id) }),
 			...(checked.includes(id) && { checked: true }),
-			// Another window may still have it.
+			// Other windows may still show it.
 			...(hidden.includes(id) && { visible: false }),
 		};
 	};

@@ -3,7 +3,7 @@ import type { Application } from "./application.ts";
 import { quitApplication } from "./quit.ts";
 import { waitForSave } from "./windows/running-saves.ts";
 
-/** The application ends with its last window, except on macOS, and with its browser. */
+/** Ends the application with its last window, except on macOS, and with its browser. */
 export function endWithTheWindows(application: Application): void {
 	const { shell } = application;
 	const quit = async () => {
@@ -11,7 +11,8 @@ export function endWithTheWindows(application: Application): void {
 		process.exit(0);
 	};
 	shell.on("all-windows-closed", async () => {
-		// The window's own "closed" comes first to whoever brings the next one: a project is opening, the dashboard returns.
+		// Other listeners of the window's "closed" may open the next window first: a project that is being opened, or the
+		// dashboard.
 		await setImmediate();
 		const isWindowComing = application.openedProjects.length > 0 || application.dashboard !== null;
 		if (process.platform !== "darwin" && !isWindowComing) {
@@ -23,7 +24,7 @@ export function endWithTheWindows(application: Application): void {
 		console.error("The application exits, because its browser was closed or has crashed.");
 		process.exit(1);
 	});
-	// Asked to end from outside, nobody may be there to answer questions.
+	// A process that is terminated from outside can't ask questions, as there may be nobody to answer.
 	const quitAfterSaves = async () => {
 		await Promise.all(shell.windows().map(waitForSave));
 		await quit();

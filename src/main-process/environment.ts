@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { parseEnv } from "node:util";
 import type { Installation } from "./installation.ts";
 
-/** All that a file in the working folder may set: the rest of it is none of the editor's business. */
+/** The only variables that a file in the working folder may set. Others in it are meant for other programs. */
 const takenFromFile = ["DEBUG", "SKETCHFAB_CLIENT_ID", "EDITOR_TOOLS_URL"];
 
 function liesInProject(folder: string): boolean {
@@ -13,8 +13,8 @@ function liesInProject(folder: string): boolean {
 }
 
 /**
- * Reads the ".env" of the working folder. A project's own file is left alone: it holds upload secrets, which would reach
- * every terminal and agent.
+ * Reads the ".env" file of the working folder, unless the folder is in a project: a project's file contains upload secrets, which
+ * every terminal and agent would inherit.
  */
 function loadEnvironmentFile(folder: string, environment: NodeJS.ProcessEnv): void {
 	const file = join(folder, ".env");
@@ -33,11 +33,11 @@ function findLoginShell(): string | null {
 	try {
 		return userInfo().shell;
 	} catch {
-		return null; // containers run programs under numbers that no account has
+		return null; // in containers, the user id may belong to no account
 	}
 }
 
-/** Sets what the application and its windows rely on. Windows inherit it. */
+/** Sets the environment variables that the application and its windows rely on. Windows inherit them. */
 export function prepareEnvironment(
 	workingFolder: string,
 	isPackaged: boolean,
@@ -47,10 +47,10 @@ export function prepareEnvironment(
 	try {
 		loadEnvironmentFile(workingFolder, environment);
 	} catch {
-		// An unreadable file is no reason not to start.
+		// The application starts even if the file can't be read.
 	}
 	if (process.platform !== "win32") {
-		// A start from the desktop may lack it, and without it no terminal works.
+		// May be missing when the application is started from the desktop, and terminals need it.
 		environment.SHELL ||= findLoginShell() || "/bin/sh";
 	}
 	if (!isPackaged) {

@@ -1,17 +1,17 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** What whoever ships the application decides for all its users. Empty: nothing is sent, asked or signed in to. */
+/** What whoever distributes the application can configure for all users. Empty by default: nothing is sent, checked or signed in to. */
 export interface Installation {
-	/** Base URL that takes the usage hooks. */
+	/** Base URL to which usage is reported. */
 	usageEndpoint: string;
-	/** URL of a JSON file {version, page} that names the newest release. */
+	/** URL of a JSON file {version, page} that describes the latest release. */
 	updateFeed: string;
-	/** The application's identifier at the 3-D model marketplace. */
+	/** The application's client id at the 3-D model marketplace. */
 	sketchfabClientId: string;
-	/** Base URL, by https, below which shared node materials lie as JSON, each under its id. */
+	/** Base URL (https) of shared node materials: JSON files, each named by its id. */
 	materialSnippets: string;
-	/** URLs of the services of assets, by name. */
+	/** Base URLs of the asset services, by name. */
 	marketplaces?: Record<string, string>;
 }
 

@@ -7,7 +7,7 @@ import { openDashboard } from "./dashboard.ts";
 import { setupEditorMenu } from "./editor-menu.ts";
 import { createEditorWindow } from "./windows/editor-window.ts";
 
-/** Opens a project in a window of its own; one that is open already is left alone. Resolves once the window shows it. */
+/** Opens a project in a new window, unless it is open already. Resolves once the window is shown. */
 export async function openProject(application: Application, filePath: string): Promise<void> {
 	const { shell, openedProjects, shownProjects } = application;
 	if (openedProjects.includes(filePath)) {
@@ -29,7 +29,7 @@ export async function openProject(application: Application, filePath: string): P
 		const getShown = () => shownProjects.get(window) ?? filePath;
 		window.on("closed", () => closeProject(application, getShown()));
 		if (window.closed) {
-			// The user was faster than the window.
+			// The user has closed the window before it was ready.
 			closeProject(application, filePath);
 			return;
 		}
@@ -57,7 +57,7 @@ export async function openProject(application: Application, filePath: string): P
 	}
 }
 
-/** Another project replaces the one that a window shows. Refused when a window shows it already. */
+/** Shows another project in the same window. Refused when another window already shows it. */
 export async function replaceProject(application: Application, window: ShellWindow, filePath: string): Promise<boolean> {
 	const { openedProjects, shownProjects } = application;
 	const previous = shownProjects.get(window);

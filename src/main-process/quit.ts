@@ -2,7 +2,7 @@ import type { Application } from "./application.ts";
 import { askAboutUnsavedWork } from "./windows/close-question.ts";
 import { waitForSave } from "./windows/running-saves.ts";
 
-/** Closes the editor windows one after the other, each with its question. The first refusal ends it; nothing is reopened. */
+/** Closes the editor windows one after the other, each with its question. Stops at the first refusal; closed windows stay closed. */
 export async function quitApplication(application: Application): Promise<void> {
 	application.shouldAppQuit = true;
 	if (!(await closeAll(application))) {
@@ -15,7 +15,7 @@ export async function quitApplication(application: Application): Promise<void> {
 }
 
 async function closeAll({ shell, editorWindows }: Application): Promise<boolean> {
-	// Those of single assets are asked first, and stay until the end: the user may still change his mind.
+	// Windows of single assets are asked first, but stay open until the end, because the user may still cancel.
 	for (const window of shell.windows().filter((window) => !editorWindows.includes(window))) {
 		if ((await askAboutUnsavedWork(window)) === false) {
 			return false;

@@ -5,22 +5,22 @@ import { runAsScriptSwitch } from "desktop-shell/run-as-script";
 const isWindows = process.platform === "win32";
 const isBatchFile = (program: string) => isWindows && /\.(cmd|bat)$/i.test(program);
 
-/** The whole argument text of Windows' interpreter for a batch file. The arguments hold no double quotes. */
+/** All arguments of the Windows command interpreter to run a batch file. The arguments must not contain double quotes. */
 export const getWindowsBatchCommandLine = (file: string, args: readonly string[]): string =>
 	`/d /s /c ""${file}" ${args.map((argument) => `"${argument}"`).join(" ")}"`;
 
-/** How a program is started, also one that needs the interpreter. */
+/** How to start a program, including batch files. */
 export const toCommand = (program: string, args: string[]): { file: string; args: string[] | string } =>
 	isBatchFile(program)
 		? { file: process.env.COMSPEC || "cmd.exe", args: getWindowsBatchCommandLine(program, args) }
 		: { file: program, args };
 
-/** With all that it has started. */
+/** Ends a process and everything that it has started. */
 function endFamily({ pid }: ChildProcess): void {
 	try {
-		process.kill(isWindows ? pid! : -pid!, "SIGKILL"); // it has been started
+		process.kill(isWindows ? pid! : -pid!, "SIGKILL"); // it has an id, because it was started
 	} catch {
-		// It has just ended.
+		// It has just ended by itself.
 	}
 }
 
@@ -28,17 +28,17 @@ export interface ReadOptions {
 	/** Milliseconds. */
 	timeout: number;
 	env?: NodeJS.ProcessEnv;
-	/** Nobody wants to know any more. */
+	/** Aborts when the output is no longer needed. */
 	signal?: AbortSignal;
-	/** Ends the process with this one, should this one be killed. Returns a function to forget it. */
+	/** Called with the process id, to end the process if this one is killed. Returns a function that stops watching it. */
 	watch?: (id: number) => () => void;
 }
 
 const maxOutput = 1024 * 1024;
-/** Milliseconds that the last output may take to arrive. */
+/** Milliseconds to wait for remaining output after the program has ended. */
 const lastOutput = 200;
 
-/** What a program prints; null when it fails, takes too long or isn't wanted any more. */
+/** What a program prints; null when it fails, takes too long or is aborted. */
 export function readOutput(program: string, args: string[], options: ReadOptions): Promise<string | null> {
 	const { timeout, signal, watch } = options;
 	if (signal?.aborted) {
@@ -49,9 +49,10 @@ export function readOutput(program: string, args: string[], options: ReadOptions
 	return new Promise((resolve) => {
 		const child = spawn(command.file, [command.args].flat(), {
 			env,
-			// Programs heed what lies in their folder, and the application may have been started in a stranger's project.
+			// Programs read configuration from their working folder, and the application may have been started in an untrusted
+			// project.
 			cwd: homedir(),
-			// A session of its own: an interactive shell would take the terminal that the application was started in.
+			// In a session of its own: an interactive shell would take over the terminal in which the application was started.
 			detached: !isWindows,
 			windowsHide: true,
 			windowsVerbatimArguments: typeof command.args === "string",
@@ -62,7 +63,7 @@ export function readOutput(program: string, args: string[], options: ReadOptions
 		let hasFinished = false;
 		const finish = (result: string | null) => {
 			if (hasFinished) {
-				return; // one that was given up still tells of its end
+				return; // a process that was given up on still reports its end
 			}
 			hasFinished = true;
 			clearTimeout(late);
@@ -87,7 +88,7 @@ export function readOutput(program: string, args: string[], options: ReadOptions
 		child.once("exit", (code) => {
 			const end = () => finish(code === 0 ? output : null);
 			child.once("close", end);
-			// What a shell leaves running in the background may hold on to the output.
+			// Background processes of a shell may keep its output open.
 			setTimeout(end, lastOutput);
 		});
 	});

@@ -2,14 +2,14 @@ import { existsSync, watchFile } from "node:fs";
 import { join } from "node:path";
 import type { Application } from "./application.ts";
 
-/** Tells `npm run dev` to start the main process anew. */
+/** Tells `npm run dev` to restart the main process. */
 const restartCode = 75;
 
-/** With `DEBUG` set, the application takes over what was built while it runs. */
+/** With `DEBUG` set, the application loads new builds while it runs. */
 export function startDevelopmentReloader({ shell }: Application, buildFolder: string): void {
 	const onBuild = (part: string, action: () => void) => {
 		const stamp = join(buildFolder, `${part}.digest`);
-		// The stamp goes when a build starts and comes back when it has succeeded.
+		// The build removes the stamp when it starts, and writes it again when it has succeeded.
 		watchFile(stamp, { persistent: false, interval: 300 }, () => existsSync(stamp) && action());
 	};
 	onBuild("pages", () => {

@@ -26,7 +26,7 @@ type Replies = {
 	) => ReturnType<MainProcessRequests[K]> | Promise<ReturnType<MainProcessRequests[K]>>;
 };
 
-/** What windows ask of the application itself; dialogs, files and the like are the shell's. */
+/** Answers the requests of windows to the application itself. Dialogs, files and the like are handled by the shell. */
 export function answerRequests(application: Application): void {
 	const { shell } = application;
 	const answers: Answers = {
@@ -51,7 +51,7 @@ export function answerRequests(application: Application): void {
 			const opening = openProject(application, projectFile);
 			await Promise.all([opening, sender.minimize()]);
 			if (!application.openedProjects.includes(projectFile)) {
-				// It can't be opened: the user goes on where he was.
+				// It can't be opened: the user returns to the dashboard.
 				await openDashboard(application);
 			} else if (closesDashboard) {
 				await closeDashboard(application);

@@ -4,11 +4,11 @@ import { readOutput } from "./read-output.ts";
 const mark = "korvale-search-path:";
 
 /**
- * An application started from the desktop lacks what the user's shell adds to the search path: version managers of
- * Node.js, package managers, coding agents. What is on the path already stays first.
+ * An application that is started from the desktop lacks what the user's shell adds to the search path: version managers of
+ * Node.js, package managers, coding agents. Existing entries stay first.
  */
 export async function completeSearchPath(environment: NodeJS.ProcessEnv = process.env): Promise<void> {
-	// Started in a terminal, it has all of that already.
+	// An application that is started in a terminal has all of that already.
 	if (process.platform === "win32" || !environment.SHELL || environment.TERM) {
 		return;
 	}

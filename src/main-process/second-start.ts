@@ -18,7 +18,7 @@ export async function readProjectArgument({ commandLine, workingFolder }: Start)
 	return argument && followProjectLink(resolve(workingFolder, argument).replaceAll("\\", "/"), realpath);
 }
 
-/** Another start with the same profile has handed over its command line and ended. */
+/** The application was started again with the same profile. The second process has passed on its command line and ended. */
 export async function takeOverSecondStart(application: Application, start: Start): Promise<void> {
 	const url = start.commandLine.find((argument) => argument.startsWith("korvale-editor://"));
 	const projectFile = url ? null : await readProjectArgument(start);
@@ -32,7 +32,7 @@ export async function takeOverSecondStart(application: Application, start: Start
 	}
 }
 
-/** Whoever starts the application again looks for its window: that of the project, or the one that he used last. */
+/** Brings the window of the project to the front, or the last used one. */
 async function showWindow(application: Application, projectFile: string | null): Promise<void> {
 	const { shell, editorWindows, shownProjects } = application;
 	if (projectFile && !application.openedProjects.includes(projectFile)) {

@@ -1,6 +1,7 @@
 /**
- * What the browser shows after a sign-in. Its own URL holds the answer, which it hands over before it closes itself. Only when
- * nobody takes it there, the application's own URL scheme brings it: that one stands in a command line.
+ * The page that the browser shows after a sign-in. Its URL contains the answer, which it posts to the application before it
+ * closes itself. It only uses the application's URL scheme if that fails, because the URL would then be visible in a command
+ * line.
  */
 export const callbackPage = `<!doctype html>
 <html lang="en">

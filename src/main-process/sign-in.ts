@@ -3,8 +3,8 @@ import { isOwnConnection, listenOnLoopback, type ShellWindow } from "desktop-she
 import { reasonOf } from "../tools/reason.ts";
 import { callbackPage } from "./sign-in-page.ts";
 
-// The way back from a sign-in in the browser. The access token comes in the fragment of the callback URL, which only
-// the page in the browser sees: it posts the fragment here, and it goes on to the one window that asked.
+// Receives the answer after a sign-in in the browser. The access token is in the fragment of the callback URL, which only the
+// page in the browser can read. The page posts it here, and it is passed on to the one window that has asked for it.
 
 const port = 9542;
 const callbackPath = "/sketchfab/callback";
@@ -13,20 +13,20 @@ const maxFragmentLength = 16_384;
 // In milliseconds.
 const signInTimeout = 5 * 60_000;
 const afterAnswer = 2000;
-/** A window answers at once, unless its main thread is blocked. */
+/** Milliseconds to wait for the window. It answers at once, unless its main thread is blocked. */
 const patience = 5000;
 
-/** The sign-in that was begun last, until its answer has come. */
+/** The latest sign-in, until its answer has come. */
 let pending: { window: ShellWindow; state: string } | undefined;
 let server: ReturnType<typeof listenOnLoopback> | undefined;
 let stopTimer: NodeJS.Timeout | undefined;
-/** Hears what the window has made of the answer. */
+/** Called with the window's result for the answer. */
 let tellOutcome = (_problem: string | null) => {};
 
-/** Fails when the port can't be had. */
+/** Fails when the port is in use. */
 export async function startSignInListener(window: ShellWindow, state: string): Promise<void> {
 	pending = { window, state };
-	// One that is about to stop after an answer would not hear the next one.
+	// A server that is about to stop after an answer would miss the next one.
 	stopIn(signInTimeout);
 	if (server) {
 		await server;
@@ -56,7 +56,7 @@ function stopSignInListener(): void {
 	if (server) {
 		server.then(
 			({ close }) => close(),
-			() => {}, // it never began
+			() => {}, // it never started
 		);
 		server = undefined;
 		console.log("OAuth callback server stopped.");
@@ -65,7 +65,7 @@ function stopSignInListener(): void {
 
 async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
 	const { host = "", origin } = request.headers;
-	// Another account could end the listener with a request of its own, and listen there itself before the user comes back.
+	// Another account could end the listener by a request, and then listen on the port itself before the user comes back.
 	if (!acceptedHosts.includes(host) || (await isOwnConnection(request.socket)) === false) {
 		response.writeHead(403).end();
 		return;
@@ -75,7 +75,7 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
 		return;
 	}
 	if (request.method === "POST") {
-		// Only the page below may bring a token; any other site can post here too.
+		// Only the page below may send a token, but any other site can post here, too.
 		if (origin !== `http://${host}`) {
 			response.writeHead(403).end();
 			return;
@@ -89,11 +89,11 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
 		response.writeHead(200, { "Content-Type": "application/json" }).end(JSON.stringify({ problem }));
 		return;
 	}
-	// Any site can have the page fetched, as an image: that ends nothing.
+	// Any site can load this page, for example as an image, so a GET request must not end the sign-in.
 	response.writeHead(200, { "Content-Type": "text/html" }).end(callbackPage);
 }
 
-/** Null when somebody is signed in by it. */
+/** Returns null when it has signed the user in, otherwise the problem. */
 async function deliverAnswer(url: string): Promise<string | null> {
 	if (!isAwaited(url)) {
 		return "No window of Korvale Editor is waiting for this sign-in.";
@@ -123,15 +123,15 @@ async function readText(request: IncomingMessage): Promise<string | null> {
 	return text;
 }
 
-/** Refusals hold the state, too. Without it anybody could end a sign-in, or bring a token of his own. */
+/** Refusals contain the state, too. Without this check, any site could end a sign-in, or send a token of its own. */
 function isAwaited(url: string): boolean {
 	const state = new URLSearchParams(url.split("#")[1]).get("state");
 	return pending !== undefined && !pending.window.closed && pending.state === state;
 }
 
 /**
- * Hands a URL of the application's scheme to the window that waits for it, once. Never logged, never to another
- * window: it holds an access token.
+ * Passes a URL of the application's scheme to the window that waits for it, once. Never logged or sent to another window, because
+ * it contains an access token.
  */
 export async function deliverSchemeUrl(url: string): Promise<void> {
 	if (!pending || !isAwaited(url)) {

@@ -2,7 +2,7 @@ import type { Application } from "./application.ts";
 
 interface Release {
 	version: string;
-	/** Where users read about it and get it. */
+	/** The page where users can read about the release and download it. */
 	page: string;
 }
 
@@ -10,7 +10,7 @@ function isNewer(version: string, current: string): boolean {
 	return version.localeCompare(current, "en", { numeric: true }) > 0;
 }
 
-/** Announces a newer release. It is never installed from here: users get it, signed, where its page says. */
+/** Announces a newer release. It is never installed from here: users download it, signed, from its page. */
 export async function announceUpdate({ shell, installation }: Application): Promise<void> {
 	if (!installation.updateFeed) {
 		return;

@@ -6,7 +6,7 @@ import { promisify } from "node:util";
 
 const run = promisify(execFile);
 
-/** In an "Exec" line a quoted argument escapes these, and "%" begins a field. */
+/** These have to be escaped in a quoted argument of an "Exec" line, where "%" begins a field code. */
 const quoteForDesktopFile = (text: string) =>
 	`"${text
 		.replace(/[\\"`$]/g, "\\$&")
@@ -42,7 +42,7 @@ async function registerOnWindows(command: string[]): Promise<void> {
 	await run("reg", ["add", `${key}\\shell\\open\\command`, "/ve", "/d", line, "/f"]);
 }
 
-/** Makes the system hand "korvale-editor:" URLs to this application. On macOS only an application bundle can ask for it. */
+/** Registers this application for "korvale-editor:" URLs. On macOS only an application bundle can do that. */
 export async function registerScheme(command: string[]): Promise<void> {
 	if (process.platform === "linux") {
 		await registerOnLinux(command);

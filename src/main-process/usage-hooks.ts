@@ -1,6 +1,6 @@
 import type { Application } from "./application.ts";
 
-/** Tells the makers, where an installation names an endpoint for it. Never waited for, never in the way. */
+/** Reports usage, if the installation has an endpoint for it. Doesn't wait for the answer, and ignores failures. */
 export function sendUsageHook({ shell, installation }: Application, path: "launch" | "project", content: string): void {
 	if (!shell.options.isPackaged || !installation.usageEndpoint) {
 		return;

@@ -22,7 +22,7 @@ interface DetailsProps extends ImportProps {
 	editor: Editor;
 	provider: MarketplaceProvider;
 	details: MarketplaceAsset;
-	/** Where an earlier import lies. */
+	/** The folder of an earlier import. */
 	folder: string | null;
 }
 
@@ -122,7 +122,7 @@ const Chooser = ({ label, value, keys, disabled, onChoose }: ChooserProps) => (
 	</div>
 );
 
-/** In place of a download: it is to be had there, or after signing in. */
+/** Shown instead of a download: a link to the asset's page, or to the sign-in. */
 function PageOnTheWeb({ provider, details: { marketplaceUrl, marketplaceActionLabel } }: Pick<DetailsProps, "provider" | "details">) {
 	return (
 		<div className="flex flex-wrap gap-2">
@@ -136,7 +136,7 @@ function PageOnTheWeb({ provider, details: { marketplaceUrl, marketplaceActionLa
 	);
 }
 
-/** Nothing for a service that wants nobody to sign in. */
+/** Null for a service without a sign-in. */
 export function SignInButton({ provider, children }: { provider: MarketplaceProvider; children: ReactNode }) {
 	if (!provider.login) {
 		return null;

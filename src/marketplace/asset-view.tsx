@@ -12,7 +12,7 @@ import { importWithNotices } from "./import-with-notices.tsx";
 import { abortedMessage, type MarketplaceProvider } from "./provider.ts";
 import type { MarketplaceAsset } from "./records.ts";
 
-/** What the panel hands to the inspector: a row that was clicked. */
+/** What the panel passes to the inspector when a row is clicked. */
 export class MarketplaceAssetInspectorObject {
 	readonly isMarketplaceAssetInspectorObject = true;
 
@@ -27,14 +27,14 @@ interface ViewProps {
 	object: MarketplaceAssetInspectorObject;
 }
 
-/** Everything of one asset. Another asset begins anew, so that no late answer shows. */
+/** All details of one asset. For another asset the component starts again, so that no late answer is shown. */
 export const MarketplaceAssetView = ({ editor, object }: ViewProps) => (
 	<LoadedAsset key={`${object.provider.id} ${object.asset.id}`} editor={editor} object={object} />
 );
 
-/** An import goes on while the details are loaded anew, so it is known here and not where they show. */
+/** An import continues while the details are reloaded, so its state is kept here and not in the details. */
 function LoadedAsset({ editor, object: { asset, provider } }: ViewProps) {
-	/** Neither of them while the service is asked. */
+	/** Both are null while the details are loading. */
 	const [{ details, failure }, setAnswer] = useState<{ details?: MarketplaceAsset; failure?: string }>({});
 	const [isImporting, setImporting] = useState(false);
 	const [folder, setFolder] = useState<string | null>(null);
@@ -71,7 +71,7 @@ function LoadedAsset({ editor, object: { asset, provider } }: ViewProps) {
 	useEffect(() => {
 		void load();
 		void findFolder();
-		// Signed in, the user sees more of it.
+		// After a sign-in, the service returns more details.
 		const end = provider.onSettingsChanged(() => void load());
 		return () => {
 			request.current++;

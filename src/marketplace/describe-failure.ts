@@ -4,6 +4,6 @@ import type { MarketplaceProvider } from "./provider.ts";
 
 const wasUnreached = (error: unknown): boolean => error instanceof Error && (error instanceof UnreachedError || wasUnreached(error.cause));
 
-/** For panels and notices. What the system says of a missing network, "getaddrinfo ENOTFOUND" and the like, is for the console. */
+/** For panels and notices. The system's own messages for a missing network, such as "getaddrinfo ENOTFOUND", only go to the console. */
 export const describeFailure = ({ title }: MarketplaceProvider, error: unknown, text = reasonOf(error)): string =>
 	wasUnreached(error) ? `No connection to ${title}.` : text;

@@ -3,7 +3,7 @@ import type { MarketplaceProvider } from "./provider.ts";
 
 const rootKey = (projectPath: string) => (projectPath ? `marketplace-download-${projectPath}` : "marketplace-download-path");
 
-/** As the user has typed it: a folder of the project, or an absolute path. */
+/** As the user has entered it: a folder of the project, or an absolute path. */
 export const getDownloadRoot = (projectPath: string): string => localStorage.getItem(rootKey(projectPath)) || "assets";
 
 export const setDownloadRoot = (projectPath: string, root: string): void => localStorage.setItem(rootKey(projectPath), root);
@@ -13,6 +13,6 @@ export function getRootFolder(projectPath: string): string {
 	return paths.normalize(paths.isAbsolute(root) ? root : paths.join(paths.dirname(projectPath), root));
 }
 
-/** Where the files of an asset lie. */
+/** The folder for the files of an asset. */
 export const getAssetDir = ({ id }: MarketplaceProvider, assetId: string, projectPath: string): string =>
 	paths.join(getRootFolder(projectPath), id, assetId);

@@ -21,7 +21,7 @@ export interface ImportChoice {
 
 const running = new Map<AbortController, Promise<void>>();
 
-/** Brings the chosen files of an asset into the project: all of them, or none. */
+/** Imports the selected files of an asset into the project: all of them, or none. */
 export function downloadAndImport(
 	editor: EditorWindow,
 	provider: MarketplaceProvider,
@@ -44,7 +44,7 @@ export function downloadAndImport(
 	return result;
 }
 
-/** Another project replaces this one. Resolves when nothing of it is written any more. */
+/** Aborts all imports, before another project is opened. Resolves when they have stopped writing files. */
 export async function endImports(): Promise<void> {
 	for (const controller of running.keys()) {
 		controller.abort(new Error(abortedMessage));
@@ -55,7 +55,7 @@ export async function endImports(): Promise<void> {
 class Import {
 	private readonly _thread = new WebThread();
 	private readonly _projectPath: string;
-	/** Everything is staged in a hidden folder beside the asset's own, on the same disk. */
+	/** All files are downloaded to a hidden folder beside the asset's own, on the same disk. */
 	private readonly _folders: Staging;
 	private readonly _folder: string;
 	private _files: MarketplaceDownloadFile[];
@@ -132,7 +132,7 @@ class Import {
 		return this._thread.ask("download", { url, md5, path: paths.join(this._folder, path) }, { signal: this._signal, onLoaded });
 	}
 
-	/** The folder shows it. */
+	/** The assets browser shows this image for the asset's folder. */
 	private async _loadImage(): Promise<void> {
 		const { name, thumbnailUrl = "" } = this._asset;
 		const extension = /\.(png|jpg|jpeg)$/i.exec(thumbnailUrl)?.[0].toLowerCase();
@@ -169,7 +169,7 @@ class Import {
 		}
 	}
 
-	/** They are short-lived: when the server refuses one, the service is asked for new ones, once. */
+	/** Download links are short-lived: when the server refuses one, the service is asked for new ones, once. */
 	private async _renewLinks(refusal: Error): Promise<void> {
 		if (!(refusal instanceof RefusedError) || this._isRenewed) {
 			throw refusal;
@@ -224,7 +224,7 @@ class Import {
 		}
 	}
 
-	/** Files of an earlier import that get other bytes go to the trash. */
+	/** Files of an earlier import move to the trash if their content differs. */
 	private async _move(): Promise<void> {
 		const done = noteWriting();
 		try {
@@ -246,23 +246,23 @@ class Import {
 	}
 }
 
-// ── What a killed application has left ──
+// ── Cleaning up after a crash ──
 
 const nameStaging = (assetId: string) => `.${assetId}-${crypto.randomUUID()}`;
 const stagingName = /^\.(.+)-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
-/** Held while an import runs. The browser frees it with the page. */
+/** The name of a lock that is held during an import. The browser releases it when the page ends. */
 const lockOf = (staging: string) => `import ${staging}`;
 
 async function findLeftovers(folder: string): Promise<Staging[]> {
-	const entries = await files.list(folder).catch(() => []); // there may be none yet
+	const entries = await files.list(folder).catch(() => []); // the folder may not exist yet
 	return entries.flatMap(({ name, isFolder }) => {
 		const [, assetId] = (isFolder && stagingName.exec(name)) || [];
 		return assetId ? { staging: paths.join(folder, name), target: paths.join(folder, assetId) } : [];
 	});
 }
 
-/** Imports that ended with their page couldn't tidy up. */
+/** Removes the files of imports that ended with their page. */
 export async function clearInterruptedImports(projectPath: string, providers: readonly MarketplaceProvider[]): Promise<void> {
 	const root = getRootFolder(projectPath);
 	const found = (await Promise.all(providers.map(({ id }) => findLeftovers(paths.join(root, id))))).flat();

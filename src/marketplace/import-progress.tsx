@@ -8,7 +8,7 @@ import { describeBytes } from "./amounts.ts";
 import type { MarketplaceProvider } from "./provider.ts";
 import type { MarketplaceAsset, MarketplaceDownloadProgress } from "./records.ts";
 
-/** The body of the notice that stands while an asset is imported. */
+/** The content of the notice that is shown during an import. */
 export function ImportProgress({ asset, provider, notice }: { asset: MarketplaceAsset; provider: MarketplaceProvider; notice: string }) {
 	const [{ progress = 0, speed = 0, loaded = 0, total = 0, extraStatus = "" }, setProgress] = useState<MarketplaceDownloadProgress>({});
 	useEffect(() => provider.registerDownloadListener((id, progress) => id === asset.id && setProgress(progress)), [asset, provider]);

@@ -7,7 +7,7 @@ import { ImportProgress } from "./import-progress.tsx";
 import { abortedMessage, type MarketplaceProvider } from "./provider.ts";
 import type { MarketplaceAsset } from "./records.ts";
 
-/** Imports an asset, and tells the user from the beginning to the end. Fails as the import does. */
+/** Imports an asset, and shows notices about its progress and result. Fails when the import fails. */
 export async function importWithNotices(
 	editor: Editor,
 	provider: MarketplaceProvider,
@@ -16,7 +16,7 @@ export async function importWithNotices(
 ): Promise<void> {
 	const { id, name } = asset;
 	const notice = crypto.randomUUID();
-	// The notice of an import that runs already stays.
+	// The notice of a running import stays.
 	if (!provider.downloads.has(id)) {
 		toast(<ImportProgress asset={asset} provider={provider} notice={notice} />, {
 			id: notice,
@@ -24,7 +24,7 @@ export async function importWithNotices(
 			dismissible: false,
 		});
 	}
-	// Each outcome is a notice of its own: as an update of one that the user has just dismissed it would go with that, unread.
+	// The result is a new notice: if the user had just dismissed the previous one, an update of it would never be seen.
 	try {
 		await downloadAndImport(editor, provider, asset, choice);
 		toast.success(`Successfully imported ${name}`, { duration: 3000 });

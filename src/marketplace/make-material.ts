@@ -8,16 +8,16 @@ import type { MarketplaceAsset } from "./records.ts";
 import { classifyTextures, isDirectXRelief } from "./texture-maps.ts";
 
 interface MaterialFolder {
-	/** Where the files lie now. */
+	/** The folder where the files are now. */
 	folder: string;
-	/** Where they are going to lie, as the project names it. */
+	/** The folder where they will be, relative to the project. */
 	target: string;
 }
 
-/** Who packs maps together, away from the page. */
+/** The thread that packs texture maps. */
 type Packer = Pick<WebThread, "ask">;
 
-/** Writes a material that uses the maps among these files. Nothing when there is neither a colour nor a relief. */
+/** Writes a material that uses the texture maps among these files. Does nothing when there is neither a colour nor a normal map. */
 export async function makeMaterial(
 	{ id, name }: Pick<MarketplaceAsset, "id" | "name">,
 	list: readonly string[],
@@ -43,7 +43,7 @@ export async function makeMaterial(
 			return null;
 		}
 	};
-	// In a scene of its own: a save of the edited one must not find it.
+	// In a separate scene, so that a save of the edited one doesn't include it.
 	const engine = new NullEngine();
 	const scene = new Scene(engine);
 	const wear = (path: string, isGamma = false) => {
@@ -56,7 +56,7 @@ export async function makeMaterial(
 		material.metallicTexture = wear(path);
 		material.useAmbientOcclusionFromMetallicTextureRed = true;
 		material.useRoughnessFromMetallicTextureGreen = true;
-		// Alpha would win, and such maps have none: all would be dull.
+		// Alpha would take precedence, and these maps have none, so everything would look dull.
 		material.useRoughnessFromMetallicTextureAlpha = false;
 		material.useMetallnessFromMetallicTextureBlue = true;
 	};
@@ -64,7 +64,8 @@ export async function makeMaterial(
 	const { albedo, normal, displacement, emissive, opacity, ao, roughness, metallic, arm } = maps;
 	const isDirectX = normal !== undefined && isDirectXRelief(normal);
 	const packRelief = (normal: string, displacement: string) =>
-		// By one name, an import with maps of the other kind would turn the relief inside out that a scene uses already.
+		// With the same name, an import of the other kind of normal map would overwrite this one, and invert the relief of
+		// existing materials.
 		pack(isDirectX ? "NormalParallaxDX" : "NormalParallax", (to) =>
 			packer.ask("packNormalParallax", { normal: absolute(normal), displacement: absolute(displacement), to }),
 		);
@@ -73,7 +74,7 @@ export async function makeMaterial(
 			packer.ask("packOrm", { ao: ao && absolute(ao), roughness: absolute(roughness), metallic: metallic && absolute(metallic), to }),
 		);
 	try {
-		// Each takes one processor for seconds.
+		// Each of them keeps one processor busy for seconds.
 		const [relief, orm] = await Promise.all([
 			normal && displacement ? packRelief(normal, displacement) : null,
 			arm ?? (roughness ? packOrm(roughness) : null),
@@ -90,12 +91,12 @@ export async function makeMaterial(
 		}
 		if (emissive) {
 			material.emissiveTexture = wear(emissive, true);
-			// It tints the texture, and black would hide it.
+			// The colour tints the texture, and black would hide it.
 			material.emissiveColor = Color3.White();
 		}
 		if (opacity) {
 			material.opacityTexture = wear(opacity);
-			material.opacityTexture.getAlphaFromRGB = true; // it is a grey image
+			material.opacityTexture.getAlphaFromRGB = true; // the file is a greyscale image
 			material.transparencyMode = PBRMaterial.PBRMATERIAL_ALPHABLEND;
 			material.useAlphaFromAlbedoTexture = false;
 		}
@@ -108,7 +109,7 @@ export async function makeMaterial(
 			material.metallicTexture = wear(metallic);
 		}
 		if (!material.metallicTexture) {
-			// A surface of which nothing is known would be a mirror.
+			// By default, the surface would be a mirror.
 			Object.assign(material, { metallic: 0, roughness: 1 });
 		}
 		await files.write(absolute(`${fileName}.material`), toMaterialText(material));

@@ -12,23 +12,23 @@ import type {
 type DownloadListener = (assetId: string, progress: MarketplaceDownloadProgress) => void;
 type SettingsListener = (id: string, value: unknown) => void;
 
-/** What providers need of their window. Without one they are tried in Node. */
+/** What providers need from their window. Tests can replace it. */
 export interface ProviderContext {
 	getJson(url: string, headers?: Record<string, string>): Promise<unknown>;
-	/** Of the installation, by name, without a slash at their ends. One that it doesn't know is missing. */
+	/** The service URLs of this installation, by name, without a trailing slash. Services that aren't configured are missing. */
 	urls: Record<string, string>;
-	/** What the user has decided, by provider. */
+	/** The user's settings for each provider. */
 	settings: { read(providerId: string): Record<string, unknown>; write(providerId: string, settings: Record<string, unknown>): void };
 	signIn: {
-		/** How services know this application. */
+		/** The ids by which services know this application. */
 		clientIds: Record<string, string>;
-		/** For the one answer that holds this state. Fails when nobody could hear it. */
+		/** Waits for the one answer that contains this state. Fails when the answer couldn't be received. */
 		listen(state: string): Promise<void>;
 		openUrl(url: string): void;
 	};
 }
 
-/** Whoever starts the editor can have written them. What can't be read is missing: it stops no project from opening. */
+/** The text may come from whoever starts the editor. Invalid entries are ignored, so that projects can still be opened. */
 export function readServiceUrls(text = ""): Record<string, string> {
 	const isText = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === "string";
 	try {
@@ -39,17 +39,17 @@ export function readServiceUrls(text = ""): Record<string, string> {
 }
 
 /**
- * A service of assets: its requests, and what its answers mean. To add one, write such a class in providers/ and add its line in
- * registry.ts.
+ * An asset service: its requests, and how to read its answers. To add one, write such a class in providers/ and add a line for it
+ * in registry.ts.
  */
 export abstract class MarketplaceProvider {
 	abstract readonly id: string;
 	abstract readonly title: string;
 
-	/** What its terms of use want to stand near the results. */
+	/** A notice that its terms of use require near the results. */
 	readonly credit: string | null = null;
 
-	/** What may still be stopped, by the id of its asset. */
+	/** Downloads that can still be cancelled, by the id of the asset. */
 	readonly downloads = new Map<string, AbortController>();
 	private readonly _downloadListeners: DownloadListener[] = [];
 	private readonly _settingsListeners: SettingsListener[] = [];
@@ -57,7 +57,7 @@ export abstract class MarketplaceProvider {
 
 	constructor(protected readonly _context: ProviderContext) {}
 
-	/** Fails with what the user reads. */
+	/** Fails with a message for the user. */
 	abstract search(query: string, pageToken?: string, filters?: MarketplaceFilters): Promise<MarketplaceSearchResult>;
 	abstract getAssetDetails(assetId: string): Promise<MarketplaceAsset>;
 	abstract getFilesToDownload(asset: MarketplaceAsset, quality: string, type: string): MarketplaceDownloadFile[];
@@ -70,15 +70,15 @@ export abstract class MarketplaceProvider {
 		return Object.fromEntries(this.getSearchFilters().map(({ id, defaultValue }) => [id, defaultValue]));
 	}
 
-	// ── Signing in, where the service wants it ──
+	// ── Signing in, for services that require it ──
 
 	get isAuthenticated(): boolean {
 		return false;
 	}
 
-	/** The answer comes by `finishSignIn`. */
+	/** The answer is passed to `finishSignIn`. */
 	login?(): Promise<void>;
-	/** `url`: where the browser came back to. Fails with the reason. */
+	/** `url`: the callback URL with the service's answer. Fails with the reason. */
 	finishSignIn?(url: string): void;
 
 	// ── The service ──
@@ -102,11 +102,11 @@ export abstract class MarketplaceProvider {
 		try {
 			return await this._context.getJson(`${url}${path}${text && `?${text}`}`, headers);
 		} catch (error) {
-			throw new Error(`${this.title} is not available: ${(error as Error).message}`, { cause: error }); // requests fail with nothing else
+			throw new Error(`${this.title} is not available: ${(error as Error).message}`, { cause: error }); // always an Error
 		}
 	}
 
-	/** A URL that an answer names. Nothing when it is none, or leads where this service has no business. */
+	/** A URL from an answer. Undefined when it is invalid, or leads to a host that this service may not use. */
 	protected _readLink(value: unknown): string | undefined {
 		return (typeof value === "string" && readWebUrl(value, this._context.urls[this.id])?.href) || undefined;
 	}
@@ -124,7 +124,7 @@ export abstract class MarketplaceProvider {
 		this._tellSetting(id);
 	}
 
-	/** Another window has changed them. */
+	/** Called when another window has changed the settings. */
 	readSettingsAnew(): void {
 		const before = this.getSettings();
 		this._settings = null;
@@ -140,7 +140,7 @@ export abstract class MarketplaceProvider {
 		}
 	}
 
-	/** The result ends it. */
+	/** Returns a function that removes the listener. */
 	onSettingsChanged(listener: SettingsListener): () => void {
 		return join(this._settingsListeners, listener);
 	}
@@ -164,7 +164,7 @@ export abstract class MarketplaceProvider {
 
 export const abortedMessage = "Download aborted by user.";
 
-/** Returns a function to leave. */
+/** Returns a function that removes the item. */
 function join<T>(list: T[], item: T): () => void {
 	list.push(item);
 	return () => {

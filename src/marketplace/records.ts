@@ -1,4 +1,4 @@
-/** A file of a choice that consists of several. */
+/** A file of a download that consists of several. */
 export interface MarketplaceInclude {
 	url: string;
 	size?: number | undefined;
@@ -7,11 +7,11 @@ export interface MarketplaceInclude {
 
 export interface MarketplaceDownloadOption extends MarketplaceInclude {
 	include?: Record<string, MarketplaceInclude>;
-	/** With its dot. */
+	/** Including the dot. */
 	extension?: string | undefined;
 }
 
-/** A row of a search, or its details once `downloadOptions` is there. */
+/** A search result. With `downloadOptions`, it contains all details. */
 export interface MarketplaceAsset {
 	id: string;
 	name: string;
@@ -20,20 +20,20 @@ export interface MarketplaceAsset {
 	author?: string | undefined;
 	license?: string | undefined;
 	tags?: string[] | undefined;
-	/** Its page on the service. */
+	/** The asset's page on the service's website. */
 	marketplaceUrl?: string | undefined;
 	marketplaceActionLabel?: string | undefined;
 	isDownloadable?: boolean | undefined;
-	/** Why something is missing from these details. */
+	/** Why some of these details are missing. */
 	problem?: string;
-	/** Quality → file type → what to load. */
+	/** Quality → file type → what to download. */
 	downloadOptions?: Record<string, Record<string, MarketplaceDownloadOption>>;
 }
 
 export interface MarketplaceDownloadFile extends MarketplaceInclude {
 	/** Relative to the asset's folder. */
 	path: string;
-	/** An archive, unpacked beside itself. */
+	/** An archive, which is unpacked into its own folder. */
 	extract?: boolean;
 }
 
@@ -53,9 +53,9 @@ export interface MarketplaceSearchFilter {
 
 export interface MarketplaceSearchResult {
 	assets: MarketplaceAsset[];
-	/** Absent when the service doesn't say. */
+	/** Undefined when the service doesn't say. */
 	totalCount?: number | undefined;
-	/** Absent on the last page. */
+	/** Undefined on the last page. */
 	nextPageToken?: string | undefined;
 }
 
@@ -64,8 +64,8 @@ export interface MarketplaceDownloadProgress {
 	progress?: number;
 	loaded?: number;
 	total?: number;
-	/** Bytes a second. */
+	/** Bytes per second. */
 	speed?: number;
-	/** What happens after the downloads. */
+	/** The step after the downloads. */
 	extraStatus?: string;
 }

@@ -9,14 +9,14 @@ import { AmbientCGProvider } from "./providers/ambientcg.ts";
 import { PolyHavenProvider } from "./providers/polyhaven.ts";
 import { SketchfabProvider } from "./providers/sketchfab.ts";
 
-/** In the order in which the user chooses among them. */
+/** In the order in which users see them. */
 const classes = [AmbientCGProvider, PolyHavenProvider, SketchfabProvider];
 
 const storageKey = (providerId: string) => `marketplace-setting-${providerId}`;
 const secretName = (providerId: string) => `marketplace-${providerId}-token`;
 
 let channel: BroadcastChannel | null = null;
-/** All windows have the same settings. */
+/** Tells other windows of changed settings, which all windows share. */
 const getChannel = () => (channel ??= new BroadcastChannel("marketplace-settings"));
 
 function readStored(providerId: string): Record<string, unknown> {
@@ -24,11 +24,11 @@ function readStored(providerId: string): Record<string, unknown> {
 		const stored: unknown = JSON.parse(localStorage.getItem(storageKey(providerId)) ?? "{}");
 		return isRecord(stored) ? stored : {};
 	} catch {
-		return {}; // damaged settings are none
+		return {}; // damaged settings are ignored
 	}
 }
 
-/** The token is a secret of the user: it lies in the system's protected storage, everything else in the windows' own. */
+/** The token is secret, so it is kept in the system's protected storage. All other settings are in the windows' own storage. */
 async function writeToken(providerId: string, token: unknown): Promise<void> {
 	const name = secretName(providerId);
 	try {
@@ -70,7 +70,7 @@ function createProviders(): readonly MarketplaceProvider[] {
 	return classes.map((Provider) => new Provider(context));
 }
 
-/** The browser's page waits to hear what came of it. */
+/** The page in the browser waits for the result. */
 function finishSignIn(url: string): void {
 	try {
 		for (const provider of getProviders()) {
@@ -83,7 +83,7 @@ function finishSignIn(url: string): void {
 	}
 }
 
-/** Those of this window, made when somebody first asks for them. */
+/** The providers of this window, created when they are first needed. */
 export function getProviders(): readonly MarketplaceProvider[] {
 	if (!providers) {
 		providers = createProviders();

@@ -53,7 +53,7 @@ function Settings({ providers, projectPath }: { providers: readonly MarketplaceP
 							const folder = openSingleFolderDialog("Select Download Path");
 							if (folder) {
 								change(folder);
-								// The choice lasts longer than this run.
+								// The choice is kept for the next start.
 								void askMainProcess("main:allow-downloads", folder, false);
 							}
 						}}

@@ -1,4 +1,4 @@
-/** What a file of a texture set shows, by the suffix of its name. */
+/** Kind of texture map → suffixes of file names. */
 const markers = {
 	albedo: ["_color", "_diffuse", "_diff"],
 	normal: ["_normalgl", "_normaldx", "_nor_gl", "_nor_dx"],
@@ -15,10 +15,10 @@ export type TextureMaps = Partial<Record<keyof typeof markers, string>>;
 
 const imageExtensions = /\.(png|jpe?g|webp|bmp)$/i;
 
-/** DirectX looks at a relief from below: its green channel is inverted. */
+/** Normal maps for DirectX have an inverted green channel. */
 export const isDirectXRelief = (path: string) => /_(normal|nor_)dx[._]/i.test(path);
 
-/** Without the asset's own name at the beginning, which tells nothing of a map: "rusty_metal_02_diff.jpg" is no metalness. */
+/** Removes the asset's own name, which says nothing about the kind of map: "rusty_metal_02_diff.jpg" is not a metallic map. */
 function removeOwnName(path: string, ownNames: readonly string[]): string {
 	const longestFirst = [...ownNames].sort((a, b) => b.length - a.length);
 	const remove = (part: string) => {
@@ -28,7 +28,10 @@ function removeOwnName(path: string, ownNames: readonly string[]): string {
 	return path.split("/").map(remove).join("/");
 }
 
-/** The shortest name of each kind: others are variants. `ownNames`: those by which the asset's files may begin. */
+/**
+ * Finds the file for each kind of map. The shortest name wins, because others are variants. `ownNames`: names of the asset with
+ * which its files may begin.
+ */
 export function classifyTextures(files: readonly string[], ownNames: readonly string[]): TextureMaps {
 	const found = Object.entries(markers).flatMap(([kind, suffixes]) => {
 		const isOfKind = (path: string) => suffixes.some((suffix) => new RegExp(`${suffix}[._]`, "i").test(removeOwnName(path, ownNames)));

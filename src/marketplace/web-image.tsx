@@ -3,8 +3,8 @@ import { askWeb } from "../tools/web/ask-web.ts";
 import { cn } from "../ui/class-names.ts";
 
 /**
- * An image of a service, loaded once it comes into view. The page itself asks no server: it may not, while nobody trusts the
- * open project. One that can't be loaded leaves its area empty.
+ * An image of a service, loaded once it scrolls into view. The page can't request it itself, because it has no network access
+ * until the user trusts the project. If the image can't be loaded, its area stays empty.
  */
 export function WebImage({ url, className }: { url: string; className: string }) {
 	const element = useRef<HTMLDivElement>(null);

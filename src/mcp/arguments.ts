@@ -4,7 +4,7 @@ import { tools } from "./descriptions/index.ts";
 import type { ToolArgument } from "./descriptions/tool-table.ts";
 import type { MCPToolHandler } from "./handler.ts";
 
-/** Some agents write lists and records into a text, and forget the quotes of a name. */
+/** Some agents pass lists and objects as text, and forget the quotes around a name. */
 export function readArgument(value: unknown, type: ToolArgument["type"]): unknown {
 	if (type === "string" && typeof value === "number") {
 		return String(value);
@@ -13,7 +13,7 @@ export function readArgument(value: unknown, type: ToolArgument["type"]): unknow
 		try {
 			return JSON.parse(value);
 		} catch {
-			return value; // the tool says what it wants
+			return value; // the tool's own check says what it expects
 		}
 	}
 	return value;
@@ -45,12 +45,12 @@ const checkedKinds: Partial<Record<NonNullable<ToolArgument["type"]>, CheckedKin
 
 const text: CheckedKind = { words: "a text", fits: (value) => typeof value === "string" };
 
-/** These have an answer of their own to a name that is no text. */
+/** These tools have their own answer to a name that is not a text. */
 const readsName = (tool: string) => /_(animation|animation_group|agent_script)$|^import_asset$/.test(tool);
 
 /**
- * A text in place of a number would darken the scene or silence a sound, and be saved, and a record in place of a name breaks
- * the panels that show it. All other kinds of values are read by the tools themselves, which know more forms of them.
+ * A text in place of a number would darken the scene or silence a sound, and be saved. An object in place of a name would break
+ * the panels that show it. Tools read all other types themselves, because they accept more forms of them.
  */
 export function withCheckedArguments(name: string, handler: MCPToolHandler): MCPToolHandler {
 	const checked = Object.entries(tools[name]!.arguments).flatMap(([argument, { type }]) => {

@@ -1,4 +1,4 @@
-/** What agents read before they write an automation script. Its example runs as it stands. */
+/** What agents read before they write an automation script. Its example runs without changes. */
 export const editorReference = `# Automation scripts of the Korvale Editor
 
 An automation script runs in the editor's window. It gets the live \`editor\`, and can do to the open scene whatever the editor can.

@@ -18,7 +18,7 @@ import { scriptsHandlers } from "./tools/scripts.ts";
 
 const endpoints: Record<string, MCPToolHandler> = {};
 
-/** Name → what it does, whatever stands in its arguments. */
+/** Name → tool, whatever arguments it takes. */
 export const handlers: Readonly<Record<string, MCPToolHandler>> = {
 	...sceneHandlers,
 	...lightsAndCamerasHandlers,
@@ -36,11 +36,11 @@ export const handlers: Readonly<Record<string, MCPToolHandler>> = {
 	execute_batch: createBatchHandler(endpoints),
 };
 
-/** These leave scene, view and files as they are. Every other tool counts as changing them, and so does a new one. */
+/** These tools change neither the scene, nor the view, nor files. Every other tool, also a new one, counts as changing them. */
 const isReadOnly = (name: string) =>
 	name !== "get_screenshot" && /^(get|list|read|search|inspect)_|^(open_marketplace|execute_batch)$/.test(name);
 
-/** A video is drawn frame by frame: the rest of it would show what a tool does meanwhile, and a screenshot moves its bodies on. */
+/** A video is rendered frame by frame: its remaining frames would show what a tool changes meanwhile, and a screenshot advances physics. */
 const withVideoLock =
 	(name: string, handler: MCPToolHandler): MCPToolHandler =>
 	(scene, data, options) => {
@@ -53,10 +53,10 @@ const withVideoLock =
 	};
 
 for (const [name, handler] of Object.entries(handlers)) {
-	// What those for games can't use counts as absent.
+	// Tools for games ignore arguments that they can't use.
 	const checked = Object.hasOwn(playHandlers, name) ? handler : withCheckedArguments(name, handler);
 	endpoints[name] = withVideoLock(name, withReadArguments(name, checked));
 }
 
-/** Name → what it does. A batch runs any of them, another batch included. */
+/** Name → tool. A batch can run any of them, even another batch. */
 export const MCPEndpoints: Readonly<Record<string, MCPToolHandler>> = endpoints;

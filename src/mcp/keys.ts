@@ -1,4 +1,4 @@
-/** What an event of the keyboard carries. */
+/** The fields of a keyboard event that identify its key. */
 export interface KeyDescription {
 	key: string;
 	code: string;

@@ -2,12 +2,13 @@ import { type AbstractMesh, type Node, Vector3 } from "korvale";
 import { isAbstractMesh, isAnyGaussianSplattingMesh, isAnyTransformNode } from "../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
 
-// Most models hang on a node without a form of its own, which in some formats isn't even a mesh. Whoever names it means all of it.
+// Most models have a root without geometry, which in some formats isn't even a mesh. An agent that names the root means the whole
+// model.
 
 export const hasForm = (node: Node): node is AbstractMesh =>
 	isAbstractMesh(node) && (node.getTotalVertices() > 0 || isAnyGaussianSplattingMesh(node));
 
-/** What the user knows of all that is below a node. */
+/** All nodes below a node, as far as the tree shows them. */
 const listParts = (node: Node): Node[] => node.getDescendants(false, isNodeVisibleInGraph);
 
 export const listForms = (node: Node): AbstractMesh[] => listParts(node).filter(hasForm);
@@ -18,7 +19,7 @@ export const countParts = (node: Node): number => (isModel(node) ? 1 + listParts
 export const isModel = (node: Node): boolean =>
 	(isAbstractMesh(node) || isAnyTransformNode(node)) && !hasForm(node) && listParts(node).length > 0;
 
-/** The box in the world around all that is to be seen below a node, if there is anything. */
+/** The bounding box, in world space, of everything visible below a node. Null when nothing is. */
 export function measureBelow(node: Node): { min: Vector3; max: Vector3 } | null {
 	const boxes = listForms(node).map((mesh) => mesh.getHierarchyBoundingVectors(false));
 	return boxes.length === 0

@@ -11,13 +11,13 @@ export function resolveNode(scene: Scene, nodeId?: unknown, nodeName?: unknown):
 		"Node",
 		nodeId,
 		nodeName,
-		// What a link shows stands in files by its path.
+		// Other files refer to objects of a linked scene by their paths.
 		(id) => findByPath(listShownNodes(scene), id),
 		(name) => findShownNode(scene, "name", name),
 	);
 }
 
-/** For tools that change the node, or build on it. What a linked scene has brought is read anew at the next opening. */
+/** For tools that change the node, or attach something to it. Objects of a linked scene are read from their own file the next time. */
 export function resolveOwnNode(scene: Scene, nodeId?: unknown, nodeName?: unknown): Node {
 	return refuseLinked(resolveNode(scene, nodeId, nodeName));
 }
@@ -36,7 +36,7 @@ export function checkIsThere(object: Node | Material): void {
 	}
 }
 
-/** What agents delete comes back as what the user deletes. While a game runs, nothing of the edited scene would. */
+/** An undo brings back what agents delete, as it does for users. It wouldn't for objects of the edited scene while a game runs. */
 export function checkCanDelete(): void {
 	if (isGameRunning()) {
 		throw new Error("While the scene plays nothing can be deleted, since the user could not take it back. Stop it first.");
@@ -53,7 +53,7 @@ export function resolveMaterial(scene: Scene, materialId?: unknown, materialName
 	);
 }
 
-/** Finds an object of any kind in the way in which agents name them. */
+/** Finds an object of any kind by what agents call it. */
 export function resolve<T>(
 	kind: string,
 	id: unknown,
@@ -68,10 +68,10 @@ export function resolve<T>(
 	return found;
 }
 
-/** For tools that change it. */
+/** The same for tools that change the object. */
 export const resolveOwnMaterial = (scene: Scene, materialId: unknown): Material => refuseLinked(resolveMaterial(scene, materialId));
 
-/** Nothing when the arguments name no parent. */
+/** Undefined when the arguments name no parent. */
 export function resolveOptionalParent(scene: Scene, { parentId, parentName }: PlainRecord): Node | null {
 	const parent = parentId || parentName ? resolveOwnNode(scene, parentId, parentName) : null;
 	if (parent && isEditorCamera(parent)) {
@@ -80,11 +80,11 @@ export function resolveOptionalParent(scene: Scene, { parentId, parentName }: Pl
 	return parent;
 }
 
-/** What a table has under the name that an agent gives, and nothing that every object has, such as "constructor". */
+/** The entry of a table under the name that an agent gives. Ignores what every object inherits, such as "constructor". */
 export const findNamed = <T>(table: Readonly<Record<string, T>>, name: unknown): T | undefined =>
 	typeof name === "string" && Object.hasOwn(table, name) ? table[name] : undefined;
 
-/** Gives a new object what an agent wants of it. Where that is impossible, nothing half-made stays in the scene. */
+/** Applies the agent's arguments to a new object. When that fails, the object is removed from the scene again. */
 export function complete<T extends Node>(node: T, apply: (node: T) => void): T {
 	try {
 		apply(node);
@@ -95,9 +95,9 @@ export function complete<T extends Node>(node: T, apply: (node: T) => void): T {
 	}
 }
 
-/** What most tools answer. */
+/** The answer of most tools. */
 export function toNodeSummary(node: Node): PlainRecord {
-	const { position, rotation, scaling, direction } = node as PlainRecord; // some kinds have some of them
+	const { position, rotation, scaling, direction } = node as PlainRecord; // only some kinds have them
 	const summary: PlainRecord = {
 		id: node.id,
 		name: node.name,

@@ -6,8 +6,8 @@ import { isLinked } from "../tools/scene/contents.ts";
 import { getProjectFolder } from "./project.ts";
 
 /**
- * Prepares a material that an agent assigns to something. Those that links show go when these are read anew: the scene gets its own,
- * from the same file.
+ * Prepares a material that an agent assigns to something. Materials of linked scenes are disposed when the link is loaded again,
+ * so the scene gets its own copy, from the same file.
  */
 export function withOwnMaterial<T>(scene: Scene, material: Material, use: (own: Material) => T): T | Promise<T> {
 	return isLinked(material) ? loadOwn(scene, material).then(use) : use(material);

@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 
-/** Fails when nothing is open. */
+/** Fails when no project is open. */
 export function getProjectFolder(message = "No project is currently open."): string {
 	if (!projectConfiguration.path) {
 		throw new Error(message);
@@ -9,10 +9,10 @@ export function getProjectFolder(message = "No project is currently open."): str
 	return paths.dirname(projectConfiguration.path);
 }
 
-/** Neither what is installed nor what the editor has exported is the project's own. */
+/** Installed packages and exported scenes aren't the project's own files. */
 const ignored = ["**/node_modules/**", "**/.*", "**/.*/**", "public/scene/**"];
 
-/** Files, and without `nodir` folders, whose names end like this, relative to the folder. */
+/** Paths, relative to the folder, of files whose names end like this. Also folders, unless `nodir` is set. */
 export const findInProject = (folder: string, extensions: readonly string[], { nodir = false } = {}): Promise<string[]> =>
 	files.glob(
 		extensions.map((extension) => `**/*${extension}`),
@@ -20,8 +20,8 @@ export const findInProject = (folder: string, extensions: readonly string[], { n
 	);
 
 /**
- * The absolute path of what an agent names by its path in the project. What lies outside is refused before anything is read,
- * also behind a link. `within`: a folder of the project that it must lie in.
+ * The absolute path for a path in the project that an agent gives. Paths outside the project are refused before anything is read,
+ * also behind a link. `within`: a folder of the project that it must be in.
  */
 export async function resolveProjectPath(path: unknown, within = ""): Promise<string> {
 	const root = paths.join(getProjectFolder(), within);
@@ -33,7 +33,7 @@ export async function resolveProjectPath(path: unknown, within = ""): Promise<st
 	return absolute;
 }
 
-/** Also for what isn't there yet: the links on the way to it count. */
+/** Also works for paths that don't exist yet: the links on the way to them count. */
 async function isReallyInside(root: string, absolute: string): Promise<boolean> {
 	const [realRoot, real] = await Promise.all([files.realPath(root), files.realPath(absolute)]);
 	return paths.isInside(realRoot, real);

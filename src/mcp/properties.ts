@@ -2,7 +2,7 @@ import { BaseTexture, Color3, Color4, Material, type PlainRecord, Quaternion, Ve
 import { isRecord } from "../kinds/files/unread-values.ts";
 import { isLinked } from "../tools/scene/contents.ts";
 
-// Plain values of agents become what the engine keeps in a property, which they name by a dotted path.
+// Converts the plain values of agents to what the engine keeps in a property. Agents name properties by dotted paths.
 
 export function toColor3(value: unknown): Color3 {
 	if (value instanceof Color3) {
@@ -27,7 +27,7 @@ function toNumbers(value: unknown, type: string): (number | null | undefined)[] 
 	return value;
 }
 
-/** Engine type → what makes it of a list, missing elements included. */
+/** Engine type → how to create it from a list. Missing elements get defaults. */
 const listTypes: [type: abstract new (...values: never[]) => object, make: (...values: number[]) => object][] = [
 	[Color3, (r = 0, g = 0, b = 0) => new Color3(r, g, b)],
 	[Color4, (r = 0, g = 0, b = 0, a = 1) => new Color4(r, g, b, a)],
@@ -37,7 +37,7 @@ const listTypes: [type: abstract new (...values: never[]) => object, make: (...v
 	[Quaternion, (x = 0, y = 0, z = 0, w = 1) => new Quaternion(x, y, z, w)],
 ];
 
-/** Lists become what the engine keeps in this property. */
+/** Creates what the engine keeps in this property from a list. */
 export function coerceValueForExistingProperty(current: unknown, value: unknown, name = ""): unknown {
 	if (!Array.isArray(value)) {
 		return value;
@@ -53,21 +53,21 @@ export function coerceValueForExistingProperty(current: unknown, value: unknown,
 /** A vector, a colour or a quaternion. */
 export const isListed = (value: unknown) => listTypes.some(([type]) => value instanceof type);
 
-/** Of the engine or the editor, with a class of its own. */
+/** An instance of a class of the engine or the editor. */
 const isObject = (value: unknown) =>
 	typeof value === "object" && value !== null && !Array.isArray(value) && Object.getPrototypeOf(value) !== Object.prototype;
 
-/** What leads to other objects, also while it is empty. */
+/** Properties that refer to other objects, also while they are empty. */
 const links = /^(parent|material|skeleton|morphTargetManager|physics\w+|animations|clipPlane\d?)$|texture/i;
 
-/** Where a file comes from: whoever asks for it sends that server whatever the URL says. Textures load by their name, too. */
+/** The URL of a file: whoever sets it makes the page send a request to any server. Textures load by their names, too. */
 const isUrl = (owner: object, name: string) => name === "source" || name === "url" || (name === "name" && owner instanceof BaseTexture);
 
 const plainKinds: Readonly<Record<string, string>> = { number: "a number", boolean: "true or false", string: "a text" };
 
 /**
- * Why a value can't stand in a property: every later frame or the next save would fail, or the next opening would find it wrong
- * in the file. Whatever else it is, the engine bears it.
+ * Why a value can't be set: every later frame or the next save would fail, or the file would be invalid when it is opened again.
+ * The engine tolerates all other values.
  */
 function findFault(owner: object, name: string, value: unknown): string | null {
 	const current = (owner as PlainRecord)[name];
@@ -92,7 +92,7 @@ function findFault(owner: object, name: string, value: unknown): string | null {
 	if (isListed(owner)) {
 		return Number.isFinite(value) ? null : "it takes a number.";
 	}
-	// "useAlphaFromAlbedoTexture" is a switch.
+	// "useAlphaFromAlbedoTexture" is a boolean.
 	if (current instanceof Material || (links.test(name) && !["boolean", "number", "string"].includes(typeof current))) {
 		return value === null ? null : "it leads to another object. Only null can be set here; tools of their own set the rest.";
 	}
@@ -112,7 +112,7 @@ function findFault(owner: object, name: string, value: unknown): string | null {
 	return kind && !isEmptied && typeof value !== typeof current ? `it takes ${kind}.` : null;
 }
 
-/** It has a getter and no setter, which stand in its class or in one above that. */
+/** It has a getter and no setter, defined in its class or in a base class. */
 function isReadOnly(owner: object, name: string): boolean {
 	for (let holder: object | null = owner; holder; holder = Object.getPrototypeOf(holder)) {
 		const own = Object.getOwnPropertyDescriptor(holder, name);
@@ -125,7 +125,7 @@ function isReadOnly(owner: object, name: string): boolean {
 
 const machinery = ["__proto__", "prototype", "constructor"];
 
-/** The parts of a path such as "material.albedoColor". `value`: what is to stand there. */
+/** The parts of a path such as "material.albedoColor". `value`: what is to be set there. */
 function readSegments(path: unknown, value?: unknown): string[] {
 	const segments = String(path).split(".");
 	const fail = (reason: string): never => {
@@ -134,7 +134,7 @@ function readSegments(path: unknown, value?: unknown): string[] {
 	if (typeof path !== "string" || segments.some((segment) => machinery.includes(segment))) {
 		fail("the object has no such value.");
 	}
-	// Attaching a script asks the user. A value that is set here doesn't.
+	// Attaching a script asks the user for permission. Setting a value here doesn't.
 	const isOfScripts = (segment: string, index: number) =>
 		segment === "metadata" &&
 		(segments[index + 1] === "scripts" || (index === segments.length - 1 && Object.hasOwn(Object(value), "scripts")));
@@ -144,7 +144,7 @@ function readSegments(path: unknown, value?: unknown): string[] {
 	return segments;
 }
 
-/** The value at a path; undefined where it leads nowhere. */
+/** The value at a path; undefined when the path doesn't exist. */
 export const readPath = (target: object, path: unknown): unknown =>
 	readSegments(path).reduce<unknown>((value, segment) => (value as PlainRecord | null | undefined)?.[segment], target);
 
@@ -157,13 +157,13 @@ export function checkTextureSlot(material: Material, name: unknown): asserts nam
 	}
 }
 
-/** Sets a property by a path such as "material.albedoColor". Returns whether the object had none of that name. */
+/** Sets a property by a path such as "material.albedoColor". Returns whether the property is new to the object. */
 export function deepSet(target: object, path: string, value: unknown): boolean {
 	const segments = readSegments(path, value);
 	const fail = (reason: string): never => {
 		throw new Error(`Cannot set property "${path}": ${reason}`);
 	};
-	const last = segments.pop()!; // a split text has one part at least
+	const last = segments.pop()!; // `split` returns at least one part
 	let holder: PlainRecord | null | undefined = target;
 	for (const [index, segment] of segments.entries()) {
 		if (holder === null || holder === undefined) {
@@ -202,7 +202,7 @@ export function deepSet(target: object, path: string, value: unknown): boolean {
 	return isNew;
 }
 
-/** What agents are to hear beside a tool's own answer: names that an object didn't know are mostly misspelt. */
+/** Added to a tool's answer: names that an object didn't have are mostly misspelt. */
 export const tellUnknown = (unknownProperties: string[]) => (unknownProperties.length > 0 ? { unknownProperties } : {});
 
 export function deepSetAll(target: object, properties: unknown): ReturnType<typeof tellUnknown> {

@@ -21,13 +21,13 @@ export async function resolveScriptPath(path: unknown): Promise<string> {
 	});
 }
 
-/** The name by which objects know a script. */
+/** The name by which objects refer to the script. */
 export const getScriptKey = (absolutePath: string): string => paths.relative(paths.join(getProjectFolder(), sourceFolder), absolutePath);
 
 export const findAttachment = (node: Node, key: string): ScriptAttachment | undefined =>
 	getScripts(node)?.find((script) => script.key === key);
 
-/** Compiles an attached script, and returns the properties that it shows. Fails when it can't be compiled or run. */
+/** Compiles an attached script, and returns the properties that it exposes. Fails when it can't be compiled or run. */
 export async function findAttachedProperties(script: ScriptAttachment): Promise<ScriptProperty[]> {
 	const path = `${sourceFolder}/${script.key}`;
 	const source = await resolveScriptPath(path);
@@ -44,17 +44,17 @@ export async function findAttachedProperties(script: ScriptAttachment): Promise<
 	return output ?? [];
 }
 
-/** What an agent reads of the properties that a script shows. */
+/** What agents get to know about the properties of a script. */
 export const getScriptProperties = (script: ScriptAttachment, properties: readonly ScriptProperty[]): PlainRecord[] =>
 	properties.map((property) => {
 		const { propertyKey, label, configuration } = property;
-		const { type, description, entityType, assetType, typeRestriction, min, max } = configuration as PlainRecord; // types have some of them
+		const { type, description, entityType, assetType, typeRestriction, min, max } = configuration as PlainRecord; // depends on the type
 		const saved = readScriptValue(script, property);
 		const value = type === "texture" ? ((saved as PlainRecord | null)?.["name"] ?? null) : saved;
 		return { key: propertyKey, type, label, description, entityType, assetType, typeRestriction, min, max, value };
 	});
 
-/** A script that can't be read says why, and keeps its saved values. */
+/** When a script can't be read, the answer contains the reason and its saved values. */
 export async function getAttachedScriptDescription(script: ScriptAttachment): Promise<PlainRecord> {
 	const description = { path: `${sourceFolder}/${script.key}`, enabled: script.enabled };
 	try {

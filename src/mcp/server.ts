@@ -5,12 +5,12 @@ import { listenMCPServer } from "./transport.ts";
 
 export interface MCPServerHandle {
 	port: number;
-	/** What requests must present. */
+	/** The token that requests must contain. */
 	token: string;
-	/** Told the name of each tool that is about to run. */
+	/** Called with the name of each tool before it runs. */
 	onRequestObservable: Observable<string>;
 	onResponseObservable: Observable<{ endpoint: string; succeeded: boolean }>;
-	/** Ends what runs now as far as it can end. Some agents only stop listening when the user interrupts them. */
+	/** Cancels the running calls as far as possible. Some agents only stop listening when the user interrupts them. */
 	breakOff(): void;
 	close(): Promise<void>;
 }

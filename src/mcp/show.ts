@@ -12,8 +12,8 @@ import { noteOtherEdit, onBeforeStepObservable } from "../tools/undoredo.ts";
 let next: (() => void) | null = null;
 
 /**
- * Shows now what the user is to see with the next frame. For tools that ask what is selected. While he types a value, the object
- * that he types it for stays: his next key, such as Delete, would else hit what the agent shows.
+ * Shows now what would otherwise be shown with the next frame, for tools that return the selection. While the user types a value,
+ * its object stays selected: the next key, such as Delete, would otherwise apply to the agent's object.
  */
 export function showNow({ layout }: Editor): void {
 	if (!layout.inspector.isTypedIn) {
@@ -31,8 +31,8 @@ function showWhenFree(editor: Editor): void {
 }
 
 /**
- * Once a frame, whatever all tools of that frame have to show: each selection is a walk through the tree. While a game runs,
- * tree and inspector belong to the game.
+ * Once a frame for all tools of that frame: each selection walks through the tree. While a game runs, the tree and the inspector
+ * show the game.
  */
 function showNext(editor: Editor, object: object, show: () => void): void {
 	if (!next) {
@@ -51,14 +51,14 @@ export function showObject(editor: Editor, object: GraphObject): void {
 	showNext(editor, object, () => selectObject(editor, object));
 }
 
-/** All that follows edits hears of what a tool has changed. Only a field in which the user types isn't drawn anew. */
+/** Notifies everything that follows edits of a tool's change. Only a field in which the user types is not redrawn. */
 export function tellChanged({ layout }: Editor): void {
 	noteOtherEdit({ isShown: layout.inspector.isTypedIn });
 }
 
 /**
- * For values that an animation or a cinematic may just be changing, and for copies of them: what is written into a preview goes with
- * it. In the end it says that something has changed, as far as it came.
+ * For values that an animation or a cinematic may be previewing, and for copies of them: a value that is set during a preview is
+ * lost when the preview ends. Notifies of the change at the end, even if `work` fails halfway.
  */
 export function changeWithoutPreview<T>(editor: Editor, change: () => T): T {
 	onBeforeStepObservable.notify(null);
@@ -69,25 +69,25 @@ export function changeWithoutPreview<T>(editor: Editor, change: () => T): T {
 	}
 }
 
-/** Shows what a tool has made or changed. */
+/** Shows what a tool has created or changed. */
 export function showChanged(editor: Editor, object: GraphObject): void {
 	showObject(editor, object);
 	tellChanged(editor);
 }
 
-/** For what is no row of the tree, and for the scene, whose row says little. */
+/** For objects without a row in the tree, and for the scene, whose row says little. */
 export function showInInspector(editor: Editor, object: object): void {
 	showNext(editor, object, () => editor.layout.inspector.setEditedObject(object));
 }
 
-/** To be called after a wait, before anything is made: the user may have opened another scene meanwhile. */
+/** To be called after a wait, before anything is created: the user may have opened another scene meanwhile. */
 export function checkIsOpen({ layout }: Editor, scene: Scene): void {
 	if (layout.preview.scene !== scene) {
 		throw new Error("Another scene was opened meanwhile, so nothing was done there.");
 	}
 }
 
-/** Lets tree and assets browser catch up. A window that shows nothing draws no rows, and nobody waits for those. */
+/** Refreshes the tree and the assets browser. Waits a second at most, since a hidden window draws no rows. */
 export async function refreshPanels({ layout }: Editor): Promise<void> {
 	await Promise.race([layout.graph.refresh(), wait(1000)]);
 	void layout.assets.refresh();

@@ -1,7 +1,7 @@
 import type { Node, PlainRecord } from "korvale";
 import { toVector3 } from "./properties.ts";
 
-/** Name of an argument → whether the node takes it, and how. */
+/** Argument name → whether the node supports it, and how to set it. */
 const setters: Record<string, (node: PlainRecord, value: unknown) => boolean> = {
 	position: (node, value) => copyInto(node["position"], value),
 	rotation(node, value) {
@@ -26,7 +26,7 @@ function copyInto(transform: PlainRecord | undefined, value: unknown): boolean {
 
 export const transformNames: readonly string[] = Object.keys(setters);
 
-/** Gives a node those of the values that it can take, such as `position`. False: none was for it. */
+/** Sets those of the values that the node supports, such as `position`. Returns false if there was none. */
 export function setTransformValues(node: Node, values: PlainRecord): boolean {
 	const taken = Object.entries(setters).filter(([name, apply]) => values[name] !== undefined && apply(node, values[name]));
 	return taken.length > 0;

@@ -7,13 +7,13 @@ export const MCPMaxRequestBodySize = 32 * 1024 * 1024;
 
 export interface MCPListenerOptions {
 	token: string;
-	/** The signal aborts when nobody waits for the answer any more. */
+	/** The signal aborts when the caller no longer waits for the answer. */
 	getAction(endpoint: string): ((data: PlainRecord, signal: AbortSignal) => unknown) | undefined;
 	onRequest?(endpoint: string): void;
 	onResponse?(endpoint: string, succeeded: boolean): void;
 }
 
-/** Takes the same time wherever the difference lies. */
+/** Takes the same time wherever the first difference is, so that a token can't be guessed byte by byte. */
 export function isMCPTokenValid(received: string | undefined, expected: string): boolean {
 	if (received === undefined) {
 		return false;
@@ -30,11 +30,11 @@ const answer = (status: number, value: unknown): ServerAnswer => ({
 
 const refuse = (status: number, error: string) => answer(status, { error });
 
-/** Whoever sends these headers is a web page, or was led here by a foreign name for this computer. */
+/** A request with these headers comes from a web page, or reached this computer by a foreign host name. */
 export const isFromWebPage = ({ headers }: ServerRequest, port: number): boolean =>
 	Boolean(headers["origin"]) || headers["host"] !== `127.0.0.1:${port}`;
 
-/** Answers one request: a text in JSON that names an endpoint, with the arguments beside it. */
+/** Answers one request: JSON with the name of an endpoint and its arguments. */
 async function answerRequest(request: ServerRequest, port: number, options: MCPListenerOptions): Promise<ServerAnswer> {
 	const { token, getAction, onRequest, onResponse } = options;
 	if (isFromWebPage(request, port)) {
@@ -82,7 +82,7 @@ async function answerRequest(request: ServerRequest, port: number, options: MCPL
 	}
 }
 
-/** On this computer only, and as long as the page lives. */
+/** Only reachable from this computer, and as long as the page lives. */
 export async function listenMCPServer(options: MCPListenerOptions, port: number) {
 	const server = await servers.listen({ port, maxBody: MCPMaxRequestBodySize }, (request) => answerRequest(request, server.port, options));
 	return server;

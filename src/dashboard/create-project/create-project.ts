@@ -7,13 +7,13 @@ import { sendToMainProcess } from "../../tools/window-messages.ts";
 export const packageManagers = ["npm", "yarn", "pnpm", "bun"] as const;
 export type PackageManager = (typeof packageManagers)[number];
 
-/** Each is an archive beside the application, built from the folder of the same name in templates/. */
+/** Each template is an archive beside the application, built from the folder with the same name in templates/. */
 export const templates = ["nextjs", "nuxtjs", "solidjs", "vanillajs", "electron"] as const;
 export type Template = (typeof templates)[number];
 
 export const projectFileName = "project.kvleditor";
 
-/** Makes a project in a folder that holds nothing yet but dot files. When that fails, the folder is as it was. */
+/** Creates a project in a folder that is empty except for dot files. If that fails, the folder is restored. */
 export async function setupTemplate(destination: string, template: Template, packageManager: PackageManager): Promise<void> {
 	const present = await files.list(destination);
 	if (present.some(({ name }) => !name.startsWith("."))) {
@@ -60,7 +60,7 @@ async function moveIn(draft: string, destination: string) {
 	}
 }
 
-/** The folder may be a repository already. What it ignores stays ignored, and the project's secrets and packages as well. */
+/** The folder may already be a repository. Its own ignore rules stay, and the project's secrets and packages are added to them. */
 async function joinIgnored(draft: string, destination: string) {
 	const path = paths.join(destination, ".gitignore");
 	const own = await files.readText(path);

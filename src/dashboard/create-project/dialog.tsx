@@ -16,13 +16,13 @@ import { type PackageManager, packageManagers, projectFileName, setupTemplate, t
 export interface DashboardCreateProjectDialogProps {
 	open: boolean;
 	closeDashboardOnProjectOpen: boolean;
-	/** Closes the dialog and reads the list of projects anew. */
+	/** Closes the dialog and reloads the list of projects. */
 	onClose: () => void;
 }
 
 type Availability = "processing" | "available" | "not-available";
 
-/** A creation goes on when the dialog is closed, and asks at its end whether to open the project. */
+/** If the dialog is closed, the project is still created, and the user is then asked whether to open it. */
 export default function DashboardCreateProjectDialog({ open, closeDashboardOnProjectOpen, onClose }: DashboardCreateProjectDialogProps) {
 	const [destination, setDestination] = useState("");
 	const [packageManager, setPackageManager] = useState<PackageManager>("npm");
@@ -127,7 +127,7 @@ function getPackageManagerSelectItem(packageManager: PackageManager, availabilit
 	);
 }
 
-/** Asks anew at each opening; until the answer comes, the one before holds. */
+/** Checks again each time the dialog opens. Until then, the previous result is used. */
 function useAvailabilities(open: boolean): Record<PackageManager, Availability> {
 	const [availabilities, setAvailabilities] = useState<Record<PackageManager, Availability>>({
 		npm: "processing",

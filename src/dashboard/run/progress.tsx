@@ -5,7 +5,7 @@ import { HoverCard, HoverCardContent, HoverCardTrigger } from "../../ui/hover-ca
 import { SpinnerUIComponent } from "../../ui/spinner.tsx";
 import type { TerminalView } from "../../ui/terminal-view.ts";
 
-/** The notice of a project that is being started. Its icon shows everything that the programs have printed. */
+/** The notice of a project that is being started. Its icon opens the output of the programs. */
 export class DashboardProgressComponent extends Component<{ name: string }, { message: string }> {
 	override state = { message: "" };
 

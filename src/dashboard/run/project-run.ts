@@ -7,15 +7,15 @@ import { reasonOf } from "../../tools/reason.ts";
 import { ServerOutput } from "../../tools/server-output.ts";
 import { askMainProcess } from "../../tools/window-messages.ts";
 
-/** What a run shows while it goes on. */
+/** What is shown of a running project. */
 export interface RunProgress {
 	setMessage(message: string): void;
 	setProcess(process: NodePtyInstance): void;
-	/** `failure`: why it came to nothing. */
+	/** `failure`: why it has failed. */
 	end(failure?: string): void;
 }
 
-/** "preparing" can't be stopped: package managers that are cut off leave half a package behind. */
+/** "preparing" can't be cancelled: package managers that are interrupted leave incomplete packages. */
 export type RunState = "resting" | "preparing" | "starting" | "running";
 
 /** Installs a project's packages, starts its development server and opens its URL in the browser. */
@@ -35,7 +35,7 @@ export class ProjectRun {
 		const folder = paths.dirname(this._projectFile);
 		this._setState("preparing");
 		try {
-			// Its card can go while the question stands there.
+			// The project's card may be removed while the question is shown.
 			if (!(await askForTrust(folder)) || this._isGone) {
 				this._setState("resting");
 				return;
@@ -53,14 +53,14 @@ export class ProjectRun {
 		}
 	}
 
-	/** Ends the server. */
+	/** Stops the server. */
 	stop(): void {
 		const server = this._server;
 		this._finish();
 		server?.kill();
 	}
 
-	/** Its card goes away. An installation ends by itself. */
+	/** Called when the card is removed. An installation still runs to its end. */
 	dispose(): void {
 		this._isGone = true;
 		this.stop();

@@ -8,7 +8,7 @@ import { ProjectRun, type RunProgress } from "./project-run.ts";
 function showProgress(name: string, tellFailure: (failure: string) => void): RunProgress {
 	const view = createRef<DashboardProgressComponent>();
 	const waiting: ((view: DashboardProgressComponent) => void)[] = [];
-	// Notices are mounted a moment after they were asked for.
+	// A notice is mounted a moment after it was requested.
 	const whenMounted = (act: (view: DashboardProgressComponent) => void) => (view.current ? act(view.current) : waiting.push(act));
 	const setView = (mounted: DashboardProgressComponent | null) => {
 		view.current = mounted;
@@ -32,13 +32,13 @@ function showProgress(name: string, tellFailure: (failure: string) => void): Run
 	};
 }
 
-/** What the user sees of the runs of a project: each takes the failure of the one before away. */
+/** Shows the state of a project's runs. Each run removes the error of the previous one. */
 function createNotices(name: string): () => RunProgress {
 	let failureNotice: string | number | null = null;
 	const tellFailure = (failure: string) => {
 		failureNotice = toast.error(`${name} does not run`, {
 			description: <div className="max-h-72 overflow-y-auto whitespace-pre-wrap break-words">{failure}</div>,
-			// An installation takes minutes, and its user may be elsewhere when it fails.
+			// An installation takes minutes, and the user may be in another window when it fails.
 			duration: Number.POSITIVE_INFINITY,
 			closeButton: true,
 		});
@@ -52,7 +52,7 @@ function createNotices(name: string): () => RunProgress {
 	};
 }
 
-/** The run of a project's card. It ends with the card. */
+/** The run of a project's card. It ends when the card is removed. */
 export function useProjectRun(projectFile: string, name: string): ProjectRun {
 	const redraw = useRedraw();
 	const [run] = useState(() => new ProjectRun(projectFile, redraw, createNotices(name)));

@@ -2,9 +2,9 @@ import { Color3, PBRMaterial, type Scene, Texture } from "korvale";
 import { number } from "../model-converter/left-handed.ts";
 import type { ConvertedMaterial } from "../model-converter/model.ts";
 
-/** The URL of an image that materials name, or its bytes. */
+/** The URL or the bytes of an image that materials refer to. */
 export type ImageFile = { path: string } | { bytes: Uint8Array; mimeType: string; url: string };
-/** By the names that materials have for them; missing ones are not in it. */
+/** By the names that materials use. Missing images aren't included. */
 export type ImageFiles = ReadonlyMap<string, ImageFile>;
 
 type TextureSlot = "albedoTexture" | "reflectivityTexture" | "ambientTexture" | "bumpTexture" | "emissiveTexture";
@@ -18,7 +18,7 @@ const materialPropertyMap: Record<string, TextureSlot> = {
 	"$raw.NormalMap|file": "bumpTexture",
 };
 
-/** How all formats but .fbx say what a texture is for. */
+/** How all formats except .fbx name the purpose of a texture. */
 const slotsBySemantic: Record<number, TextureSlot> = {
 	1: "albedoTexture",
 	2: "reflectivityTexture",
@@ -29,7 +29,7 @@ const slotsBySemantic: Record<number, TextureSlot> = {
 	12: "albedoTexture",
 };
 
-/** Files have the colours that a screen shows. One beyond that is none of them: bent like these, a soft glow outshines a street. */
+/** Colours in files are sRGB. Values above 1 are not, and converted like sRGB, a faint glow would become brighter than a street lamp. */
 const colors: Record<string, ColorSlot> = {
 	"$raw.Diffuse": "albedoColor",
 	"$clr.diffuse": "albedoColor",
@@ -57,11 +57,11 @@ const numbers: Record<string, (material: PBRMaterial, value: number) => void> = 
 
 const own = <T>(table: Record<string, T>, key: string | number): T | undefined => (Object.hasOwn(table, key) ? table[key] : undefined);
 
-/** What the texture that a property names is for; undefined for all other properties. */
+/** The purpose of the texture in this property; undefined for all other properties. */
 const getTextureSlot = ({ key, semantic = 0 }: ConvertedMaterial["properties"][number]): TextureSlot | undefined =>
 	own(materialPropertyMap, key) ?? (key === "$tex.file" ? own(slotsBySemantic, semantic) : undefined);
 
-/** The images that materials name, in their own words. */
+/** The names of all images that the materials use, as the file spells them. */
 export const listImageNames = (materials: readonly ConvertedMaterial[]): string[] => [
 	...new Set(
 		materials
@@ -75,7 +75,7 @@ export function parseMaterial({ properties }: ConvertedMaterial, images: ImageFi
 	material.metallic = 0;
 	material.roughness = 1;
 	const wear = (slot: TextureSlot, name: unknown) => {
-		const source = images.get(name as string); // other values are no keys of it
+		const source = images.get(name as string); // other values aren't keys of the table
 		if (source) {
 			material[slot] = makeTexture(source, scene);
 		}

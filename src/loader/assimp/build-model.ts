@@ -23,7 +23,7 @@ export function buildModel(model: ConvertedModel, images: ImageFiles, scene: Sce
 	const joints = nodes.flatMap(({ geometry }) => geometry?.skin?.joints.map(({ node }) => node) ?? []);
 	const used = new Set([...nodes.map(({ parent }) => parent), ...joints]);
 	const spaces = nodes.map(({ geometry }, index) => (geometry?.skin ? findSkinSpace(nodes, index, geometry.skin) : index));
-	// A skin says itself where its mesh is. The mesh's own transform then has a meaning only for others.
+	// A skin defines where its mesh is. The mesh's own transform only affects other nodes.
 	const isPlaced = (index: number) => spaces[index] === index || used.has(index);
 	const made = nodes.map(({ name, geometry }, index) =>
 		geometry && !(spaces[index] !== index && used.has(index)) ? new Mesh(name, scene) : new TransformNode(name, scene),

@@ -1,7 +1,7 @@
 import { Bone, Matrix, type Mesh, type Scene, Skeleton, type TransformNode } from "korvale";
 import type { ConvertedNode, ConvertedSkin } from "../model-converter/model.ts";
 
-/** From a node up to the top, itself first. */
+/** The node, its parent, and so on up to the root. */
 function* lineOf(nodes: readonly ConvertedNode[], index: number): Generator<number> {
 	for (let at = index; at >= 0; at = nodes[at]!.parent) {
 		yield at;
@@ -9,15 +9,15 @@ function* lineOf(nodes: readonly ConvertedNode[], index: number): Generator<numb
 }
 
 /**
- * In whose space the bones of a skinned mesh are: the mesh's own node when all joints hang below it, else the nearest one
- * above both. The mesh has to be there, or what stands between would move its vertices a second time.
+ * The node in whose space the bones of a skinned mesh are: the mesh's own node when all joints are below it, else the nearest
+ * common ancestor. The mesh has to become its child, or the nodes in between would move its vertices a second time.
  */
 export function findSkinSpace(nodes: readonly ConvertedNode[], mesh: number, { joints }: ConvertedSkin): number {
 	const above = joints.map(({ node }) => new Set(lineOf(nodes, nodes[node]!.parent)));
 	return [...lineOf(nodes, mesh)].find((index) => above.every((line) => line.has(index))) ?? -1;
 }
 
-/** Makes the skeletons of one model. Meshes that were fitted alike share one. */
+/** Makes the skeletons of one model. Meshes with the same bind pose share one. */
 export class SkinBuilder {
 	private readonly _known = new Map<string, { skeleton: Skeleton; boneIndices: number[] }>();
 
@@ -27,7 +27,7 @@ export class SkinBuilder {
 		private readonly _scene: Scene,
 	) {}
 
-	/** `mesh` hangs in the space of the bones already. */
+	/** `mesh` is already in the space of the bones. */
 	apply(mesh: Mesh, index: number, space: number, skin: ConvertedSkin): void {
 		const { joints, indices, weights } = skin;
 		const hasLoose = indices.includes(joints.length);
@@ -66,7 +66,7 @@ export class SkinBuilder {
 		}
 		const skeleton = new Skeleton("skeleton", "skeleton", this._scene);
 		const bones = new Map<number, { bone: Bone; bind: Matrix }>();
-		// Parents stand first in the list of nodes.
+		// Parents come first in the list of nodes.
 		for (const index of [...members].sort((a, b) => a - b)) {
 			const { name, matrix, parent } = this._nodes[index]!;
 			const local = Matrix.FromArray(matrix);
@@ -79,9 +79,9 @@ export class SkinBuilder {
 			bone.linkTransformNode(this._made[index]!);
 			bones.set(index, { bone, bind });
 		}
-		const boneIndices = joints.map(({ node }) => skeleton.bones.indexOf(bones.get(node)!.bone)); // each joint is a member
+		const boneIndices = joints.map(({ node }) => skeleton.bones.indexOf(bones.get(node)!.bone)); // each joint is in it
 		if (rest) {
-			// Vertices that no joint moves stay where the mesh was.
+			// Vertices without a joint stay where the mesh was.
 			boneIndices.push(skeleton.bones.length);
 			new Bone("rest", skeleton, null, rest, rest, new Matrix());
 		}

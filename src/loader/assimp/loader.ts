@@ -10,21 +10,21 @@ const mimeTypes: Record<string, string> = { jpg: "image/jpeg" };
 
 type Convert = (path: string) => Promise<ConvertedModel[]>;
 
-/** It reads the file itself. */
+/** The loader reads the file itself. */
 const reading: SceneLoaderPlugin["extensions"][string] = { isBinary: true, takesUrl: true };
 
 export const assimpLoaderName = "Korvale Editor AssimpJS Loader";
 
 /**
- * Reads the formats that go through the converter. `convert` says where that runs. Options: `onMissing` (name → nothing);
- * `list` (folder → entries) finds images beside the model.
+ * Reads the formats that need the converter. `convert` says where that runs. Options: `onMissing` (name → nothing); `list`
+ * (folder → entries) finds images beside the model.
  */
 export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
 	return CreateContainerPlugin({
 		name: assimpLoaderName,
 		extensions: Object.fromEntries(convertedExtensions.map((extension) => [extension, reading])),
 		async load({ scene, data, rootUrl, fileName, options }) {
-			const models = await convert(data as string); // as asked for
+			const models = await convert(data as string); // an ArrayBuffer was requested
 			const folder = paths.normalize(rootUrl);
 			const { list = listFolder, onMissing } = options;
 			const images = await Promise.all(models.map((model) => findImages(model, folder, fileName, list, onMissing)));
@@ -37,7 +37,7 @@ export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
 	});
 }
 
-/** Before anything is built: while the scene collects nothing, there must be no waiting. */
+/** Before anything is built: from then on there must be no `await`, because the scene doesn't register new objects. */
 async function findImages(
 	{ materials, images }: ConvertedModel,
 	folder: string,

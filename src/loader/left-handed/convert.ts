@@ -23,11 +23,11 @@ import { axisNames, getRootMirror, type Mirror } from "./mirror.ts";
 export type LoadedModel = Pick<ObjectLists, "meshes" | "transformNodes" | "skeletons" | "animationGroups">;
 
 /**
- * Files with right-handed data arrive under a root that mirrors them. This moves the mirror into the data: all vertices
- * stay where they are in the world, and no node of the model is mirrored any more, which physics and rotating by hand need.
+ * Right-handed files are loaded below a root node that mirrors them. This applies the mirror to the data instead: all vertices
+ * stay where they are in the world, and no node of the model is mirrored any more, as physics and the rotation gizmo require.
  */
 export function convertGltfToLeftHanded(loaded: LoadedModel): void {
-	// What several objects share is turned over once.
+	// Data that several objects share is mirrored only once.
 	const done = new Set<object>();
 	const separate = findSeparate(loaded.meshes.flatMap(({ geometry }) => geometry ?? []));
 	for (const root of [...loaded.meshes, ...loaded.transformNodes].filter(({ parent }) => parent === null)) {
@@ -40,8 +40,8 @@ export function convertGltfToLeftHanded(loaded: LoadedModel): void {
 }
 
 /**
- * Arrays that share no memory with others. All of a model mostly lie in the one piece that was read from its file: to copy
- * them takes longer than to mirror them, but where two overlap, numbers would be mirrored twice.
+ * Arrays that don't overlap with others in memory, so they can be mirrored in place, which is faster than a copy. Most arrays of
+ * a model are views of one buffer, the file. Where two overlap, numbers would be mirrored twice.
  */
 function findSeparate(geometries: readonly Geometry[]): Set<Float32Array> {
 	const arrays = [...new Set(geometries)].flatMap((geometry) =>
@@ -49,7 +49,7 @@ function findSeparate(geometries: readonly Geometry[]): Set<Float32Array> {
 	);
 	const separate = new Set(arrays);
 	const endOf = ({ byteOffset, byteLength }: Float32Array) => byteOffset + byteLength;
-	/** The one that reaches farthest so far. */
+	/** Buffer → the array with the highest end so far. */
 	const farthest = new Map<ArrayBufferLike, Float32Array>();
 	for (const array of arrays.sort((a, b) => a.byteOffset - b.byteOffset)) {
 		const previous = farthest.get(array.buffer);
@@ -178,13 +178,13 @@ class Conversion {
 		manager.synchronize();
 	}
 
-	/** Gives the bones that follow from now on. */
+	/** Returns the bones of the skeleton. */
 	private _mirrorSkeleton(skeleton: Skeleton): Bone[] {
 		if (this._isFirst(skeleton)) {
 			for (const bone of skeleton.bones) {
 				bone.setRestMatrix(this._mirror.matrix(bone.getRestMatrix()));
 				bone.setBindMatrix(this._mirror.matrix(bone.getBindMatrix()), false, false);
-				// The others follow their nodes, which are turned already.
+				// All other bones follow their nodes, which are mirrored already.
 				if (!bone.getTransformNode()) {
 					bone.setLocalMatrix(this._mirror.matrix(bone.getLocalMatrix()));
 				}
@@ -205,7 +205,7 @@ class Conversion {
 		}
 	}
 
-	/** What happens to the values of an animation; null when they stay. */
+	/** How the values of an animation change; null when they stay the same. */
 	private _getValueMirror({ targetPropertyPath, dataType }: Animation): ((value: never) => unknown) | null {
 		const { _mirror: mirror } = this;
 		const [property, owner] = targetPropertyPath.toReversed();
@@ -223,7 +223,7 @@ class Conversion {
 		if (dataType === matrixType) {
 			return (value: Matrix) => mirror.matrix(value);
 		}
-		const axis = axisNames.indexOf(property as "x"); // any text may be asked for
+		const axis = axisNames.indexOf(property as "x"); // `indexOf` accepts any string
 		const isTurned = axis === mirror.axis ? isPosition(owner) : axis >= 0 && isRotation(owner);
 		return isTurned ? (value: number) => -value : null;
 	}
@@ -231,7 +231,7 @@ class Conversion {
 
 const matrixType = 3;
 
-/** Cameras have no mirrored view, whatever is above them: each goes on seeing what it saw. */
+/** A camera's image is never mirrored, whatever is above it: each camera keeps its view. */
 function rememberView(camera: Camera): () => void {
 	const transform = camera.getWorldMatrix().clone();
 	return () => {

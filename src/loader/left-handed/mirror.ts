@@ -4,8 +4,8 @@ export type Axis = 0 | 1 | 2;
 export const axisNames = ["x", "y", "z"] as const;
 
 /**
- * Mirrors data along one axis. A position that is mirrored, in a world that is mirrored, is where it was: so a mirror can
- * move from a node into all that is below it.
+ * Mirrors data along one axis. Mirroring both a position and the space around it changes nothing, so a mirror can be moved from a
+ * node to everything below it.
  */
 export class Mirror {
 	constructor(readonly axis: Axis) {}
@@ -38,12 +38,13 @@ export class Mirror {
 	}
 
 	/**
-	 * Positions or directions that lie one behind the other, `size` numbers each. The fourth of a tangent is its side. Gives a copy,
-	 * unless they may change themselves.
+	 * Positions or directions, stored one after another with `size` numbers each. The fourth number of a tangent is its
+	 * handedness. Returns a copy, unless the array may be changed.
 	 */
 	array(values: Float32Array, size = 3, mayChange = false): Float32Array {
 		const mirrored = mayChange ? values : values.slice();
-		// Millions in one model: a loop for each turned number is several times as fast as one that asks for its size.
+		// There are millions of numbers in a model: one loop for each mirrored component is several times as fast as a general
+		// one.
 		for (const first of size === 4 ? [this.axis, 3] : [this.axis]) {
 			for (let at = first; at < mirrored.length; at += size) {
 				mirrored[at] = -mirrored[at]!;
@@ -53,7 +54,7 @@ export class Mirror {
 	}
 }
 
-/** The one axis along which a scaling mirrors; null when it doesn't, or does so more than once. */
+/** The one axis along which a scaling mirrors; null when there is none, or more than one. */
 function getMirrorAxis(scaling: Vector3): Axis | null {
 	const negative = ([0, 1, 2] as const).filter((axis) => scaling.asArray()[axis]! < 0);
 	return negative.length === 1 ? negative[0]! : null;
@@ -61,11 +62,11 @@ function getMirrorAxis(scaling: Vector3): Axis | null {
 
 export interface RootMirror {
 	mirror: Mirror;
-	/** The rotation of the root and its mirror are, together, another mirror. */
+	/** The root's rotation and scaling together are a mirror along one axis without rotation. */
 	isRotationCancelled: boolean;
 }
 
-/** How a root mirrors all below it; null when there is nothing to convert. */
+/** How a root mirrors everything below it; null when there is nothing to convert. */
 export function getRootMirror(scaling: Vector3, rotation: Quaternion): RootMirror | null {
 	const axis = getMirrorAxis(scaling);
 	if (axis === null) {

@@ -5,13 +5,13 @@ import { readAnimations } from "./read-animations.ts";
 import { readNodes } from "./read-nodes.ts";
 
 /*
- * Formats that the engine has no reader for go through a converter, which describes them as JSON. It takes its time, so it
- * runs in a thread, which also turns the long lists of that text into arrays: whoever draws only builds what it is handed.
+ * Formats that the engine can't read go through a converter, which describes them as JSON. That takes time, so it runs in a
+ * thread, which also converts the long lists of that JSON to typed arrays. The page only has to build the objects.
  */
 
 export const convertedExtensions = [".x", ".fbx", ".3ds", ".stl", ".dae", ".b3d", ".ms3d", ".lwo", ".dxf"] as const;
 
-/** Fails when the converter can make nothing of the file. */
+/** Fails when the converter can't read the file. */
 export function convertModel(assimp: Assimp, fileName: string, bytes: Uint8Array): ConvertedModel[] {
 	const list = new assimp.FileList();
 	list.AddFile(fileName, /\.dae$/i.test(fileName) ? measureInCentimetres(toUtf8(bytes)) : bytes);
@@ -20,7 +20,7 @@ export function convertModel(assimp: Assimp, fileName: string, bytes: Uint8Array
 		throw new Error("it is damaged, or its extension is wrong");
 	}
 	const decoder = new TextDecoder();
-	// Whoever made this format never turned sides for a mirror; many programs write their models below one.
+	// Programs that write this format don't flip triangles below a mirrored node, and many write their models below one.
 	const isOrderFinal = /\.x$/i.test(fileName);
 	return Array.from({ length: converted.FileCount() }, (_, index) => ({
 		...readDocument(parseDocument(decoder.decode(converted.GetFile(index).GetContent()))),
@@ -28,7 +28,7 @@ export function convertModel(assimp: Assimp, fileName: string, bytes: Uint8Array
 	}));
 }
 
-/** The converter reads no other text, though XML may come as UTF-16. */
+/** The converter only reads UTF-8, but XML may be UTF-16. */
 function toUtf8(bytes: Uint8Array): Uint8Array {
 	const [first, second] = bytes;
 	const encoding = first === 0xff && second === 0xfe ? "utf-16le" : first === 0xfe && second === 0xff ? "utf-16be" : null;
@@ -36,8 +36,8 @@ function toUtf8(bytes: Uint8Array): Uint8Array {
 }
 
 /**
- * Of this format alone the converter turns all lengths into metres, where scenes have centimetres. Files that state no unit keep
- * their numbers.
+ * The converter turns lengths into metres for this format only, but scenes use centimetres. Files that state no unit keep their
+ * numbers.
  */
 function measureInCentimetres(bytes: Uint8Array): Uint8Array {
 	const head = new TextDecoder("latin1").decode(bytes.subarray(0, 1 << 16));
@@ -45,7 +45,7 @@ function measureInCentimetres(bytes: Uint8Array): Uint8Array {
 	if (!unit) {
 		return bytes;
 	}
-	const [found, meters] = unit as unknown as [string, string]; // one group
+	const [found, meters] = unit as unknown as [string, string]; // the expression has one group
 	const end = unit.index + found.length;
 	const centimetres = new TextEncoder().encode(String(Number(meters) * 100 || 1));
 	const measured = new Uint8Array(bytes.length - meters.length + centimetres.length);
@@ -68,14 +68,17 @@ export function readDocument(document: AssimpDocument): ConvertedModel {
 
 const opacityKey = "$mat.opacity";
 
-/** Some programs write 0 for what is not transparent, where the format wants the opacity: nobody sends a model that can't be seen. */
+/**
+ * Some programs write 0 for opaque materials, though the value is the opacity. Nobody means to import a model that is invisible
+ * as a whole.
+ */
 function readMaterials({ materials = [] }: AssimpDocument): ConvertedMaterial[] {
 	const read = materials.map(({ properties = [] }) => ({ properties }));
 	const isUnseen = read.every(({ properties }) => properties.some(({ key, value }) => key === opacityKey && value === 0));
 	return isUnseen ? read.map(({ properties }) => ({ properties: properties.filter(({ key }) => key !== opacityKey) })) : read;
 }
 
-/** One that can't be used stays as an empty one: materials count them. */
+/** An image that can't be used becomes an empty one, because materials refer to images by index. */
 function readImage({ formathint, data }: NonNullable<AssimpDocument["textures"]>[number]): ConvertedImage {
 	const isUsable = typeof formathint === "string" && /^[a-z0-9]+$/i.test(formathint) && typeof data === "string";
 	return isUsable

@@ -1,4 +1,4 @@
-/** The converter's own description of a model: right-handed, with matrices row by row. Only what is read stands here. */
+/** The converter's description of a model: right-handed, with matrices in row-major order. Only contains what is read here. */
 export interface AssimpDocument {
 	rootnode: AssimpNode;
 	meshes?: AssimpMesh[];
@@ -34,7 +34,7 @@ export interface AssimpAnimation {
 	channels?: { name: string; positionkeys?: AssimpKeys; rotationkeys?: AssimpKeys; scalingkeys?: AssimpKeys }[];
 }
 
-/** The converter writes some names and numbers as no JSON has them: \' in texts, nan and inf as they are. */
+/** Some names and numbers that the converter writes are not valid JSON: \' in strings, and nan and inf. */
 export function parseDocument(text: string): AssimpDocument {
 	try {
 		return JSON.parse(text);

@@ -6,7 +6,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { convertModel } from "./convert.ts";
 import type { ModelConverterReply, ModelConverterRequest } from "./request.ts";
 
-// Reads and converts one file. The page ends it.
+// Reads and converts one file. The page then ends the thread.
 
 parentPort!.on("message", async ({ path }: ModelConverterRequest) => {
 	const reply = (part: ModelConverterReply) => postLarge(part);

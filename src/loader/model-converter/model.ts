@@ -3,10 +3,10 @@ export interface ConvertedModel {
 	/** Parents before their children. */
 	nodes: ConvertedNode[];
 	materials: ConvertedMaterial[];
-	/** Images that the file has inside. Materials call the first one "*0". */
+	/** Embedded images. Materials refer to the first one as "*0". */
 	images: ConvertedImage[];
 	animations: ConvertedAnimation[];
-	/** The winding order holds for triangles as they are seen, also where nodes mirror them. */
+	/** The winding order is correct for triangles as they are seen, even below nodes that mirror them. */
 	isOrderFinal: boolean;
 }
 
@@ -29,7 +29,7 @@ export interface ConvertedGeometry {
 	skin: ConvertedSkin | null;
 }
 
-/** With a material of its own. */
+/** The triangles with the same material. */
 export interface ConvertedPart {
 	/** Its index in the list of materials; null: none. */
 	material: number | null;
@@ -40,9 +40,9 @@ export interface ConvertedPart {
 }
 
 export interface ConvertedSkin {
-	/** `offset` carries a vertex from the mesh's space into that of the joint, as the skin was fitted. */
+	/** `offset` is the inverse bind matrix: it converts a vertex from the mesh's space to that of the joint. */
 	joints: { node: number; offset: number[] }[];
-	/** Four a vertex: indices in the list of joints, or their number for vertices that no joint moves. */
+	/** Four for each vertex: indices of joints. Vertices without a joint have the number of joints instead. */
 	indices: Float32Array;
 	weights: Float32Array;
 }
@@ -52,7 +52,7 @@ export interface ConvertedMaterial {
 }
 
 export interface ConvertedImage {
-	/** "png" */
+	/** Such as "png". */
 	extension: string;
 	bytes: Uint8Array;
 }

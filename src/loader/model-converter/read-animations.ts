@@ -53,7 +53,7 @@ function makeTrack(node: number, property: ConvertedTrack["property"], frames: n
 	return { node, property, frames: Float64Array.from(frames), values: Float32Array.from(values.flatMap((value) => value.asArray())) };
 }
 
-/** The helpers that make up the node's transform move by themselves: their keys become keys of the node. */
+/** The helper nodes that make up a node's transform are animated separately: their keys are combined to keys of the node. */
 function joinKeys(chain: ChainLink[], node: number, channels: ReadonlyMap<string, Channel>): ConvertedTrack[] {
 	const links = chain.map(({ name, matrix }) => readMatrices(matrix, channels.get(name)));
 	const keys = chain.flatMap(({ name }) => {
@@ -68,7 +68,7 @@ function joinKeys(chain: ChainLink[], node: number, channels: ReadonlyMap<string
 	for (const frame of frames) {
 		const [scaling, rotation, position] = [new Vector3(), new Quaternion(), new Vector3()];
 		joinChain(links.map((getMatrix) => getMatrix(frame))).decompose(scaling, rotation, position);
-		// Of the two quaternions of a rotation, the one nearer to the last.
+		// Of the two quaternions for a rotation, use the one nearer to the previous key.
 		rotations.push(rotations.length > 0 && rotation.dot(rotations.at(-1)!) < 0 ? rotation.negate() : rotation);
 		positions.push(position);
 		scalings.push(scaling);
@@ -80,7 +80,7 @@ function joinKeys(chain: ChainLink[], node: number, channels: ReadonlyMap<string
 	];
 }
 
-/** Where a link of the chain stands at a frame. */
+/** The matrix of a link of the chain at a given frame. */
 function readMatrices(matrix: Matrix, channel: Channel | undefined): (frame: number) => Matrix {
 	if (!channel) {
 		return () => matrix;
@@ -103,7 +103,7 @@ function findBetween<T>(
 		return () => usual;
 	}
 	const values = keys.map(([, value]) => read(value));
-	// Frames are asked for in order.
+	// Frames are requested in ascending order.
 	let next = 0;
 	return (frame) => {
 		while (next < keys.length && keys[next]![0] < frame) {

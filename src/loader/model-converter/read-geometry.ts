@@ -4,7 +4,7 @@ import type { ConvertedGeometry, ConvertedPart, ConvertedSkin } from "./model.ts
 
 const influences = 4;
 
-/** The meshes of one node as one geometry, each a part of it. */
+/** Combines the meshes of one node to one geometry, with a part for each. */
 export function readGeometry(meshes: readonly AssimpMesh[], findNode: (name: string) => number | undefined): ConvertedGeometry {
 	const vertexCount = meshes.reduce((sum, { vertices }) => sum + vertices.length / 3, 0);
 	const triangles = meshes.map(({ faces, vertices }) => {
@@ -33,7 +33,7 @@ export function readGeometry(meshes: readonly AssimpMesh[], findNode: (name: str
 				uv[(verticesStart + vertex) * 2 + 1] = size > 1 ? number(coordinates[vertex * size + 1]) : 0;
 			}
 		}
-		// With mirrored vertices the file's winding order is that of the engine.
+		// With mirrored vertices, the file's winding order is that of the engine.
 		let at = indexStart;
 		for (const face of triangles[part]!) {
 			for (const index of face) {
@@ -48,7 +48,7 @@ export function readGeometry(meshes: readonly AssimpMesh[], findNode: (name: str
 	return { positions, normals, uvs, indices, parts, skin: readSkin(meshes, parts, vertexCount, findNode) };
 }
 
-/** Many programs leave the normals of .stl files empty: readers find them from the triangles. */
+/** Many programs leave the normals of .stl files empty. They are then computed from the triangles. */
 const hasNormals = ({ normals, vertices }: AssimpMesh): boolean =>
 	normals?.length === vertices.length && normals.some((value) => value !== 0);
 
@@ -60,7 +60,7 @@ function copyMirrored(values: number[], target: Float32Array, start: number): vo
 	}
 }
 
-/** Each vertex keeps its heaviest weights; of equal ones the first. */
+/** Each vertex keeps its largest weights; of equal ones, the first. */
 function readSkin(
 	meshes: readonly AssimpMesh[],
 	parts: readonly ConvertedPart[],

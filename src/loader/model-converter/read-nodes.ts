@@ -4,7 +4,10 @@ import { assimpMatrixToKorvale } from "./left-handed.ts";
 import type { ConvertedNode } from "./model.ts";
 import { readGeometry } from "./read-geometry.ts";
 
-/** A link of the chain that makes up a node's transform: the node itself, then the helpers above it, from the inside out. */
+/**
+ * A link of the chain that makes up a node's transform: the node itself, then the helper nodes above it, from the innermost to
+ * the outermost.
+ */
 export interface ChainLink {
 	name: string;
 	matrix: Matrix;
@@ -13,20 +16,20 @@ export interface ChainLink {
 export interface ReadNodes {
 	nodes: ConvertedNode[];
 	chains: ChainLink[][];
-	/** Of two nodes with one name, the last is meant. */
+	/** If two nodes have the same name, references mean the last. */
 	byName: Map<string, number>;
 }
 
-/** The converter splits transforms of .fbx files into several nodes; only the innermost is one of the file. */
+/** The converter splits transforms of .fbx files into several nodes. Only the innermost exists in the file. */
 const isHelper = ({ name }: AssimpNode): boolean => name.includes("$AssimpFbx$");
 
 export function readNodes({ rootnode, meshes = [] }: AssimpDocument): ReadNodes {
 	const read: ReadNodes = { nodes: [], chains: [], byName: new Map() };
 	const sources: AssimpNode[] = [];
 	const joints = new Set(meshes.flatMap(({ bones }) => (bones ?? []).map(({ name }) => name)));
-	// A skin hangs above its joints, so there must be something above them.
+	// A skin is attached above its joints, so there must be a node above them.
 	const top = joints.has(rootnode.name) ? { name: `${rootnode.name} Root`, children: [rootnode] } : rootnode;
-	// A stack of its own: a chain of ten thousand nodes is valid.
+	// An explicit stack instead of recursion: a chain of ten thousand nodes is valid.
 	const open: { source: AssimpNode; parent: number; pending: ChainLink[] }[] = [{ source: top, parent: -1, pending: [] }];
 	for (let next = open.pop(); next; next = open.pop()) {
 		const { source, parent, pending } = next;

@@ -6,7 +6,7 @@ import { readBytes, writeBytes } from "desktop-shell/worker";
 import { reasonOf } from "../../tools/reason.ts";
 import type { RemoteConversionReply, RemoteConversionRequest } from "./remote.ts";
 
-// Sends one model to the converter service that is set up, and writes the .glb file that comes back beside it.
+// Sends one model to the configured converter service, and writes the returned .glb file beside it.
 
 const partSize = 256 * 1024;
 const maxAnswerSize = 1024 ** 3;
@@ -85,7 +85,7 @@ function send(url: URL, fileName: string, content: Uint8Array, tellProgress: (pe
 	});
 }
 
-/** A web page or a message in place of a model must not become a file of the project. */
+/** A web page or an error message must not be saved as a model. */
 function isGlb(bytes: Buffer): boolean {
 	return bytes.length >= 12 && bytes.toString("latin1", 0, 4) === "glTF" && bytes.readUInt32LE(8) === bytes.length;
 }

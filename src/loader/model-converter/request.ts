@@ -6,20 +6,20 @@ export interface ModelConverterRequest {
 }
 
 /**
- * Comes in parts. Images are one of their own: what a message brings shares its memory, and a shape that stays must not keep
- * the images that went to the disk.
+ * Sent in two messages. All data of a message shares its memory, so geometry that stays in use would otherwise keep the images in
+ * memory, too.
  */
 export interface ModelConverterReply {
 	models?: Omit<ConvertedModel, "images">[];
-	/** Of each model. */
+	/** A list for each model. */
 	images?: ConvertedImage[][];
 	refusal?: string;
 }
 
-/** In seconds. The converter may loop for ever on a damaged file. */
+/** In seconds. The converter can end up in an endless loop on a damaged file. */
 const converterTimeout = 300;
 
-/** Lets a thread of the main process read and convert a model. It ends with its answer, and with the window. */
+/** Lets a thread of the main process read and convert a model. The thread ends after its answer, or with the window. */
 export async function requestConversion(path: string, wait = converterTimeout): Promise<ConvertedModel[]> {
 	const worker = workers.start("model-converter");
 	let timer: ReturnType<typeof setTimeout> | undefined;
@@ -27,7 +27,7 @@ export async function requestConversion(path: string, wait = converterTimeout): 
 		return await new Promise((resolve, reject) => {
 			const reply: ModelConverterReply = {};
 			worker.onmessage = ({ data }) => {
-				const { models, images, refusal } = Object.assign(reply, data); // the thread says nothing else
+				const { models, images, refusal } = Object.assign(reply, data); // the thread sends nothing else
 				if (refusal !== undefined) {
 					reject(new Error(refusal));
 				} else if (models && images) {

@@ -16,15 +16,15 @@ import {
 import { isMesh } from "../../tools/guards/nodes.ts";
 import { type ReadingHooks, readModel } from "../read-model.ts";
 
-// Scenes that show one asset: viewers draw them in the page, thumbnails in a worker.
+// Scenes that show one asset: in the page for viewers, in a worker for thumbnails.
 
-/** The environment map of the edited scene, and a light: not every kind of material is lit by environment maps. */
+/** The environment map of the edited scene, and a light, because some kinds of materials ignore environment maps. */
 export function lightAssetScene(scene: Scene, environment: PlainRecord | null, rootUrl: string): void {
 	scene.environmentTexture = environment && Texture.Parse(environment, scene, rootUrl);
 	new HemisphericLight("light", Vector3.Up(), scene);
 }
 
-/** As large as new meshes are in scenes: waves and the like are measured in its units. */
+/** As large as new meshes in scenes, because waves and the like are measured in the scene's units. */
 export function createSphere(scene: Scene): Mesh {
 	return MeshBuilder.CreateSphere("sphere", { diameter: 100, segments: 32 }, scene);
 }
@@ -38,13 +38,13 @@ export function parseMaterial(scene: Scene, record: PlainRecord, rootUrl: string
 }
 
 /**
- * A room of neutral grey, a light at the camera's side that casts soft shadows, and little ambient light. White models
- * stand off their ground, and nothing burns out.
+ * A neutral grey room, a light beside the camera that casts soft shadows, and little ambient light. White models stand out
+ * against the ground, and nothing is overexposed.
  */
 function lightStudio(scene: Scene): void {
 	scene.createDefaultEnvironment({ color: new Color3(0.13, 0.135, 0.145) });
-	const around = scene.lights[0] as HemisphericLight; // made before the model, which may bring its own
-	const light = scene.lights.at(-1)!; // just made
+	const around = scene.lights[0] as HemisphericLight; // created before the model, which may contain lights
+	const light = scene.lights.at(-1)!; // created above
 	around.intensity = 0.45;
 	around.groundColor = new Color3(0.35, 0.35, 0.35);
 	light.intensity = 1.6;
@@ -73,12 +73,12 @@ export async function showModel(
 		}
 	}
 	for (const mesh of model.meshes) {
-		// Bones can hold a model far from where its vertices are stored.
+		// Bones can move a model far from where its vertices are stored.
 		mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
 	}
 	scene.createDefaultCameraAndLight();
 	lightStudio(scene);
-	const camera = scene.activeCamera as ArcRotateCamera; // just made
+	const camera = scene.activeCamera as ArcRotateCamera; // created above
 	camera.alpha = -0.666 * Math.PI;
 	camera.beta = 0.35 * Math.PI;
 	camera.angularSensibilityX = camera.angularSensibilityY = 500;

@@ -12,22 +12,22 @@ export interface Thumbnail {
 	thumbnail: string;
 	/** Modification time of the file when the thumbnail was made, in milliseconds. */
 	lastModified: string;
-	/** How the asset was shown. Thumbnails that say something else, or nothing, are drawn anew. */
+	/** The version of the look. Thumbnails with another version, or none, are drawn again. */
 	stage?: string;
 }
 
 /**
- * To be changed with how thumbnails look. Older versions drew waves black on the small sphere of materials, and missed images
- * that models name in capitals.
+ * Change these when thumbnails look different. Older versions showed waves in black on the small sphere of materials, and missed
+ * images whose names are in capitals.
  */
 const cacheVersions = { material: "1 m", mesh: "with misnamed pictures" };
 
 export interface ThumbnailOptions {
 	type: "material" | "mesh";
 	absolutePath: string;
-	/** A material file: all of the model uses it. */
+	/** A material file that is used for the whole model. */
 	overrideMaterialAbsolutePath?: string;
-	/** Whoever no longer wants the thumbnail lets others go first. One that is being drawn is finished for the next time. */
+	/** When it aborts, other thumbnails go first. One that is already being drawn is finished and kept. */
 	signal?: AbortSignal;
 }
 
@@ -35,17 +35,17 @@ export interface ThumbnailOptions {
 export const thumbnailCache = new Map<string, Thumbnail>();
 
 const limit = createLimiter(4);
-/** In milliseconds, without any progress: on a busy machine the first step alone takes ten seconds. */
+/** Milliseconds without any progress. On a busy machine the first step alone takes ten seconds. */
 const stallTimeout = 30_000;
 
 let pending = 0;
-/** Cells leave and come back while their thumbnail is being drawn: it is drawn once. */
+/** Cells of the assets browser may be removed and added again while their thumbnail is being drawn: it is only drawn once. */
 const beingDrawn = new Map<string, Promise<string>>();
 let loaded: { rootUrl: string; done: Promise<void> } | null = null;
 
 const getCachePath = (rootUrl: string) => paths.join(rootUrl, temporaryDirectoryName, ".assets-thumbnail-cache.json");
 
-/** A new one each time, which the caller ends with `terminateWorker`. */
+/** Creates a new one each time. The caller ends it with `terminateWorker`. */
 export function createOrGetThumbnailWorker(): Worker {
 	return new Worker(new URL("./worker.ts", import.meta.url), { type: "module" });
 }
@@ -54,7 +54,7 @@ export function terminateWorker(worker: Worker): void {
 	worker.terminate();
 }
 
-/** An empty text when the asset can't be drawn, or not in time. */
+/** Resolves with an empty string when the asset can't be drawn, or not in time. */
 export function getAssetThumbnailBase64(
 	absolutePath: string,
 	options: Omit<ThumbnailWorkerRequest, "absolutePath" | "id">,
@@ -84,7 +84,7 @@ export function getAssetThumbnailBase64(
 	}).finally(() => terminateWorker(worker));
 }
 
-/** The thumbnails that earlier windows made of this project. */
+/** Loads the thumbnails that earlier windows made of this project. */
 export async function loadSavedThumbnailsCache(): Promise<void> {
 	const rootUrl = getProjectAssetsRootUrl();
 	const none: Record<string, Thumbnail> = {};
@@ -94,7 +94,7 @@ export async function loadSavedThumbnailsCache(): Promise<void> {
 	}
 }
 
-/** Forgets files that are gone. */
+/** Removes thumbnails of deleted files. */
 export async function saveAssetsThumbnailCache(): Promise<void> {
 	const rootUrl = getProjectAssetsRootUrl();
 	if (!rootUrl || !projectConfiguration.path) {
@@ -128,7 +128,7 @@ function drawOnce(editor: EditorWindow, options: ThumbnailOptions, rootUrl: stri
 	return image;
 }
 
-/** A thumbnail of the asset, drawn when its file has changed. Null without a project, empty when it can't be drawn. */
+/** A thumbnail of the asset, drawn again if its file has changed. Null without a project, empty when it can't be drawn. */
 export async function computeOrGetThumbnail(editor: EditorWindow, options: ThumbnailOptions): Promise<string | null> {
 	const rootUrl = getProjectAssetsRootUrl();
 	if (!rootUrl) {

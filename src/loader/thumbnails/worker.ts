@@ -8,11 +8,11 @@ import { registerFormats } from "../formats.ts";
 import { createSphere, lightAssetScene, parseMaterial, showModel } from "./asset-scene.ts";
 import { convertHere } from "./convert-here.ts";
 
-// Draws one asset on a canvas of its own, answers, and is ended by whoever asked.
+// Draws one asset on a canvas of its own and sends the image. Whoever started the worker ends it.
 
 installFileUrls();
 configureDecoders();
-/** Only pages can look into folders. */
+/** Only pages can list folders, so the worker asks its page. */
 const list: ListFolder = (folder) =>
 	new Promise((resolve) => {
 		const { port1, port2 } = new MessageChannel();
@@ -33,11 +33,11 @@ export interface ThumbnailWorkerRequest {
 
 export interface ThumbnailWorkerResponse {
 	id: string;
-	/** Null while it comes on; empty when the asset can't be shown. */
+	/** Null while the asset is loading; empty when it can't be shown. */
 	preview: string | null;
 }
 
-/** Which files a folder has. */
+/** Asks for the files of a folder. */
 export interface ThumbnailWorkerQuestion {
 	folder: string;
 	port: MessagePort;

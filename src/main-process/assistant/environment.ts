@@ -1,6 +1,6 @@
 import { runAsScriptSwitch } from "desktop-shell/run-as-script";
 
-/** Flags of the editor, and marks that other agents and code editors leave to what they start. */
+/** Variables of the editor, and those by which other agents and code editors mark the processes that they start. */
 const kept = new Set(
 	`DEBUG ${runAsScriptSwitch} TERM_PROGRAM TERM_PROGRAM_VERSION
 	CLAUDECODE CLAUDE_PID CLAUDE_EFFORT CLAUDE_CODE_ENTRYPOINT CLAUDE_CODE_CHILD_SESSION CLAUDE_CODE_EXECPATH
@@ -9,12 +9,12 @@ const kept = new Set(
 	ANTIGRAVITY_EXECUTABLE_DATA_DIR`.split(/\s+/),
 );
 
-/** The user's own settings among the names that are kept back. */
+/** The user's own settings among the names that are removed. */
 const given = ["CODEX_HOME", "CODEX_CA_CERTIFICATE"];
 
 const isKeptBack = (name: string) => kept.has(name) || name.startsWith("VSCODE_") || (name.startsWith("CODEX_") && !given.includes(name));
 
-/** What an agent inherits. */
+/** The environment that an agent inherits. */
 export function getAgentEnvironment(environment: NodeJS.ProcessEnv = process.env): Record<string, string> {
 	const inherited = Object.entries(environment).filter(
 		(entry): entry is [string, string] => entry[1] !== undefined && !isKeptBack(entry[0]),

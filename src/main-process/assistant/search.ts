@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import type { Agent, AgentExecutable, SearchPaths } from "../../tools/agents/agent.ts";
 import { type ReadOptions, readOutput } from "../read-output.ts";
 
-/** How long the programs run that are asked, at most, is said here. */
+/** Milliseconds for which the programs below may run. */
 type Asking = Omit<ReadOptions, "timeout">;
 
 const getSearchPaths = (): SearchPaths => ({
@@ -14,14 +14,14 @@ const getSearchPaths = (): SearchPaths => ({
 	list: (folder) => (existsSync(folder) ? readdirSync(folder) : []),
 });
 
-/** The program's path in what the look-up printed. */
+/** The program's path in the output of the look-up. */
 export function parseCommandLookupOutput(output: string, platform: string, command: string, home = homedir()): string | null {
 	const lines = output.split(/\r?\n/).map((line) => line.trim());
 	if (platform === "win32") {
 		const paths = lines.filter((line) => /^[a-z]:\\/i.test(line));
 		return paths.find((path) => /\.exe$/i.test(path)) ?? paths.find((path) => /\.(cmd|bat)$/i.test(path)) ?? null;
 	}
-	// Shells greet first, and an alias shows what it stands for.
+	// Shells may print a greeting first, and an alias is shown as its definition.
 	for (const line of lines.reverse()) {
 		const path = [...line.matchAll(/~?\/[^\s'"]*/g)].map(([path]) => path).find((path) => path.includes(command));
 		if (path) {
@@ -35,15 +35,15 @@ async function findInPath(command: string, asking: Asking): Promise<string | nul
 	const isWindows = process.platform === "win32";
 	const output = isWindows
 		? await readOutput("where.exe", [command], { ...asking, timeout: 5000 })
-		: // An application from the desktop lacks the search path of the user's terminal.
+		: // An application that is started from the desktop lacks the search path of the user's terminal.
 			await readOutput(process.env.SHELL || "/bin/zsh", ["-ilc", `command -v ${command}`], { ...asking, timeout: 8000 });
 	return output === null ? null : parseCommandLookupOutput(output, process.platform, command);
 }
 
-/** False for what is missing, no program, or behind links without an end. */
+/** False if the path doesn't exist, is not a program, or is a circular link. */
 async function canRun(path: string): Promise<boolean> {
 	try {
-		await access(path, constants.X_OK); // on Windows: it exists
+		await access(path, constants.X_OK); // on Windows, existing is enough
 		return (await stat(path)).isFile();
 	} catch {
 		return false;

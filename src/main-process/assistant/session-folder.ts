@@ -5,14 +5,14 @@ import { join } from "node:path";
 /** In the system's temporary folder, where other accounts can write, too. */
 const parentName = "korvale-editor-assistant";
 
-/** What belongs to this user, and nobody else can write to: others could swap what the agent runs. */
+/** Whether it belongs to this user and nobody else can write to it. Others could otherwise replace what the agent runs. */
 function isPrivate(folder: string): boolean {
 	const status = lstatSync(folder);
 	// Windows has a temporary folder for each account.
 	return status.isDirectory() && (!process.getuid || (status.uid === process.getuid() && (status.mode & 0o022) === 0));
 }
 
-/** Where the new folder's name begins. */
+/** The beginning of a new folder's path. */
 function getPrefix(): string {
 	const parent = join(tmpdir(), parentName);
 	try {
@@ -22,12 +22,12 @@ function getPrefix(): string {
 			return `${parent}/`;
 		}
 	} catch {
-		// Somebody has put something else there.
+		// Another account has created something else there.
 	}
 	return `${parent}-`;
 }
 
-/** A folder that only this user can read. Its name tells which process made it. */
+/** A folder that only this user can read. Its name contains the id of this process. */
 export const createSessionFolder = (): string => mkdtempSync(`${getPrefix()}${process.pid}-`);
 
 export function writePrivateFiles(folder: string, files: Record<string, unknown>): void {
@@ -38,7 +38,7 @@ export function writePrivateFiles(folder: string, files: Record<string, unknown>
 
 export const removeSessionFolder = (folder: string): void => rmSync(folder, { recursive: true, force: true });
 
-/** Somebody else's process is none of ours: the number has been given anew. */
+/** A process of another user can't be ours: its id has been reused. */
 export function isRunning(pid: number): boolean {
 	try {
 		return process.kill(pid, 0);
@@ -47,7 +47,7 @@ export function isRunning(pid: number): boolean {
 	}
 }
 
-/** At the start: what a killed application has left behind holds tokens that nobody listens for any more. */
+/** At the start, removes the folders of applications that were killed. They contain tokens that are no longer valid. */
 export function sweepSessionFolders(): void {
 	const parent = join(tmpdir(), parentName);
 	const sweep = (folder: string, prefix: string) => {
@@ -65,7 +65,7 @@ export function sweepSessionFolders(): void {
 		try {
 			sweep(folder, prefix);
 		} catch {
-			// There is none, or it is somebody else's.
+			// The folder doesn't exist, or belongs to another user.
 		}
 	}
 }

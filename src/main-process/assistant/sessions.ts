@@ -15,9 +15,9 @@ import { createSessionFolder, removeSessionFolder, sweepSessionFolders, writePri
 import { installAssistantSkillsInProject } from "./skills.ts";
 import { addUserPlugin, removeUserPlugins } from "./user-plugin.ts";
 
-// What lies outside the project, or must outlive a page: pages may do neither.
+// Agents need files outside the project, and files that are removed when a page ends. Pages can do neither.
 
-/** What a window has here. Each begins with a search, and a new one ends the one before. */
+/** A window's session with an agent. It begins with the search for the program, and a new one ends the previous one. */
 interface Session {
 	id: string;
 	search: AbortController;
@@ -59,12 +59,12 @@ export async function findAgent(
 	customPath: string | null,
 ): Promise<AgentExecutable | null> {
 	const { signal } = startSession(window).search;
-	// Agents may be scripts of a program that only the user's shell finds.
+	// Agents may be scripts whose interpreter is only on the search path of the user's shell.
 	await searchPath;
 	return findExecutable(getAgent(agent), customPath, { signal, watch: (id) => shell.watchProcess(id) });
 }
 
-/** Writes what an agent needs, and tells how it is started. The window's previous session ends. */
+/** Writes the files that an agent needs, and returns how to start it. The window's previous session ends. */
 export function prepareAgent({ shownProjects }: Application, window: ShellWindow, request: AgentRequest): PreparedAgent {
 	const projectFile = shownProjects.get(window);
 	if (!projectFile) {
@@ -94,10 +94,10 @@ export function prepareAgent({ shownProjects }: Application, window: ShellWindow
 	}
 }
 
-/** Windows brings it along. */
+/** part of Windows */
 function checkReporter({ name, userPlugin }: Agent): PreparedAgent["notices"] {
 	const reporter = userPlugin?.reporter;
-	const isThere = (folder: string) => existsSync(join(folder, reporter!)); // asked only when there is one
+	const isThere = (folder: string) => existsSync(join(folder, reporter!)); // only called if it exists
 	if (!reporter || process.platform === "win32" || process.env.PATH?.split(delimiter).some(isThere)) {
 		return [];
 	}
@@ -118,9 +118,9 @@ function installSkills({ skillsFolder }: Agent, plugin: string | null, projectFo
 	}
 }
 
-/** At the start: what a killed application has left. */
+/** At the start, removes what a killed application has left. */
 export function sweepAgentSessions(): void {
 	sweepSessionFolders();
-	// A number of before can be this process's own by now.
+	// An old process id may be this process's own by now.
 	removeUserPlugins((owner) => owner !== process.pid);
 }

@@ -20,7 +20,7 @@ const marker = ".korvale-editor-skill.json";
 const description =
 	"Installed by the Korvale Editor for the AI assistant. It is updated with the editor as long as the files of the skill are not modified.";
 
-/** Of all files, wherever they lie on whatever system. */
+/** A digest of all files, independent of their folder and system. */
 export function getSkillHash(folder: string): string {
 	const digest = createHash("sha256");
 	const files = readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -45,10 +45,10 @@ function readMarkedHash(folder: string): unknown {
 	}
 }
 
-/** Beside a skill, while it is copied or replaced. Agents pass over hidden folders. */
+/** Where a skill is copied to before it is renamed. Agents ignore hidden folders. */
 const temporaryPrefix = ".korvale-editor-";
 
-/** Whole or not at all: half a skill would count as the user's own. */
+/** Copies a skill completely or not at all: half of one would be taken for the user's own. */
 function copy(source: string, target: string, hash: string): void {
 	const beside = join(dirname(target), `${temporaryPrefix}${basename(target)}-${randomUUID()}`);
 	const [next, previous] = [`${beside}-new`, `${beside}-old`];
@@ -65,7 +65,7 @@ function copy(source: string, target: string, hash: string): void {
 	}
 }
 
-/** What the user has changed, or made himself, stays as it is. */
+/** Skills that users have changed or written themselves stay as they are. */
 export function installAssistantSkill(source: string, target: string): SkillOutcome {
 	const hash = getSkillHash(source);
 	if (!existsSync(target)) {
@@ -83,7 +83,7 @@ export function installAssistantSkill(source: string, target: string): SkillOutc
 	return "updated";
 }
 
-/** Its first part that exists. */
+/** The first part of the path that exists. */
 const findExisting = (path: string): string => (lstatSync(path, { throwIfNoEntry: false }) ? path : findExisting(dirname(path)));
 
 /** For an agent that finds skills only in a folder of the project. */
@@ -93,13 +93,13 @@ export function installAssistantSkillsInProject(plugin: string, projectFolder: s
 		return {};
 	}
 	const target = join(projectFolder, skillsFolder);
-	// Before anything is made there.
+	// Checked before anything is created there.
 	if (!`${realpathSync(findExisting(target))}${sep}`.startsWith(realpathSync(projectFolder) + sep)) {
 		throw new Error(`"${skillsFolder}" leads out of the project.`);
 	}
 	mkdirSync(target, { recursive: true });
 	for (const name of readdirSync(target).filter((name) => name.startsWith(temporaryPrefix))) {
-		// An application was killed while it copied.
+		// Left by an application that was killed while copying.
 		rmSync(join(target, name), { recursive: true, force: true });
 	}
 	const skills = readdirSync(source, { withFileTypes: true }).filter((entry) => entry.isDirectory());

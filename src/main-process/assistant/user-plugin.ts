@@ -7,8 +7,8 @@ import { isRunning } from "./session-folder.ts";
 import { getSkillHash } from "./skills.ts";
 
 /*
- * A plug-in of the editor's among the user's own. It holds no secrets: URLs and tokens are in the environment of the agents
- * that the editor starts. All windows share it, and a file for each session says who still needs it.
+ * A plug-in of the editor among the user's own. It contains no secrets: URLs and tokens are in the environment of the agents that
+ * the editor starts. All windows share it, and a file for each session records who still needs it.
  */
 
 const folderOf = ({ folder, name }: UserPlugin, home: string) => join(home, folder, name);
@@ -22,12 +22,12 @@ function isOurs(plugin: UserPlugin, folder: string): boolean {
 	}
 }
 
-/** Whole or not at all, and only when it says something new: an agent of another window may be reading it. */
+/** Written completely or not at all, and only if the content is new: an agent of another window may be reading it. */
 function write(folder: string, name: string, content: unknown): void {
 	const path = join(folder, name);
 	const text = JSON.stringify(content, null, "\t");
 	if (!existsSync(path) || readFileSync(path, "utf8") !== text) {
-		// Beside the plug-in: an empty folder is nobody's, one with half a file is somebody else's.
+		// Prepared beside the plug-in's folder. A folder with an incomplete file would be taken for another program's.
 		const temporary = join(dirname(folder), `.korvale-${name}`);
 		writeFileSync(temporary, text);
 		renameSync(temporary, path);
@@ -41,7 +41,7 @@ function copySkills(source: string, target: string): void {
 	}
 }
 
-/** Does nothing for agents that need none. */
+/** Does nothing for agents that need no plug-in. */
 export function addUserPlugin({ name: agent, userPlugin }: Agent, sessionId: string, session: AgentSession, home = homedir()): void {
 	if (!userPlugin) {
 		return;
@@ -52,7 +52,7 @@ export function addUserPlugin({ name: agent, userPlugin }: Agent, sessionId: str
 		throw new Error(`${agent} already has a plugin named "${name}" that the editor didn't write: "${folder}".`);
 	}
 	mkdirSync(folder, { recursive: true });
-	// First: a folder without it counts as somebody else's.
+	// Written first: a folder without it is taken for another program's.
 	write(folder, "plugin.json", { name, description });
 	mkdirSync(sessionsOf(folder), { recursive: true });
 	writeFileSync(join(sessionsOf(folder), sessionId), JSON.stringify({ pid: process.pid }));
@@ -68,7 +68,7 @@ function readOwner(path: string): unknown {
 	try {
 		return JSON.parse(readFileSync(path, "utf8")).pid;
 	} catch {
-		return null; // it is just being written or removed
+		return null; // another window is writing or removing it
 	}
 }
 
@@ -84,7 +84,7 @@ function remove(plugin: UserPlugin, folder: string, isNeeded: (owner: number, se
 		}
 	}
 	if (!existsSync(sessions) || readdirSync(sessions).length === 0) {
-		// What says whose it is goes last.
+		// The file that marks the folder as the editor's is removed last.
 		for (const entry of readdirSync(folder).filter((entry) => entry !== "plugin.json")) {
 			rmSync(join(folder, entry), { recursive: true, force: true });
 		}
@@ -92,7 +92,10 @@ function remove(plugin: UserPlugin, folder: string, isNeeded: (owner: number, se
 	}
 }
 
-/** Ends what `isNeeded` says no to, and what ended applications have left. The last one takes the plug-in along. Never fails. */
+/**
+ * Removes the sessions for which `isNeeded` returns false, and those of ended applications. The plug-in is removed with the last
+ * one. Never fails.
+ */
 export function removeUserPlugins(isNeeded: (owner: number, sessionId: string) => boolean = () => true, home = homedir()): void {
 	for (const { userPlugin } of agents) {
 		try {
@@ -100,7 +103,7 @@ export function removeUserPlugins(isNeeded: (owner: number, sessionId: string) =
 				remove(userPlugin, folderOf(userPlugin, home), isNeeded);
 			}
 		} catch {
-			// The next removal takes the rest.
+			// The next call removes the rest.
 		}
 	}
 }

@@ -7,10 +7,10 @@ const message = "Are you sure you want to close the window?";
 
 type Answer = boolean | null;
 
-/** Pages that were asked, with who waits for the answer. */
+/** Pages with an open question, and the function that receives the answer. */
 const asked = new WeakMap<ShellWindow, (answer: Answer) => void>();
 
-/** True only when the user answered "Yes". */
+/** True only when the user has answered "Yes". */
 export async function showCloseEditorWindowsDialog(shell: Shell, window: ShellWindow): Promise<boolean> {
 	const button = await shell.showMessageBox({
 		kind: "question",
@@ -28,7 +28,7 @@ type Questions = Pick<EditorWindowMessages & WindowMessages, "editor:confirm-clo
 function askPage<K extends keyof Questions>(window: ShellWindow, question: K, ...args: Questions[K]): Promise<Answer> {
 	return new Promise((resolve) => {
 		asked.set(window, resolve);
-		// A page that has died has nothing left to lose; one that was loaded again has forgotten the question.
+		// A crashed page has nothing left to lose; one that was reloaded has forgotten the question.
 		void window.once("crashed").then(() => resolve(true));
 		void window.once("loaded").then(() => resolve(false));
 		window.send(question, ...args);
@@ -39,7 +39,10 @@ export function answerClosing(window: ShellWindow, answer: Answer): void {
 	asked.get(window)?.(answer);
 }
 
-/** The others close without being asked: a page that never came to its work must not keep its window open. */
+/**
+ * Windows that may have unsaved work. All others close without a question: a page that has failed to load must not keep its
+ * window open.
+ */
 const keepers = new WeakSet<ShellWindow>();
 
 export function noteKeepingWork(window: ShellWindow, keepsWork: boolean): void {
@@ -50,7 +53,7 @@ export function noteKeepingWork(window: ShellWindow, keepsWork: boolean): void {
 	}
 }
 
-/** In milliseconds. A page may be busy. */
+/** Milliseconds to wait until a page has received the question. It may be busy. */
 const patience = 10_000;
 
 const hearing = new WeakMap<ShellWindow, () => void>();
@@ -59,7 +62,7 @@ export function noteHearing(window: ShellWindow): void {
 	hearing.get(window)?.();
 }
 
-/** Whether the user lets the window close, with its work saved or given up. Null when all of it is in files. */
+/** Whether the user lets the window close, after saving or discarding the work. Null when nothing is unsaved. */
 export async function askAboutUnsavedWork(window: ShellWindow): Promise<Answer> {
 	if (!keepers.has(window)) {
 		return null;
@@ -67,7 +70,7 @@ export async function askAboutUnsavedWork(window: ShellWindow): Promise<Answer> 
 	await window.focus();
 	const answer = askPage(window, "window:closing");
 	const heard = new Promise<void>((resolve) => hearing.set(window, resolve));
-	// A page that hangs would keep its window open for ever.
+	// A page that hangs would otherwise keep its window open for ever.
 	const silence = setTimeout(patience, "silent", { ref: false });
 	return (await Promise.race([answer, heard, silence])) === "silent" ? null : answer;
 }

@@ -7,7 +7,7 @@ import { openDevToolsWhenDebugging } from "./debugging.ts";
 import { reviveLostPages } from "./lost-pages.ts";
 import { forgetSavesOfLostPages, waitForSave } from "./running-saves.ts";
 
-/** A window for one asset or scene. Its page is told after every load what it shows, so that a reload shows it again. */
+/** A window for one asset or scene. Its page is told what to show after every load, so a reload shows it again. */
 export async function createCustomWindow(
 	application: Application,
 	indexPath: string,
@@ -23,7 +23,7 @@ export async function createCustomWindow(
 	if (project) {
 		shownProjects.set(window, project);
 	}
-	// Whoever comes from the dashboard would find its keys here, and "Save" would do nothing.
+	// The dashboard may have installed its own menu, in which "Save" would do nothing.
 	window.on("focused", () => setupEditorMenu(shell, application.menuOptions));
 	forgetSavesOfLostPages(window);
 	reviveLostPages(window);

@@ -7,9 +7,7 @@ import { forgetSavesOfLostPages, waitForSave } from "./running-saves.ts";
 
 export const splashSize = { width: 480, height: 320 };
 
-/**
- * Creates the window of a project behind a splash. Resolves once it shows, or with null when its page died before that.
- */
+/** Creates the window of a project behind a splash screen. Resolves once it is shown, or with null when its page has crashed before. */
 export async function createEditorWindow(application: Application, isWebGPU: boolean): Promise<ShellWindow | null> {
 	const { shell, pages, editorWindows } = application;
 	const splash = shell.createWindow({ kind: "splash", page: `${pages}/splash.html`, ...splashSize, centred: true });
@@ -30,7 +28,7 @@ export async function createEditorWindow(application: Application, isWebGPU: boo
 		openDevToolsWhenDebugging(window);
 
 		const started = Promise.all([window.once("loaded"), window.once("ready")]);
-		// Without the splash nobody would know of a window that is still hidden.
+		// Without the splash screen, the user would see no sign of a window that is still hidden.
 		const isImpatient = splash.then((window) => window.once("closed"));
 		const lost = Promise.race([window.once("closed"), window.once("crashed")]);
 		if ((await Promise.race([started, isImpatient, lost.then(() => "lost")])) === "lost") {

@@ -1,22 +1,19 @@
 import type { ShellWindow } from "desktop-shell/main";
 import type { PageFate } from "../../tools/messages.ts";
 
-/** In milliseconds. Whatever kills a page sooner would go on doing so. */
+/** Milliseconds. If a page crashes sooner, it would probably go on crashing. */
 const minLifetime = 60_000;
 
-/** Of pages that are being loaded to replace dead ones. */
+/** What the next page is to be told, for windows that are being reloaded after a crash. */
 const coming = new WeakMap<ShellWindow, PageFate>();
 const resting = new WeakSet<ShellWindow>();
 
-/**
- * A page that has died is loaded anew, with what its files hold. When that one dies soon, too, the window says so, and waits for
- * its user.
- */
+/** A crashed page is reloaded, with what was saved. If it soon crashes again, the window says so, and waits for the user. */
 export function reviveLostPages(window: ShellWindow): void {
 	let lastDeath = Number.NEGATIVE_INFINITY;
 	window.on("crashed", () => {
 		if (resting.has(window) || coming.get(window) === "rests") {
-			return; // not even that is possible
+			return; // even the page that says so has crashed
 		}
 		coming.set(window, Date.now() - lastDeath < minLifetime ? "rests" : "was revived");
 		lastDeath = Date.now();
@@ -24,7 +21,7 @@ export function reviveLostPages(window: ShellWindow): void {
 	});
 }
 
-/** Each page asks for it at its start. */
+/** Each page asks for this when it starts. */
 export function takePageFate(window: ShellWindow): PageFate | null {
 	const fate = coming.get(window) ?? null;
 	coming.delete(window);

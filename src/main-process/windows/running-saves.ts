@@ -1,13 +1,13 @@
 import { setTimeout } from "node:timers/promises";
 import type { ShellWindow } from "desktop-shell/main";
 
-/** A page that hangs must not keep its window open for ever. */
+/** Milliseconds. A page that hangs must not keep its window open for ever. */
 const saveTimeout = 120_000;
 
-/** Windows that are writing their project, with those who wait for the end. */
+/** Windows that are saving their project, with the functions to call at the end. */
 const saving = new Map<ShellWindow, (() => void)[]>();
 
-/** A page that was loaded anew, has crashed or is gone saves nothing any more, and will never say so. */
+/** A page that was reloaded, has crashed or is closed will never report the end of its save. */
 export function forgetSavesOfLostPages(window: ShellWindow): void {
 	for (const event of ["loaded", "crashed", "closed"] as const) {
 		window.on(event, () => noteSaving(window, false));
@@ -26,7 +26,7 @@ export function noteSaving(window: ShellWindow, isSaving: boolean): void {
 	}
 }
 
-/** Closing right after "Save" must not cost the user what he has just saved. */
+/** If the user closes a window right after "Save", nothing may be lost. */
 export async function waitForSave(window: ShellWindow): Promise<void> {
 	const waiting = saving.get(window);
 	if (waiting) {

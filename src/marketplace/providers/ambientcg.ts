@@ -18,7 +18,7 @@ const types = { Any: "", Material: "Material", HDRI: "HDRI", "3D Model": "3DMode
 export class AmbientCGProvider extends MarketplaceProvider {
 	readonly id = "ambientcg";
 	readonly title = service;
-	/** What searches have shown: the details begin with it. */
+	/** The results of earlier searches: details are shown from them at first. */
 	private readonly _known = new Map<string, Answer>();
 
 	override getSearchFilters(): MarketplaceSearchFilter[] {

@@ -26,7 +26,7 @@ import type {
 const service = "Poly Haven";
 const pageSize = 20;
 const qualities = ["1k", "2k", "4k", "8k"];
-/** The first that an asset has is chosen beforehand: what can be placed in a scene comes first. */
+/** The first one that an asset has is selected by default. Formats that can be placed in a scene come first. */
 const fileTypes = ["gltf", "fbx", "blend", "hdri"];
 const textureMaps = ["diffuse", "nor_gl", "nor_dx", "rough", "ao", "arm", "rough_ao", "displacement", "emissive", "opacity"];
 const textureFormats = { jpg: "JPG Textures", png: "PNG Textures" };
@@ -103,7 +103,7 @@ export class PolyHavenProvider extends MarketplaceProvider {
 		return url ? { url, size: numberOf(pick(value, "size")), md5: textOf(pick(value, "md5")) } : null;
 	}
 
-	/** Null when a part of it is missing: half a model is none. */
+	/** Null when a file is missing: half a model is useless. */
 	private _readOption(value: unknown): MarketplaceDownloadOption | null {
 		const file = this._readFile(value);
 		const include: Record<string, MarketplaceInclude> = {};

@@ -17,17 +17,17 @@ const orders = { Relevance: "", "Most Likes": "-likeCount", "Most Views": "-view
 const counts = { minFaceCount: ["Min Faces", "min_face_count"], maxFaceCount: ["Max Faces", "max_face_count"] } as const;
 const lists = { categories: ["Categories", "e.g. art-abstract, vehicles-cars"], tags: ["Tags", "e.g. game-ready, pbr"] } as const;
 
-/** The first of equally wide ones. */
+/** The widest image; of several, the first. */
 function findWidest(images: unknown[]): unknown {
 	const widthOf = (image: unknown) => numberOf(pick(image, "width")) ?? 0;
 	return images.reduce((widest, image) => (widthOf(image) > widthOf(widest) ? image : widest), images[0]);
 }
 
-/** Free and paid models. Their files are for those who have signed in. */
+/** Free and paid models. Downloads require a sign-in. */
 export class SketchfabProvider extends MarketplaceProvider {
 	readonly id = "sketchfab";
 	readonly title = service;
-	/** Of the sign-in that is pending. */
+	/** The state of the pending sign-in. */
 	private _pendingState: string | null = null;
 
 	override getSearchFilters(): MarketplaceSearchFilter[] {
@@ -71,7 +71,7 @@ export class SketchfabProvider extends MarketplaceProvider {
 		return { assets, nextPageToken, totalCount: nextPageToken || offset === null ? undefined : offset + rows.length };
 	}
 
-	/** `findPicture` chooses one of those that the model has; the first stands in for it. */
+	/** `findImage` selects one of the model's images. By default, the first one is used. */
 	private _describe(id: string, model: unknown, findImage: (images: unknown[]) => unknown): MarketplaceAsset {
 		const images = listOf(pick(model, "thumbnails", "images"));
 		const isDownloadable = pick(model, "isDownloadable") !== false;

@@ -23,7 +23,7 @@ export function callEditor({ url, token }: EditorEndpoint, endpoint: string, dat
 				const answer = JSON.parse(Buffer.concat(pieces).toString("utf8"));
 				response.statusCode === 200 ? resolve(answer) : reject(new Error(answer.error));
 			} catch (error) {
-				tellLost(error as Error); // in the middle of its answer
+				tellLost(error as Error); // the connection broke in the middle of the answer
 			}
 		});
 		sent.on("error", tellLost);

@@ -1,6 +1,6 @@
 import { tools } from "../descriptions/index.ts";
 
-// What the editor passes over in silence, and agents take for done.
+// Arguments that the editor ignores without an error. Agents would believe that they had an effect.
 
 type Call = Readonly<Record<string, unknown>>;
 
@@ -13,10 +13,10 @@ function tellUnknown(owner: string, given: unknown, known: readonly string[]): s
 
 const getArguments = (name: unknown) => (Object.hasOwn(tools, String(name)) ? tools[String(name)]!.arguments : null);
 
-/** Of an entry of a batch. The editor also reads a text there, and then says itself what it can't use. */
+/** Those of an entry of a batch. The editor also accepts a text there, and reports itself what it can't use. */
 const getData = (action: Call | null): Call => Object(typeof action?.["data"] === "string" ? {} : action?.["data"]) as Call;
 
-/** Of a batch: what it runs. */
+/** The calls that a batch makes. */
 const getActions = (name: string, { actions }: Call): Call[] => (name === "execute_batch" && Array.isArray(actions) ? actions : []);
 
 /** Arguments that a tool doesn't have. */
@@ -29,7 +29,7 @@ export function findUnknown(name: string, data: Call): string[] {
 	];
 }
 
-/** Values beside those from which an argument is chosen. Tools then go on with the usual one. */
+/** Values that an argument doesn't offer. Tools then use its default. */
 export function findWrongChoices(name: string, data: Call): string[] {
 	const wrong = Object.entries(getArguments(name) ?? {}).filter(
 		([argument, { enum: choices }]) => choices && (data[argument] ?? null) !== null && !choices.includes(data[argument] as string),

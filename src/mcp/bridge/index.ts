@@ -13,12 +13,12 @@ import { toText } from "./shorten.ts";
  */
 
 const { KORVALE_EDITOR_MCP_URL: url, KORVALE_EDITOR_MCP_TOKEN: token } = process.env;
-/** None: the agent works outside the editor. */
+/** Missing when the agent was started outside the editor. */
 const editor: EditorEndpoint | null = url && token ? { url, token } : null;
 
 const toSchema = (properties: Readonly<Record<string, ToolArgument>>, required: readonly string[] = []) => ({
 	type: "object" as const,
-	properties: properties as unknown as Record<string, Record<string, string>>, // plain records, as JSON has them
+	properties: properties as unknown as Record<string, Record<string, string>>, // plain objects, as parsed from JSON
 	required: [...required],
 });
 
@@ -52,9 +52,9 @@ function toContent(answer: unknown): Content[] {
 	return Object.keys(rest).length > 0 ? [image, { type: "text", text: JSON.stringify(rest) }] : [image];
 }
 
-/** Bytes. Agents end the connection, and with it all tools, when an answer is longer than 10 MiB. */
+/** Bytes. Agents close the connection, and lose all tools, when an answer is longer than 10 MiB. */
 const maxAnswerSize = 10_000_000;
-/** The editor itself takes 32 MiB. */
+/** The editor itself accepts 32 MiB. */
 const maxCallSize = 64 * 1024 * 1024;
 
 function checkSize(content: Content[]): Content[] {
@@ -65,7 +65,7 @@ function checkSize(content: Content[]): Content[] {
 	return content;
 }
 
-/** Agents give up a call that is silent for a minute, but not one that makes progress. */
+/** Agents give up a call without any message for a minute, but not one that reports progress. */
 const signOfLife = 5000;
 
 serveStdio(
@@ -100,7 +100,7 @@ serveStdio(
 				const notes = ignored.length > 0 ? [{ type: "text", text: [...new Set(ignored)].join("\n") } as const] : [];
 				return { content: checkSize([...toContent(answer), ...notes]) };
 			} catch (error) {
-				// Of a failed call some agents read the first text only.
+				// Some agents read only the first text of a failed call.
 				return { content: [{ type: "text", text: [(error as Error).message, ...findUnknown(name, data)].join("\n") }], isError: true };
 			} finally {
 				clearInterval(timer || undefined);

@@ -1,4 +1,4 @@
-/** What every agent has to know. Read as the tool "get_instructions". */
+/** What every agent has to know. The tool "get_instructions" returns it. */
 export const instructions = `You work in the Korvale Editor, in the scene that its user has open. What you do shows at once in his viewport. Nothing is kept until he saves.
 
 # The world

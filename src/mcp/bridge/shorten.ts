@@ -1,19 +1,22 @@
 /**
- * Characters. Agents refuse an answer of more than some 25,000 tokens. They would never see the tree of a large scene, and would
- * make again what a long batch has made.
+ * Characters. Agents refuse an answer of more than some 25,000 tokens: they would never see the tree of a large scene, and would
+ * repeat a long batch although it has succeeded.
  */
 const maxTextLength = 40_000;
 
-/** What tools tell of an object beside its id and name. Whoever has just made many of them knows it. */
+/** What tools return of an object beside its id and name. An agent that has just created many of them knows these values. */
 const retold = ["className", "isEnabled", "parentId", "position", "rotation", "scaling", "direction", "isVisible", "materialId"];
 
-/** Those of `get_node` were asked for. */
+/** In the answer of `get_node` they were asked for. */
 const isSummary = (value: unknown): value is object =>
 	typeof value === "object" && value !== null && "parentId" in value && !("metadata" in value);
 
 const hasFailed = (entry: unknown) => (entry as { ok?: boolean } | null)?.ok === false;
 
-/** Both ends stay: the newest of a console, and what came last into a scene. So does what has failed in a batch. */
+/**
+ * Both ends of a list stay: the newest lines of the console and the newest objects of a scene are at the end. Failures in a batch
+ * stay, too.
+ */
 function shortenList(list: readonly unknown[], most: number): readonly unknown[] {
 	const half = most / 2;
 	const middle = list.slice(half, -half);
@@ -31,8 +34,8 @@ const write = (answer: unknown, most: number): string =>
 	});
 
 /**
- * An answer as agents read it. A long one loses first what they know, then the middle of its lists. What is long in itself, such as
- * the text of a script, was asked for.
+ * Shortens an answer to what agents accept. First it drops values that the agent knows, then the middle of lists. Texts that are
+ * long in themselves, such as a script, stay, because they were asked for.
  */
 export function toText(answer: unknown): { text: string; isShortened: boolean } {
 	const whole = JSON.stringify(answer);

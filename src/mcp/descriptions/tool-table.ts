@@ -3,10 +3,10 @@
  * tools/, under the same names.
  */
 export interface ToolArgument {
-	/** One of the two is there: some agents leave out a tool with an argument of no type. */
+	/** One of the two is required: some agents omit an argument that has no type. */
 	type?: "string" | "number" | "boolean" | "object" | "array";
 	anyOf?: readonly ToolArgument[];
-	/** With unit and default. */
+	/** Including the unit and the default. */
 	description?: string;
 	enum?: readonly string[];
 	items?: ToolArgument;
@@ -15,7 +15,7 @@ export interface ToolArgument {
 export interface ToolDescription {
 	description: string;
 	arguments: Readonly<Record<string, ToolArgument>>;
-	/** A call without these fails. */
+	/** A call without these arguments fails. */
 	required?: readonly string[];
 }
 
@@ -30,7 +30,7 @@ export const flag = (description: string): ToolArgument => ({ type: "boolean", d
 export const record = (description: string): ToolArgument => ({ type: "object", description });
 export const choice = (options: readonly string[], description: string): ToolArgument => ({ type: "string", enum: options, description });
 
-/** Most tools name their node in this way. */
+/** How most tools refer to their node. */
 export const nodeArguments = {
 	nodeId: text("Id of the node. It is asked first."),
 	nodeName: text("Name of the node. Of several the first counts."),

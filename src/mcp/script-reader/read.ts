@@ -2,10 +2,10 @@ import { files } from "desktop-shell/page";
 import { type ShownProperties, waitForScript } from "../../tools/scripts/read-properties.ts";
 import type { CompiledScript } from "./worker.ts";
 
-/** What runs below has no origin, and may load nothing but what it was handed. */
+/** The code below runs without an origin, and can only load what it was given. */
 const policy = "default-src 'none'; script-src 'unsafe-inline' 'unsafe-eval' blob:; worker-src blob:";
 
-/** In a worker, since an endless script would hold the window up. */
+/** In a worker, because an endless loop would block the window. */
 const relay = `onmessage = ({ data: { reader, script } }) => {
 	const answer = (answer) => parent.postMessage(answer, "*");
 	const worker = new Worker(URL.createObjectURL(reader));
@@ -16,7 +16,7 @@ const relay = `onmessage = ({ data: { reader, script } }) => {
 
 let reader: Promise<Blob> | undefined;
 
-/** worker.ts, as the build has packed it. */
+/** The bundled worker.ts. */
 async function fetchReader(): Promise<Blob> {
 	const response = await fetch(new URL("script-reader.js", location.href));
 	if (!response.ok) {
@@ -39,12 +39,12 @@ function runInFrame(frame: HTMLIFrameElement, message: { reader: Blob; script: C
 	});
 }
 
-/** What each compiled file has held and shown: an agent sets many values of one script in a row. */
+/** Compiled file → its content and properties: agents often set many values of one script in a row. */
 const known = new Map<string, { code: string; shown: ShownProperties }>();
 
 /**
- * Learns which properties a compiled script shows. The script runs for that, but reaches neither files nor network nor programs:
- * agents may ask without the user's consent.
+ * Finds out which properties a compiled script exposes. The script has to run for that, but has no access to files, network or
+ * programs, because agents can call this without the user's consent.
  */
 export async function readConfined(path: string): Promise<ShownProperties> {
 	const code = await files.readText(path);

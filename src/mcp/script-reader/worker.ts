@@ -9,8 +9,8 @@ import { createMock, extractProperties } from "../../tools/scripts/extract-prope
 import type { ShownProperties } from "../../tools/scripts/read-properties.ts";
 
 /*
- * Runs a script of a project to learn which properties it shows, where there are neither files nor network: see read.ts. Nothing
- * can be loaded there either, so the build makes one file of this and the engine.
+ * Runs a script of a project to find out which properties it exposes, without access to files or network: see read.ts. Nothing
+ * can be loaded there, so the build bundles this file and the engine into one.
  */
 
 const provided: Readonly<Record<string, unknown>> = {
@@ -30,11 +30,11 @@ export interface CompiledScript {
 function read({ code, path }: CompiledScript): ShownProperties {
 	const missing = new Set<string>();
 	const require = (name: string) => {
-		const known = provided[name.split("/")[0]!]; // a split text has one part at least
+		const known = provided[name.split("/")[0]!]; // `split` returns at least one part
 		if (!known) {
 			missing.add(`"${name}"`);
 		}
-		// It exists in a game. Its members are found through the prototype.
+		// The object that a script gets in a game. Its members are found through the prototype.
 		return known ?? Object.create(createMock());
 	};
 	try {
@@ -45,7 +45,7 @@ function read({ code, path }: CompiledScript): ShownProperties {
 	}
 }
 
-// Packages that run in Node too look for these.
+// Packages that also run in Node look for these.
 Object.assign(globalThis, { global: globalThis, process: { env: {} } });
 
 addEventListener("message", ({ data }: MessageEvent<CompiledScript>) => postMessage(read(data)));

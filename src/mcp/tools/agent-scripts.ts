@@ -20,7 +20,7 @@ import { findInProject, getProjectFolder, resolveProjectPath } from "../project.
 import { checkIsOpen, refreshPanels, tellChanged } from "../show.ts";
 import { requireTrust } from "../trust.ts";
 
-/** Seconds for which a script may hold the whole window up. */
+/** Seconds for which a script may block the window. */
 const maxBlockedSeconds = 60;
 
 /** The path of a script in the project. */
@@ -39,7 +39,7 @@ async function write(path: string, content: unknown): Promise<void> {
 	if (typeof content !== "string") {
 		throw new Error("`content` (the JavaScript source of the script) is required.");
 	}
-	const folder = getAgentDataDirectory(projectConfiguration.path!); // whoever has a path has a project
+	const folder = getAgentDataDirectory(projectConfiguration.path!); // a project is open
 	if (!(await files.exists(folder))) {
 		await files.createFolder(folder);
 		await files.claim(paths.join(folder, agentDataMarkerName), "");
@@ -52,8 +52,8 @@ async function write(path: string, content: unknown): Promise<void> {
 type Task = (...values: unknown[]) => unknown;
 
 /**
- * What a script waits by: timers and promises of its own, which stop once the request is aborted. So it ends where it
- * waits, whatever for. Only what it has left in the engine, such as an observer of each frame, goes on.
+ * The functions by which a script waits: its own timers and promises, which stop once the request is aborted. The script then
+ * ends at its next wait. Only what it has added to the engine, such as an observer of each frame, goes on.
  */
 const createWaits = (signal?: AbortSignal, scene?: Scene) => {
 	const whileWanted =
@@ -65,9 +65,9 @@ const createWaits = (signal?: AbortSignal, scene?: Scene) => {
 			// biome-ignore lint/suspicious/noThenProperty: each `await` of the script calls it
 			override then(onDone?: Task | null, onFailed?: Task | null): Promise<never> {
 				const next = super.then(onDone && whileWanted(onDone), onFailed && whileWanted(onFailed));
-				return next as Promise<never>; // scripts know no types
+				return next as Promise<never>; // scripts are not typed
 			}
-			/** Those of the editor are promises, too. */
+			/** Promises of the editor's functions have to stop, too. */
 			static override [Symbol.hasInstance](value: unknown): boolean {
 				return value instanceof Promise;
 			}
@@ -75,7 +75,7 @@ const createWaits = (signal?: AbortSignal, scene?: Scene) => {
 		setTimeout: (task: Task, ...rest: [number?, ...unknown[]]) => setTimeout(whileWanted(task), ...rest),
 		setImmediate: (task: Task, ...rest: unknown[]) => setTimeout(whileWanted(task), 0, ...rest),
 		requestAnimationFrame(task: Task) {
-			// A viewport that rests would leave out most of the frames for which the script waits.
+			// A viewport that renders on demand would skip most of the frames for which the script waits.
 			scene?.getEngine().wake();
 			return requestAnimationFrame(whileWanted(task));
 		},
@@ -86,15 +86,15 @@ const createWaits = (signal?: AbortSignal, scene?: Scene) => {
 	};
 };
 
-/** "window.setTimeout" and the like → the script's own. */
+/** "window.setTimeout" and so on → the script's own. */
 const plainNames = Object.fromEntries(
 	Object.keys(createWaits()).flatMap((name) => ["window", "globalThis", "self", "global"].map((owner) => [`${owner}.${name}`, name])),
 );
 
-/** The built script lies as deep in its folder as the source in its own, so that no two share a file. */
+/** The compiled script is as deep in its folder as its source, so that no two scripts share a file. */
 async function compile(path: string): Promise<string> {
 	const name = path.slice(agentDataDirectoryName.length + 1).replace(/\.js$/, ".cjs");
-	const outfile = paths.join(getAgentScriptsBuildDirectory(projectConfiguration.path!), name); // see above
+	const outfile = paths.join(getAgentScriptsBuildDirectory(projectConfiguration.path!), name); // a project is open
 	await files.createFolder(paths.dirname(outfile));
 	await compileScript({ entryPoints: [paths.join(getProjectFolder(), path)], outfile, define: plainNames, ownPromise: true });
 	return outfile;
@@ -110,7 +110,7 @@ function loadMain(compiled: string, scene: Scene, signal: AbortSignal | undefine
 	return main as Main;
 }
 
-/** Runs code of a script, until it is through, holds the window up, or is broken off. */
+/** Runs code of a script until it ends, blocks the window for too long, or is cancelled. */
 async function guard<T>(compiled: string, signal: AbortSignal | undefined, work: () => T): Promise<Awaited<T>> {
 	let stopWatching = () => {};
 	const ended = new Promise<never>((_, reject) => {
@@ -125,7 +125,7 @@ async function guard<T>(compiled: string, signal: AbortSignal | undefined, work:
 		};
 	});
 	try {
-		// In a task of its own, which is dropped when the script is ended.
+		// In a task of its own, which is dropped when the script is cancelled.
 		const done = wait(0).then(() => {
 			signal?.throwIfAborted();
 			return work();
@@ -139,7 +139,7 @@ async function guard<T>(compiled: string, signal: AbortSignal | undefined, work:
 	}
 }
 
-/** From its text to its code one script follows the other: two without a name share a file. Then they run side by side. */
+/** Scripts are compiled and loaded one after another, because all scripts without a name share one file. They run at the same time. */
 const limit = createLimiter(1);
 
 export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
@@ -171,7 +171,7 @@ export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 			return { compiled, main: await guard(compiled, signal, () => loadMain(compiled, scene, signal)) };
 		});
 		checkIsOpen(editor, scene);
-		// Also what a script has made that failed or was broken off is in the scene, and in no file.
+		// Objects stay in the scene, unsaved, even if the script that made them failed or was cancelled.
 		const result = await guard(compiled, signal, () => main(editor)).finally(() => tellChanged(editor));
 		await refreshPanels(editor);
 		return { ran: true, script: path, result: ["string", "number", "boolean"].includes(typeof result) ? result : null };

@@ -17,7 +17,7 @@ function findGroup(scene: Scene, name: unknown): AnimationGroup {
 	return group;
 }
 
-/** As the user's Delete does it. */
+/** As when the user presses Delete. */
 function removeGroup(scene: Scene, group: AnimationGroup) {
 	checkCanDelete();
 	removeGroups(scene, [refuseLinked(group)]);
@@ -50,7 +50,7 @@ function readKeys(keys: unknown, current: unknown, type: number, path: string) {
 	if (!Array.isArray(keys) || keys.length === 0 || !keys.every(isKey)) {
 		throw new Error('`keys` must be a list of at least one { "frame": number, "value": number or list }.');
 	}
-	// A list can't be mixed with numbers between two keys.
+	// Numbers and arrays can't be interpolated.
 	const isFloat = type === Animation.ANIMATIONTYPE_FLOAT;
 	if (!keys.every(({ value }) => (isFloat ? Number.isFinite(value) : Array.isArray(value)))) {
 		throw new Error(`The values of \`keys\` must be ${isFloat ? "numbers" : "lists of numbers"}.`);

@@ -40,7 +40,7 @@ const list: MCPToolHandler = async (_scene, { type, folder }) => {
 		base,
 		extensions.map((extension) => `.${inAnyCase(extension)}`),
 	);
-	// What lies in a scene or in an asset that is a folder is no asset of its own.
+	// Files inside of a scene folder, or another asset that is a folder, aren't assets themselves.
 	const assets = found.filter((path) => !/\.(scene|navmesh)\//.test(path) && (!type || getType(path) === type));
 	return {
 		assets: await Promise.all(
@@ -77,7 +77,7 @@ const preview: MCPToolHandler = async (_scene, { path }) => {
 
 const listImported = ({ meshes, transformNodes, lights }: AssetContainer): Node[] => [...meshes, ...transformNodes, ...lights];
 
-/** A model of several parts stays whole. */
+/** A model of several parts stays together. */
 function moveTogether(roots: readonly Node[], parent: Node | null, offset?: Vector3): void {
 	for (const root of roots) {
 		root.parent = parent;
@@ -102,7 +102,7 @@ const instantiate: MCPToolHandler = async (scene, { path, name, position, ...nam
 	}
 	const nodes = listImported(container);
 	const roots = nodes.filter((node) => !node.parent);
-	// Many models hang on a node without a form of its own.
+	// Many models have a root without geometry.
 	const root: TransformNode | AbstractMesh | undefined = [...container.meshes, ...container.transformNodes].find((node) => !node.parent);
 	if (root) {
 		if (roots.length === 1) {
@@ -115,7 +115,7 @@ const instantiate: MCPToolHandler = async (scene, { path, name, position, ...nam
 	return { rootNodeId: root?.id ?? null, createdNodes: nodes.map(toNodeSummary) };
 };
 
-/** What a .gltf names beside itself. One that can't be read names nothing. */
+/** The files that a .gltf file refers to. Empty when it can't be read. */
 async function getGltfResources(path: string): Promise<string[]> {
 	try {
 		const { buffers = [], images = [] } = await files.readJson<{ buffers?: { uri?: string }[]; images?: { uri?: string }[] }>(path);
@@ -125,7 +125,7 @@ async function getGltfResources(path: string): Promise<string[]> {
 	}
 }
 
-/** Why a model may not have been loaded, as far as its files tell. */
+/** Why a model may not have been loaded, as far as its files show. */
 async function explainFailure(model: string): Promise<string> {
 	if (!(await files.exists(model))) {
 		return ". There is no such file in the project.";
@@ -163,7 +163,7 @@ const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", nam
 	}
 	const extension = paths.extname(fileName) || paths.extname(source);
 	const base = paths.basename(fileName, paths.extname(fileName));
-	// A link may lead to anything.
+	// A link may lead out of the project.
 	const extensions = [extension, paths.extname(source), paths.extname(await files.realPath(source))];
 	if (!extensions.every((extension) => importable.includes(extension.toLowerCase()))) {
 		throw new Error(`Only assets can be imported: ${importable.join(", ")}.`);

@@ -24,7 +24,7 @@ import { showChanged } from "../show.ts";
 type Spot = Pick<DecalPlacement, "position" | "normal">;
 
 function resolveTarget(scene: Scene, id: unknown, name: unknown): AbstractMesh {
-	const node = resolveNode(scene, id, name); // on what a link shows, decals last as well: they hang on the link
+	const node = resolveNode(scene, id, name); // decals on objects of a linked scene are saved, too: as children of the link
 	if (!isAbstractMesh(node) || node.getTotalVertices() === 0) {
 		throw new Error(`Node "${node.name}" is not a mesh with geometry: decals are projected on the faces of a mesh.`);
 	}
@@ -67,7 +67,7 @@ const sides = [
 	[0, 0, -1],
 ].map((side) => Vector3.FromArray(side));
 
-/** The spot of a mesh's outside that is nearest to a point, as the camera and the six sides of the world see it. */
+/** The point of a mesh's surface that is nearest to a given point, found by rays from the camera and along the six axes. */
 function findSpot({ activeCamera }: Scene, target: AbstractMesh, point: Vector3): Spot {
 	const { centerWorld, radiusWorld } = target.getBoundingInfo().boundingSphere;
 	const distance = Vector3.Distance(point, centerWorld) + 2 * Math.max(radiusWorld, 1);
@@ -140,7 +140,7 @@ export const decalsHandlers: HandlersOf<typeof decalsTools> = {
 		if (!isMesh(decal) || !isDecal(decal)) {
 			throw new Error(`Node "${decal.name}" is not a decal.`);
 		}
-		const metadata = decal.metadata!; // what tells a decal
+		const metadata = decal.metadata!; // this makes a mesh a decal
 		const record: DecalRecord = metadata["decal"];
 		if (!record.meshId || !record.position) {
 			throw new Error(
@@ -156,10 +156,11 @@ export const decalsHandlers: HandlersOf<typeof decalsTools> = {
 			...metadata,
 			decal: { ...record, normal: record.normal ?? [0, 1, 0], sizeX, sizeY, sizeZ, angle: angle ?? record.angle },
 		};
-		// A new position is meant in the world as it is now. What stays was noted when the target may have stood elsewhere.
+		// A new position refers to where the target is now. A position that stays was stored when the target may have been
+		// elsewhere.
 		if (position !== undefined || normal !== undefined) {
 			const spot = getSpot(scene, target, position ?? getDecalPosition(decal, target), normal);
-			Object.assign(next.decal, { position: spot.position.asArray(), normal: spot.normal!.asArray() }); // found or given
+			Object.assign(next.decal, { position: spot.position.asArray(), normal: spot.normal!.asArray() }); // `getSpot` returns one
 			next["decalSourceWorld"] = target.getWorldMatrix().asArray();
 		}
 		if (!projectDecal(decal, next)) {

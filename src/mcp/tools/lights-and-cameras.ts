@@ -47,7 +47,7 @@ const cameras: Record<(typeof cameraTypes)[number], Add<Camera>> = {
 	universal: addUniversalCamera,
 };
 
-/** What the tools use of an effect, whichever it is. */
+/** What the tools use of any camera effect. */
 interface Effect extends Pick<EditedEffect<CameraEffect>, "slotOf" | "parse"> {
 	configurations: { get(camera: Camera): PlainRecord | null | undefined };
 }
@@ -107,7 +107,7 @@ function removeShadows(editor: Editor, light: Light): PlainRecord {
 	return toNodeSummary(light);
 }
 
-/** Also among the lights of the container, which the scene itself doesn't find. */
+/** Also finds lights of the clustered container, which the scene's own look-up doesn't. */
 function resolveNodeOrHeldLight(scene: Scene, { lights }: LightCluster, nodeId: unknown, nodeName: unknown): Node {
 	return resolve<Node>(
 		"Node",
@@ -118,7 +118,7 @@ function resolveNodeOrHeldLight(scene: Scene, { lights }: LightCluster, nodeId: 
 	);
 }
 
-/** Switches the effect on if need be, and changes the named values. With a wrong one it is as before. */
+/** Enables the effect if necessary, and sets the given values. If one is invalid, nothing changes. */
 function changeEffect(editor: Editor, effect: Effect, camera: Camera, properties: PlainRecord) {
 	const slot = effect.slotOf(camera);
 	const previous = effect.configurations.get(camera);

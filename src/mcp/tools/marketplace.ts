@@ -18,10 +18,10 @@ async function openPanel({ layout }: Editor): Promise<EditorMarketplaceBrowser> 
 		layout.togglePanel("marketplace");
 	}
 	await waitUntil(() => layout.marketplace);
-	return layout.marketplace!; // just waited for
+	return layout.marketplace!; // waited for above
 }
 
-/** An asked kind of asset as the service itself names it; nothing when it has no such kind. */
+/** The service's own name for a kind of asset; undefined when it has no such kind. */
 function toFilters(provider: MarketplaceProvider, type: unknown): MarketplaceFilters | undefined {
 	if (provider.id === "sketchfab") {
 		return { downloadable: true };
@@ -50,7 +50,7 @@ export const marketplaceHandlers: HandlersOf<typeof marketplaceTools> = {
 		const provider = panel.getProviderBySource(source);
 		const filters = provider && toFilters(provider, type);
 		await panel.selectProviderAndSearch(source, query, filters);
-		const { assets } = await provider!.search(query, undefined, filters); // without one the panel has failed
+		const { assets } = await provider!.search(query, undefined, filters); // if it is missing, the panel has failed
 		return { results: assets.map((asset) => ({ ...asset, type })) };
 	},
 

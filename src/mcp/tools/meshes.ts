@@ -43,10 +43,10 @@ const physicsMotionTypes: Record<(typeof motionTypes)[number], PhysicsMotionType
 	animated: PhysicsMotionType.ANIMATED,
 };
 
-/** Many more would take the page down, with all that isn't saved. */
+/** Many more would crash the page, and lose all unsaved work. */
 const maxInstances = 20_000;
 
-/** Meshes that an error lists. */
+/** How many meshes an error lists. */
 const maxNamed = 20;
 
 function requireMesh(node: Node, lack = ""): AbstractMesh {
@@ -60,7 +60,7 @@ const refuseSource = ({ name }: Node, use: string): never => {
 	throw new Error(`Source node "${name}" is not a Mesh and cannot be ${use}.`);
 };
 
-/** A material on the root of a model would be seen nowhere. */
+/** A material on the root of a model would not be visible. */
 function requireForm(node: Node): AbstractMesh {
 	if (hasForm(node)) {
 		return node;
@@ -73,7 +73,7 @@ function requireForm(node: Node): AbstractMesh {
 	throw new Error(`Node "${node.name}" has no geometry of its own. Below it are ${forms.slice(0, maxNamed).join(", ")}${others}.`);
 }
 
-/** Where instances are to stand; read before there is one. */
+/** Where instances are to be placed. Read before the first one is created. */
 function readTransforms(transforms: unknown): PlainRecord[] {
 	if (!Array.isArray(transforms)) {
 		throw new Error('"transforms" must be a list of { "position": [x, y, z], "rotation": …, "scaling": … }.');
@@ -110,7 +110,7 @@ function describePhysics({ physicsAggregate }: AbstractMesh): PlainRecord | null
 	};
 }
 
-/** The engine's value for a name, which may be missing. */
+/** The engine's value for a name. The argument may be missing. */
 function readType<T>(what: string, types: Readonly<Record<string, T>>, name: unknown): T | undefined {
 	const type = findNamed(types, name);
 	if ((name ?? null) !== null && type === undefined) {
@@ -220,7 +220,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 	set_mesh_visibility(scene, { nodeId, nodeName, isVisible, isEnabled, visibility }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
 		if (isEnabled === undefined) {
-			requireForm(node); // the others don't reach what is below it
+			requireForm(node); // the other values have no effect on its children
 		} else if (!isModel(node)) {
 			requireMesh(node);
 		}
@@ -229,7 +229,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 			if (isAbstractMesh(node)) {
 				node.isVisible = isVisible ?? node.isVisible;
 				if (typeof visibility === "number") {
-					setFaded(node, false); // it would get its previous look back when the pointer leaves it
+					setFaded(node, false); // otherwise, it would get its previous visibility back when the pointer leaves it
 					node.visibility = visibility;
 				}
 			}

@@ -17,13 +17,13 @@ import { resolveNode } from "../objects.ts";
 import { getProjectFolder } from "../project.ts";
 import { requireTrust } from "../trust.ts";
 
-/** Milliseconds that a call may watch the game. */
+/** Milliseconds for which a call may watch the game. */
 const maxWatch = 30_000;
 
-/** Milliseconds until a panel that is brought forward is laid out. */
+/** Milliseconds to wait until a panel that is brought to the front has a size. */
 const layoutTimeout = 2000;
 
-/** A side and an area, in pixels, that every page can hold. */
+/** The largest side and area, in pixels, of which every page can make an image. */
 const maxSide = 8192;
 const maxArea = 2 ** 25;
 
@@ -65,7 +65,7 @@ function getCameraSummary(camera: Camera | null | undefined): PlainRecord | null
 
 const getFps = (scene: Scene | null): number => Math.round(scene?.getEngine().getFps() ?? 0);
 
-/** What was written since then. A game that logs with every frame would else fill the agent's memory. */
+/** Only lines since then. A game that logs with every frame would otherwise fill the agent's context. */
 function getConsoleReport({ layout }: Editor, since: number) {
 	const entries = layout.console.getEntriesSince(since).filter(({ message }) => message.trim());
 	const getMessages = (wanted: string) => entries.filter(({ level }) => level === wanted).map(({ message }) => message);
@@ -100,7 +100,7 @@ function press(target: HTMLElement, type: "keydown" | "keyup", description: KeyD
 	pressForGame(() => target.dispatchEvent(new KeyboardEvent(type, { ...description, shiftKey, bubbles: true, cancelable: true })));
 }
 
-/** Behind a maximized panel, or another tab, the viewport has no area where a click could go. */
+/** Behind a maximized panel or another tab, the viewport has no area that could be clicked. */
 async function bringForward({ layout }: Editor, viewport: HTMLElement): Promise<void> {
 	layout.selectTab("preview");
 	for (let waited = 0; viewport.getBoundingClientRect().width === 0 && waited < layoutTimeout; waited += 50) {
@@ -108,7 +108,7 @@ async function bringForward({ layout }: Editor, viewport: HTMLElement): Promise<
 	}
 }
 
-/** Events of one mouse over the middle of an element. */
+/** Sends mouse events to the centre of an element. */
 function createPointer(target: HTMLElement, button: 0 | 2) {
 	let buttons = 0;
 	const send = (type: string, init: PointerEventInit) => {
@@ -123,7 +123,7 @@ function createPointer(target: HTMLElement, button: 0 | 2) {
 			send("pointerdown", { button });
 		},
 		move: (movementX: number, movementY: number) => send("pointermove", { movementX, movementY }),
-		/** The button never stays pressed, whatever has become of the game. */
+		/** Always releases the button, whatever the game has done. */
 		up() {
 			if (buttons !== 0) {
 				buttons = 0;
@@ -133,7 +133,7 @@ function createPointer(target: HTMLElement, button: 0 | 2) {
 	};
 }
 
-/** Milliseconds. A texture may never come, nor the first frame of a game. */
+/** Milliseconds. Some textures never load, and some games never draw a frame. */
 const preparationTimeout = 10_000;
 
 function getSize(width: unknown, height: unknown): ScreenshotSize | undefined {
@@ -149,7 +149,7 @@ function getSize(width: unknown, height: unknown): ScreenshotSize | undefined {
 	return { width, height };
 }
 
-/** What was just made is drawn once its textures and shaders are there. False: lights are missing, and would take too long. */
+/** Waits until the textures and shaders of new objects are ready. Returns false if lights are missing that would take too long. */
 async function prepareForScreenshot(scene: Scene): Promise<boolean> {
 	const end = performance.now() + preparationTimeout;
 	const engine = scene.getEngine();
@@ -167,7 +167,7 @@ async function captureGame(scene: Scene, size: ScreenshotSize | undefined): Prom
 	return image && readBlobAsDataUrl(size ? await resizeImage(image, size) : image);
 }
 
-/** What the camera frames: a mesh or another node with all below it, or the space around what has no size. */
+/** What the camera frames: the node with everything below it, or the space around a node that has no size. */
 function getFramedSphere(node: Node): { center: Vector3; radius: number } {
 	const box = isAbstractMesh(node) ? node.getHierarchyBoundingVectors() : measureBelow(node);
 	if (box) {
@@ -177,7 +177,7 @@ function getFramedSphere(node: Node): { center: Vector3; radius: number } {
 	return { center: node.computeWorldMatrix(true).getTranslation(), radius: 100 };
 }
 
-/** Until its first frame nothing moves in a game, and that can take longer than the whole watch. */
+/** Nothing moves in a game before its first frame, which can take longer than `duration`. */
 async function letRun(editor: Editor, duration: number): Promise<void> {
 	let stood = 0;
 	for (let elapsed = 0; elapsed < duration && isGameRunning(); ) {
@@ -210,7 +210,7 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 		}
 		const compiled = !getConsoleReport(editor, since).errors.some((message) => message.includes("Failed to compile play scripts"));
 		if (!compiled || !isGameRunning()) {
-			// A start that has failed has ended the game itself.
+			// A game that fails to start has already ended.
 			return { playing: false, compiled, ...getConsoleReport(editor, since) };
 		}
 		await letRun(editor, toDuration(durationMs, 2000));

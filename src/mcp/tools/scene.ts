@@ -46,7 +46,7 @@ const describeSettings = (scene: Scene): PlainRecord => ({
 	activeCamera: scene.activeCamera?.name ?? null,
 });
 
-/** What stands in the scene's lists is no setting of the scene. */
+/** The scene's lists of objects are not settings. */
 function checkAreSettings(scene: Scene, properties: unknown): void {
 	for (const path of Object.keys(properties ?? {})) {
 		const [name, ...rest] = path.split(".");
@@ -58,17 +58,17 @@ function checkAreSettings(scene: Scene, properties: unknown): void {
 
 const nameOfScene = (path: string) => paths.basename(path).replace(/\.scene$/, "");
 
-/** The editor's own, without which it can't go on. */
+/** Nodes of the editor itself, which can't be removed. */
 const isEquipment = (node: Node) => isEditorCamera(node) || isClusteredLightContainer(node);
 
-/** What `get_node` tells beside the values that all nodes have. */
+/** What `get_node` returns beside the values that all nodes have. */
 function describeKind(node: Node): PlainRecord {
-	const record = node as PlainRecord; // kinds differ in what they have
+	const record = node as PlainRecord; // which properties there are depends on the kind
 	if (isAbstractMesh(node)) {
 		return { isVisible: node.isVisible, materialId: node.material?.id ?? null };
 	}
 	if (isClusteredLightContainer(node)) {
-		// No look-up has them.
+		// The scene's look-ups don't find them.
 		return { lights: node.lights.map(({ id, name }) => ({ id, name })) };
 	}
 	if ("fov" in record) {
@@ -185,7 +185,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 			if (isClusteredLightContainer(parent) && isLight(node)) {
 				addToCluster(parent, node);
 			} else if (preserveWorldTransform && (isAbstractMesh(node) || isAnyTransformNode(node))) {
-				runMove(editor, true, (temporary) => applyTransformNodeParentingConfiguration(node, parent, temporary!)); // there when transforms are kept
+				runMove(editor, true, (temporary) => applyTransformNodeParentingConfiguration(node, parent, temporary!)); // given when transforms are kept
 			} else {
 				node.parent = parent;
 			}
@@ -230,7 +230,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	get_selected_nodes(_scene, _data, { editor }) {
 		showNow(editor);
 		const nodes = editor.layout.graph.getSelectedNodes().map(({ nodeData }) => {
-			const { id = null, name = null, getClassName } = nodeData as PlainRecord; // whatever the tree shows
+			const { id = null, name = null, getClassName } = nodeData as PlainRecord; // any object that the tree shows
 			return isNode(nodeData) ? toNodeSummary(nodeData) : { id, name, className: getClassName?.call(nodeData) ?? null };
 		});
 		return { count: nodes.length, nodes };

@@ -24,7 +24,7 @@ function getNumber(value: unknown): number {
 	return number as number;
 }
 
-/** Reads a list, or a record with one number for each of these letters. */
+/** Reads a list, or an object with a number for each of these letters. */
 function toNumberArray(type: string, value: unknown, names: string): number[] {
 	const components = [...names];
 	const given = readArgument(value, "array");
@@ -42,11 +42,11 @@ function toColorArray(type: string, value: unknown, names: string): number[] {
 	if (typeof value !== "string" || !/^#([\da-f]{2}){3,4}$/i.test(value)) {
 		return toNumberArray(type, value, names);
 	}
-	const parts = value.match(/[\da-f]{2}/gi)!.map((pair) => Number.parseInt(pair, 16) / 255); // it has three or four
+	const parts = value.match(/[\da-f]{2}/gi)!.map((pair) => Number.parseInt(pair, 16) / 255); // there are three or four
 	return [...parts, 1].slice(0, names.length);
 }
 
-/** The code that an event of this key carries: what the inspector saves when the key is pressed there. */
+/** The `code` of a keyboard event for this key: what the inspector saves when the user presses it there. */
 function getKeyMapValue(value: unknown): number {
 	if (typeof value === "string") {
 		return getKeyDescription(value).keyCode;
@@ -107,7 +107,7 @@ async function getTextureValue(scene: Scene, value: unknown): Promise<unknown> {
 	const path = await resolveProjectPath(value).catch(() => {
 		throw new Error(`Invalid texture: ${JSON.stringify(value)}. Give the path of an image of the project, e.g. "assets/crosshair.png".`);
 	});
-	// Saved is the description alone: no object of the scene has the texture itself.
+	// Only the description is saved: no object of the scene uses the texture itself.
 	const texture = configureImportedTexture(new Texture(path, scene));
 	texture.uniqueId = UniqueNumber.Get();
 	const record = texture.serialize();
@@ -119,7 +119,7 @@ type Convert = (value: unknown, configuration: PlainRecord, scene: Scene) => unk
 
 const isClearable = (type: string) => type === "entity" || type === "asset" || type === "texture";
 
-/** Type of a property → what is saved for an agent's value. */
+/** Type of a property → converts an agent's value to the saved one. */
 const conversions: Readonly<Record<string, Convert>> = {
 	number: getNumber,
 	boolean: (value) => value === true || value === "true",
@@ -139,7 +139,7 @@ export async function getScriptPropertyValue(scene: Scene, { configuration }: Sc
 	if (!Object.hasOwn(conversions, type)) {
 		throw new Error(`Unsupported property type "${type}".`);
 	}
-	// Some agents can only write it as a text.
+	// Some agents can only pass it as text.
 	return (value === null || value === "null") && isClearable(type) ? null : conversions[type]!(value, configuration, scene);
 }
 
