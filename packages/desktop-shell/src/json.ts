@@ -1,4 +1,4 @@
-/** Whoever works with git meets files that it could not merge, and a position in the text tells him nothing. */
+/** Users of git may have files that it could not merge. A position in the text, which the parser's error gives, would not help them. */
 export function parseJson(text: string): unknown {
 	try {
 		return JSON.parse(text);
@@ -7,7 +7,7 @@ export function parseJson(text: string): unknown {
 	}
 }
 
-/** The error names the file, too. */
+/** Errors include the name of the file. */
 export function parseJsonFile(path: string, text: string): unknown {
 	try {
 		return parseJson(text);
@@ -18,7 +18,7 @@ export function parseJsonFile(path: string, text: string): unknown {
 
 const conflict = /^<{7}.*\r?\n([\s\S]*?)(?:^\|{7}[\s\S]*?)?^={7}\r?\n([\s\S]*?)^>{7}.*(?:\r?\n)?/gm;
 
-/** A file in which a merge has left two versions, with the first of them chosen everywhere. */
+/** A file that contains two versions after a merge. Returns its text with the first version everywhere. */
 export const chooseFirstVersion = (text: string): string => text.replace(conflict, "$1");
 
 export const chooseSecondVersion = (text: string): string => text.replace(conflict, "$2");

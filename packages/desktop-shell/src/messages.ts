@@ -1,10 +1,10 @@
-// All that a page can ask of the main process, once: name → arguments → answer. Both sides compile against it.
-// A request may be awaited or block the page; which, the page's functions decide (src/page).
+// All requests that a page can make to the main process: name → arguments → answer. Both sides are compiled against this list.
+// The functions in src/page decide whether a request is awaited or blocks the page.
 
-/** What a listener takes of a request's body. */
+/** How a listener handles the body of a request. */
 export interface BodyOptions {
 	maxBody: number;
-	/** Larger ones are read, too, and dropped. */
+	/** Whether larger bodies are read to the end and dropped, instead of closing the connection. */
 	readsToTheEnd: boolean;
 }
 
@@ -12,9 +12,9 @@ export interface FileStat {
 	isFolder: boolean;
 	isFile: boolean;
 	size: number;
-	/** Milliseconds, with fraction. */
+	/** Milliseconds since 1970, with a fraction. */
 	modified: number;
-	/** Nobody may write it, by its own mark. */
+	/** The file is marked as read-only. */
 	isReadOnly: boolean;
 }
 
@@ -23,11 +23,11 @@ export interface FolderEntry {
 	isFolder: boolean;
 }
 
-/** The files below a folder, as one text and one list of numbers: a scene has thousands. */
+/** The files below a folder, as one string and one array of numbers, because a scene has thousands. */
 export interface FileTree {
-	/** Relative to the folder, with "//" between them, which stands in no name. */
+	/** Relative to the folder, separated by "//", which no path contains. */
 	names: string;
-	/** For each its size and when it was modified, in milliseconds since 1970. */
+	/** For each file its size and when it was modified, in milliseconds since 1970. */
 	values: Float64Array;
 }
 
@@ -49,13 +49,13 @@ export type WatchEventKind = "add" | "addDir" | "change" | "unlink" | "unlinkDir
 export interface WatchOptions {
 	recursive?: boolean;
 	events?: WatchEventKind[];
-	/** Patterns for paths within the watched one, or absolute; what they match is neither reported nor entered. */
+	/** Patterns for paths that are not watched: relative to the watched path, or absolute. */
 	ignore?: string[];
-	/** Report a file once its size stood still for so many milliseconds. */
+	/** Report a file only when its size hasn't changed for this many milliseconds. */
 	settle?: number;
 	/**
-	 * Only says which entry of the folder something happened to, as "change". One watch serves the whole folder; otherwise each
-	 * of its files takes one.
+	 * Only report which entry of the folder has changed, always as "change". This needs one watch for the whole folder instead of
+	 * one for each file.
 	 */
 	entriesOnly?: boolean;
 }
@@ -64,7 +64,7 @@ export interface RunOptions {
 	cwd?: string;
 	env?: Record<string, string>;
 	timeout?: number;
-	/** Text for the program's standard input, which is closed after it. */
+	/** Text for the program's standard input, which is then closed. */
 	input?: string;
 }
 
@@ -81,7 +81,7 @@ export interface ImageInfo {
 	hasAlpha: boolean;
 }
 
-/** Stretched, cropped around its middle, or whole and as large as it can be. */
+/** Stretched, cropped around the centre, or scaled to fit inside. */
 export type ImageFit = "fill" | "cover" | "inside";
 
 export interface RawImage {
@@ -123,10 +123,10 @@ export interface ShellRequests {
 	"files.exists"(path: string): boolean;
 	"files.stat"(path: string): FileStat | null;
 	"files.getTags"(paths: string[]): (string | null)[];
-	/** One text for thousands of entries: "+" before a folder's name, "-" before others, "/" between them. */
+	/** One string for thousands of entries: "+" before the name of a folder, "-" before others, "/" between them. */
 	"files.list"(folder: string, limit?: number): string;
 	"files.listTree"(folder: string, linkedFolders: readonly string[]): FileTree;
-	/** As names relative to the folder, with "//" between them. */
+	/** Names relative to the folder, separated by "//". */
 	"files.listFolders"(folder: string, excludedExtensions: readonly string[]): string;
 	"files.findHidden"(folder: string, extensions: readonly string[]): string[];
 	"files.createFolder"(path: string): void;
@@ -160,7 +160,7 @@ export interface ShellRequests {
 	"secrets.write"(name: string, secret: string): void;
 	"secrets.remove"(name: string): void;
 
-	/** What has changed in the page's local storage; null: removed. */
+	/** Changes of the page's local storage; null: removed. */
 	"storage.keep"(changes: Record<string, string | null>): void;
 
 	"window.minimize"(): void;
@@ -169,23 +169,23 @@ export interface ShellRequests {
 	"window.ready"(kind: "editor" | "dashboard"): void;
 	"window.setTitle"(title: string): void;
 	"window.setProgress"(fraction: number): void;
-	/** From now on scripts that block the page for longer than this are ended; with 0 seconds, no longer. */
+	/** From now on, scripts that block the page for more than this number of seconds are terminated. 0 turns this off. */
 	"window.endLoops"(patience: number): void;
-	/** Where URLs are looked for that lead to no file of this machine: the site of a game that runs in the page. */
+	/** The folder of a game that runs in the page. URLs that lead to no file are also looked for there. */
 	"window.showSite"(folder: string | null): void;
-	/** The load event of the page has passed. */
+	/** The page's load event has fired. */
 	"window.loaded"(): void;
 	"window.focused"(): void;
 	/** Minimized, or on another desktop. */
 	"window.hidden"(): void;
 	"window.openDevTools"(): void;
 	"window.accelerator"(name: string): void;
-	/** Absolute paths of what was dropped from the system's file manager. */
+	/** Absolute paths of files that were dropped from the system's file manager. */
 	"window.droppedPaths"(key: string): string[];
 
 	/** False: no terminal could be started. */
 	"terminals.start"(id: string, command: string, options: Record<string, unknown>, forcedShell?: string): boolean;
-	/** All that waits since "terminals.more"; asked again until it is nothing. */
+	/** The output since "terminals.more". To be repeated until it is empty. */
 	"terminals.read"(id: string): Uint8Array;
 	"terminals.write"(id: string, text: string): void;
 	"terminals.resize"(id: string, columns: number, rows: number): void;
@@ -209,7 +209,7 @@ export interface ShellRequests {
 
 	"workers.start"(id: number, name: string): void;
 	"workers.post"(id: number, data: unknown): void;
-	/** A piece of the large message that "workers.large" has told of. With its last piece it is forgotten. */
+	/** A piece of the large message that "workers.large" has announced. After its last piece, the message is dropped. */
 	"workers.take"(id: number, messageId: number, from: number, to: number): Uint8Array;
 	"workers.terminate"(id: number): void;
 
@@ -218,9 +218,9 @@ export interface ShellRequests {
 	"digests.ofFile"(algorithm: "md5" | "sha256", path: string): string;
 
 	"modules.resolve"(request: string, from: string): string | null;
-	/** The file that a request leads to with its text, in one round trip. */
+	/** The path and the text of the file that a request refers to, in one round trip. */
 	"modules.find"(request: string, from: string): { path: string; source: string } | null;
-	/** One of the functions of Node's `fs`, for code from outside. */
+	/** A function of Node's `fs`, for code that doesn't belong to the application. */
 	"modules.fs"(operation: string, args: unknown[]): unknown;
 }
 
@@ -232,7 +232,7 @@ export interface ShellNotifications {
 	"processes.output": [id: number, text: string, stream: "stdout" | "stderr"];
 	"watchers.event": [id: number, kind: WatchEventKind, path: string];
 	"watchers.error": [id: number, error: Error];
-	/** The client has gone before the answer came. */
+	/** The client has closed the connection before the answer. */
 	"servers.left": [requestId: number];
 	"servers.request": [id: number, requestId: number, request: { method: string; target: string; headers: Record<string, string> }];
 	"workers.message": [id: number, data: unknown];
@@ -241,7 +241,7 @@ export interface ShellNotifications {
 	"menu.accelerators": [accelerators: PageAccelerator[]];
 }
 
-/** A key of the menu, as the page compares it with its key events. */
+/** A key of the menu, in the form of a page's key events. */
 export interface PageAccelerator {
 	/** "Control+Shift+Z" */
 	name: string;
@@ -253,7 +253,7 @@ export interface PageAccelerator {
 	shift: boolean;
 }
 
-/** What a page knows from its first script on. */
+/** What a page knows before its first script runs. */
 export interface WindowBootstrap {
 	id: number;
 	kind: string;
@@ -269,6 +269,6 @@ export interface WindowBootstrap {
 	env: Record<string, string | undefined>;
 	/** The main process has a copy of the local storage. */
 	hasKeptStorage: boolean;
-	/** A real window: the system frames it, and may close it. */
+	/** The window is on a screen: the system draws its frame, and may close it. */
 	isOnDisplay: boolean;
 }

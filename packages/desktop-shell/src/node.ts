@@ -1,5 +1,4 @@
-// What pages of the application do with files and images, for programs that run in Node.js without a window. The operations
-// are the very same.
+// The shell's operations for files and images, for programs that run in Node.js without a window. The implementation is the same.
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { FileAccess } from "./main/file-access.ts";
@@ -13,19 +12,19 @@ export * as paths from "./page/paths.ts";
 
 type ServiceName = keyof typeof fileServices;
 
-/** What the program may touch, as a window has it. Nothing is written until whoever started the program names a folder. */
+/** The access rights of the program, like those of a window. It can't write anything until a folder is set. */
 export const fileAccess = new FileAccess((path, target) =>
 	console.error(`${path} is a link that leads out of the project, to ${target}. It is left out.`),
 );
 
-/** Only open files would need to know their page. */
+/** only open files would need their page */
 const sender = { window: { fileAccess: fileAccess } };
 
 async function call<T>(name: ServiceName, ...args: unknown[]): Promise<T> {
 	return (fileServices[name] as (...args: unknown[]) => T)(sender, ...args);
 }
 
-/** Comes before each operation that changes the disk, and may refuse it. */
+/** Called before each operation that changes the disk. It may throw to prevent it. */
 type BeforeChange = (operation: string, path: string) => void | Promise<void>;
 
 const decoder = new TextDecoder();
@@ -87,7 +86,7 @@ export const images = createImages(fileAccess);
 const digest = (algorithm: string) => async (input: Uint8Array | string) => createHash(algorithm).update(input).digest("hex");
 export const digests = { sha256: digest("sha256"), md5: digest("md5") };
 
-/** As a browser has them: who asks for a lock waits for all that asked before. Returns a function to forget all queues. */
+/** Locks as in a browser: each request waits for all earlier ones. Returns a function that removes all queues. */
 export function provideLocks(): () => void {
 	const queues = new Map<string, Promise<unknown>>();
 	const locks = {

@@ -1,7 +1,7 @@
-// How messages travel between a page and the main process: JSON text, and behind it the bytes that it names.
-// Several messages share one frame, so that thousands of small requests cost a few frames.
+// How messages between a page and the main process are encoded: JSON, followed by the byte arrays to which it refers. Several
+// messages share one frame, so that thousands of small requests only need a few frames.
 
-/** Marks a value that JSON has no form for. Starts with a control character, which no ordinary key does. */
+/** Marks a value that JSON can't represent. Begins with a control character, which ordinary keys don't contain. */
 const mark = "\u0001";
 const markInText = '"\\u0001"';
 
@@ -42,8 +42,8 @@ const isBuffer = (value: unknown): value is Uint8Array => typeof value === "obje
 const bare = (value: unknown) => (isBuffer(value) ? bytesOf(value) : value);
 
 /**
- * With plain bytes instead of Node's buffers. JSON would ask each buffer for a list of its numbers, which takes longer than
- * all else together.
+ * Replaces Node's buffers by plain byte arrays. JSON would convert each buffer to a list of numbers first, which takes longer
+ * than everything else.
  */
 function withBareBuffers(container: object): object {
 	if (Array.isArray(container)) {
@@ -57,7 +57,7 @@ function withBareBuffers(container: object): object {
 	return container;
 }
 
-/** Gives a JSON text; bytes, typed arrays and the like are named in it and appended to `parts`. */
+/** Returns JSON. Byte arrays and the like are appended to `parts`, and the JSON refers to them. */
 function stringify(value: unknown, parts: Uint8Array[]): string {
 	const text = JSON.stringify(bare(value), function (this: Record<string, unknown>, key, plain: unknown) {
 		if (typeof plain === "string" || plain === null || typeof plain === "boolean") {
@@ -69,7 +69,7 @@ function stringify(value: unknown, parts: Uint8Array[]): string {
 		if (plain === undefined) {
 			return Array.isArray(this) ? { [mark]: "undefined" } : undefined;
 		}
-		// `plain` is what a `toJSON` may have made of it.
+		// `plain` is the result of `toJSON`, if there is one.
 		const raw = this[key];
 		if (raw instanceof ArrayBuffer || ArrayBuffer.isView(raw)) {
 			parts.push(bytesOf(raw));
@@ -145,16 +145,16 @@ function restoreMarked(value: unknown, parts: Uint8Array[]): unknown {
 	return value;
 }
 
-/** Under this name a worker thread hands over a message of many megabytes, as the frame that the page decodes. */
+/** The key by which a worker thread passes on a message of many megabytes, already encoded as a frame for the page. */
 export const largeMessage = "~large";
 
-/** Each part begins where numbers can be read in place. */
+/** Each part is aligned, so that typed arrays can be created without a copy. */
 const align = (offset: number) => Math.ceil(offset / 8) * 8;
 
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
-/** A text when there are no bytes in it: what both sides read fastest. */
+/** Returns a string when there are no byte arrays, because both sides read that fastest. */
 export function encodeFrame(value: unknown): string | Uint8Array<ArrayBuffer> {
 	const parts: Uint8Array[] = [];
 	const text = stringify(value, parts);
@@ -179,8 +179,9 @@ export function encodeFrame(value: unknown): string | Uint8Array<ArrayBuffer> {
 }
 
 /**
- * With `areShared`, bytes stay where they are in the frame: copies of thousands of files would keep the page busy, and so would
- * their end. Otherwise each has a buffer of its own: callers look at `.buffer`, and one kept part must not hold the whole frame.
+ * With `areShared`, byte arrays stay parts of the frame: copying thousands of files would keep the page busy, and so would
+ * freeing them. Otherwise each gets a buffer of its own, because callers use `.buffer`, and one part that is kept would keep the
+ * whole frame in memory.
  */
 export function decodeFrame(frame: string | Uint8Array, areShared = false): unknown {
 	const parts: Uint8Array[] = [];

@@ -1,15 +1,15 @@
-// What a window may change on the disk, and what it may read through links. A project can come from a stranger, and every
-// folder along a path, like the file itself, may be a link that he prepared.
+// Which files a window may change, and which links it may follow to read. A project may come from a stranger, who can have
+// replaced any folder of a path, or the file itself, by a link.
 import { existsSync, promises as fs, lstatSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 
-/** As pages write paths, on every system. */
+/** Pages use "/" as separator on every system. */
 export const slashes = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
 
-/** Where a write to `path` would end: all links are followed, also those to what does not exist yet. */
+/** The path that a write to `path` would really change: follows all links, even those whose target doesn't exist yet. */
 export async function realPath(path: string, links = 0): Promise<string> {
 	try {
 		return await fs.realpath(path);
@@ -26,12 +26,12 @@ export async function realPath(path: string, links = 0): Promise<string> {
 		if (links > 40) {
 			throw Object.assign(new Error(`${path} is a circular link.`), { code: "ELOOP" });
 		}
-		// Not normalized: "link/.." leads to the parent of what the link names.
+		// Not normalized: "link/.." is the parent of the link's target.
 		return realPath(isAbsolute(target) ? target : `${folder}${sep}${target}`, links + 1);
 	}
 }
 
-/** The entry itself: links along its path are followed, not the one that it may be. */
+/** Follows the links along the path, but not the entry itself if it is a link. */
 const realEntry = async (path: string) => join(await realPath(dirname(path)), basename(path));
 
 export function isBelow(folder: string, path: string): boolean {
@@ -39,16 +39,19 @@ export function isBelow(folder: string, path: string): boolean {
 	return inside !== "" && inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
 }
 
-/** Where a write would end, and what allows it: the path lies in the project, or the user has chosen it. Null: nothing. */
+/**
+ * The real path of a write, and why it is allowed: it is in the project, or the user has selected it in a dialog. Null: it isn't
+ * allowed.
+ */
 export interface ResolvedPath {
 	path: string;
 	right: "project" | "choice" | null;
 }
 
-/** Hidden beside a file, with its name and a dot in front, lies what is still in the making. Until then the file stays whole. */
+/** A file is first written beside its target, under a hidden name that begins with the target's own. Those files are allowed, too. */
 const isInTheMaking = (path: string, resolvedPath: string) => resolvedPath.startsWith(join(dirname(path), `.${basename(path)}.`));
 
-/** What threads of the main process need to keep to the same borders. */
+/** What threads of the main process need to apply the same rules. */
 export interface FileAccessState {
 	project: string;
 	isTrusted: boolean;
@@ -56,26 +59,26 @@ export interface FileAccessState {
 }
 
 export class FileAccess {
-	/** As it was named. Links along its path are the user's own. */
+	/** As given. Links along this path were made by the user. */
 	project = "";
 	private realProject = "";
-	/** The user lets the project run programs. */
+	/** The user has allowed the project to run programs. */
 	isTrusted = false;
 	private readonly followers = new Set<() => Promise<void>>();
-	/** Real paths of what the user picked in a dialog. */
+	/** Real paths that the user has selected in dialogs. */
 	private readonly chosen = new Set<string>();
 	private readonly namedLinks = new Set<string>();
 
-	/** `onLink` hears once of each link that leads out of the project. */
+	/** `onLink` is called once for each link that leads out of the project. */
 	constructor(private readonly onLink: (path: string, target: string, isRead: boolean) => void = () => {}) {}
 
-	/** Another project is not trusted yet. Resolves when all windows that work on it keep to that. */
+	/** A new project is not trusted at first. Resolves when all windows that use it apply this. */
 	async setProject(folder: string): Promise<void> {
 		this.project = folder;
 		try {
 			this.realProject = realpathSync(folder);
 		} catch {
-			// It is gone; whoever reads it says so.
+			// The folder is gone; reading it will fail with an error.
 			this.realProject = folder;
 		}
 		await this.changeTrust(false);
@@ -91,7 +94,7 @@ export class FileAccess {
 		await Promise.all([...this.followers].map((follower) => follower()));
 	}
 
-	/** Hears of a change of project or trust. Returns a function to stop. */
+	/** Called when the project or its trust changes. Returns a function that removes the follower. */
 	follow(follower: () => Promise<void>): () => void {
 		this.followers.add(follower);
 		return () => this.followers.delete(follower);
@@ -117,7 +120,7 @@ export class FileAccess {
 		return fileAccess;
 	}
 
-	/** The real path of what a write to `path` changes. Fails when that is none of this window's business. */
+	/** The real path that a write to `path` changes. Fails when this window may not write there. */
 	async resolveToWrite(path: string): Promise<string> {
 		const { path: resolvedPath, right } = await this.resolvePath(path);
 		if (right) {
@@ -126,14 +129,14 @@ export class FileAccess {
 		throw refusal(path, resolvedPath);
 	}
 
-	/** The same, with what allows to write there. */
+	/** The same without failing: `right` tells why the write is allowed, or null. */
 	async resolvePath(path: string): Promise<ResolvedPath> {
 		const resolvedPath = await realPath(path);
 		const isOwn = this.realProject !== "" && this.isOfProject(resolvedPath);
 		return { path: resolvedPath, right: isOwn ? "project" : this.isChosen(resolvedPath) ? "choice" : null };
 	}
 
-	/** The real path of an entry that is to be removed, renamed or replaced; where it is a link, the link itself. */
+	/** The real path of an entry that is to be removed, renamed or replaced. If it is a link, this is the link itself. */
 	async resolveToChange(path: string): Promise<string> {
 		const resolvedPath = await realEntry(path);
 		if (this.holds(resolvedPath)) {
@@ -150,19 +153,19 @@ export class FileAccess {
 		return [...this.chosen].some((path) => path === resolvedPath || isBelow(path, resolvedPath) || isInTheMaking(path, resolvedPath));
 	}
 
-	/** On Windows a path can name another machine, which then learns who asks. */
+	/** On Windows, a path can refer to another machine. Reading it would tell that machine who the user is. */
 	isElsewhere(path: string): boolean {
 		const isOwn = isBelow(this.project, path) || isBelow(this.realProject, path);
 		return process.platform === "win32" && /^[\\/]{2}/.test(path) && this.project !== "" && !this.isTrusted && !isOwn;
 	}
 
 	/**
-	 * Where a program may start. Many heed what lies in their folder, so none of them starts in a project that isn't trusted;
-	 * whoever names no folder gets another one then.
+	 * The folder in which a program may start. Many programs read configuration from their working folder, so none starts in an
+	 * untrusted project. Without a given folder, the home folder is used instead.
 	 */
 	resolveToRun(folder: string | undefined): string {
 		const path = folder ?? process.cwd();
-		// Whoever starts the program tells when there is no such folder.
+		// If the folder doesn't exist, starting the program will fail with an error.
 		const isOpen = this.project === "" || this.isTrusted || !existsSync(path) || !this.isOfProject(realpathSync(path));
 		if (isOpen) {
 			return path;
@@ -177,7 +180,7 @@ export class FileAccess {
 		return path === this.realProject || isBelow(this.realProject, path);
 	}
 
-	/** Whoever looks through whole folders must not come into others by a link. */
+	/** Whether a path is a link that leads out of the project, so that searches through folders don't follow it. */
 	leadsOut(path: string): boolean {
 		if (this.isTrusted || this.realProject === "") {
 			return false;
@@ -205,8 +208,8 @@ export class FileAccess {
 	}
 
 	/**
-	 * Fails for a link of the project that leads out of it, until the user trusts the project. Paths that a project names
-	 * outright are no links.
+	 * Fails for a link of the project that leads out of it, until the user trusts the project. Absolute paths to files outside
+	 * are allowed, because they aren't links.
 	 */
 	async mayRead(path: string): Promise<void> {
 		if (this.isElsewhere(path)) {
@@ -227,7 +230,7 @@ export class FileAccess {
 		}
 	}
 
-	/** Whether the files of a folder may be read, as long as they are no links themselves. */
+	/** Whether files of this folder may be read without checking each of them, as long as they aren't links. */
 	async isOpenFolder(folder: string): Promise<boolean> {
 		return this.isOfProject(await fs.realpath(folder));
 	}

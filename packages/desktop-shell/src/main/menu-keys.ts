@@ -2,12 +2,12 @@ import type { PageAccelerator } from "../messages.ts";
 import type { Menu, MenuItem, MenuRole } from "./menu.ts";
 import type { ShellWindow } from "./types.ts";
 
-/** What the browser does in a focused text by itself, without a menu. */
+/** Handled by the browser in a focused text field, without a menu. */
 const editingRoles = new Set<MenuRole | undefined>(["undo", "redo", "cut", "copy", "paste", "selectAll"]);
 
 const isMac = process.platform === "darwin";
 
-/** "CommandOrControl+Shift+Z" → what a key event of it looks like; nothing when this system has no such key. */
+/** "CommandOrControl+Shift+Z" → the matching key event; undefined when this system doesn't have such a key. */
 function parseAccelerator(text: string, mac = isMac): Omit<PageAccelerator, "name"> | undefined {
 	const parts = text.split("+").map((part) => part.trim().toLowerCase());
 	const key = parts.pop() ?? "";
@@ -28,7 +28,7 @@ function parseAccelerator(text: string, mac = isMac): Omit<PageAccelerator, "nam
 const nameOf = ({ key, control, meta, alt, shift }: Omit<PageAccelerator, "name">) =>
 	[control && "Control", meta && "Meta", alt && "Alt", shift && "Shift", key].filter(Boolean).join("+");
 
-/** The menu as keys: pages compare their key events with `items` and report the name of the one that was pressed. */
+/** The keys of the menu. Pages compare key events with `items`, and send the name of the item that was pressed. */
 export class Accelerators {
 	items: PageAccelerator[] = [];
 	private targets = new Map<string, MenuItem>();

@@ -3,7 +3,7 @@ import type { ShellWindow } from "./types.ts";
 /** "CommandOrControl+Shift+Z": Ctrl, or Command on macOS. "Command+M" works on macOS only, "Control+Y" everywhere. */
 export type Accelerator = string;
 
-/** What the browser does by itself, in whatever has the focus. Such items never take keys away from the page. */
+/** Handled by the browser for the element that has the focus. The keys of such items still reach the page. */
 export type MenuRole = "about" | "undo" | "redo" | "cut" | "copy" | "paste" | "selectAll" | "minimize" | "close" | "quit";
 
 export interface MenuItem {
@@ -14,7 +14,7 @@ export interface MenuItem {
 	accelerator?: Accelerator;
 	role?: MenuRole;
 	checked?: boolean;
-	/** Its keys work all the same. */
+	/** Its keys still work. */
 	visible?: boolean;
 	enabled?: boolean;
 	submenu?: MenuItem[];

@@ -4,8 +4,8 @@ export interface MessageBoxOptions {
 	message: string;
 	/** One or two labels; the first is the default. */
 	buttons: string[];
-	/** Answer when the box is closed by other means; the last button when absent. */
+	/** Returned when the box is closed by other means. Default: the last button. */
 	cancelId?: number;
-	/** Asks where the system can't: without a dialog program or a display. Absent, the answer is `cancelId` then. */
+	/** Asks in another way when the system can't, because there is no dialog program or no display. Default: returns `cancelId`. */
 	askOtherwise?: () => Promise<number>;
 }

@@ -1,20 +1,20 @@
 import { type ChildProcess, spawn } from "node:child_process";
 
 /**
- * A small process that outlives this one by a second: it ends what the main process started, also when that was killed.
- * Ending means the whole family: a shell's development server does not stay behind.
+ * A small process that outlives this one by a second, and ends everything that the main process has started, even if that was
+ * killed. It also ends the children of those processes, so that a shell's development server doesn't keep running.
  */
 export class ProcessReaper {
 	/** Starts with the first process to watch. */
 	private process: ChildProcess | undefined;
 
-	/** `program`: the built `reaper-program.ts`. */
+	/** `program`: the compiled `reaper-program.ts`. */
 	constructor(private readonly program: string) {}
 
 	private start(): ChildProcess {
 		const reaper = spawn(process.execPath, [this.program], {
 			stdio: ["pipe", "ignore", "ignore"],
-			// A Ctrl+C in the terminal that the application was started from is not for it.
+			// A Ctrl+C in the terminal in which the application was started must not end it.
 			detached: process.platform !== "win32",
 			windowsHide: true,
 		});
@@ -29,12 +29,12 @@ export class ProcessReaper {
 		this.tell(`+${id}`);
 	}
 
-	/** It sees the end of the main process itself, and has things to put in order first. */
+	/** It detects the end of the main process by itself, and then has work to do. */
 	watchPatiently(id: number): void {
 		this.tell(`~${id}`);
 	}
 
-	/** It ended by itself. */
+	/** The process has ended by itself. */
 	forget(id: number): void {
 		this.tell(`-${id}`);
 	}
@@ -43,7 +43,7 @@ export class ProcessReaper {
 		this.tell(`!${id}`);
 	}
 
-	/** Nothing more to watch; whatever is still there goes. */
+	/** Ends all watched processes that are still running. */
 	end(): void {
 		this.process?.stdin?.end();
 	}

@@ -36,13 +36,13 @@ function isHeadless({ headless }: ShellOptions): boolean {
 class RunningShell extends Events<ShellEvents> implements Shell {
 	readonly headless: boolean;
 	readonly host: string;
-	/** Of the pages' server. */
+	/** Of the server for pages. */
 	port = 0;
 	private readonly debugging = new DebuggingPort(() => this.browser.devtools);
 	readonly reaper: ProcessReaper;
 	readonly storage: StorageBackup;
 
-	/** Of all windows; files are served to it only. */
+	/** A secret that all windows send as a cookie. Without it, no file is served. */
 	readonly session = randomBytes(24).toString("hex");
 	private readonly open = new Map<number, Window>();
 	private readonly handlers: Map<string, AnyHandler>;
@@ -87,7 +87,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 				return window?.url;
 			},
 			readStorage: () => this.storage.toJson(),
-			// Where two windows run games, their user plays in the one with the keyboard.
+			// If two windows run games, the user plays the one that has the keyboard.
 			findInSites: (target) => [this.lastFocused, ...this.windows()].flatMap((window) => window?.findInSite(target) ?? []),
 			checkFile: async (path) => {
 				for (const { fileAccess } of this.open.values()) {
@@ -116,11 +116,11 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			await this.startBrowser(false);
 		}
 		const { taken, browserPath } = this.debugging;
-		// Tools look for it here, as browsers leave it.
+		// Debugging tools look for this file, as browsers write it.
 		try {
 			writeFileSync(portFile, `${this.debuggingPort}\n${browserPath}`);
 		} catch {
-			// A full disk is no reason not to start.
+			// The application starts even if the disk is full.
 		}
 		if (taken) {
 			console.warn(`Port ${taken} is taken by another program; the pages can be debugged on port ${this.debuggingPort}.`);
@@ -158,11 +158,12 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		]);
 	}
 
-	/** The browser forgets them with the last window, so each new one is preceded by them. */
+	/** Called before each new window, because the browser forgets cookies and permissions when its last window closes. */
 	private async giveRights(): Promise<void> {
-		// What files are served to.
+		// Without this cookie, no file is served.
 		const cookie = { name: sessionCookie, value: this.session, domain: this.host, path: "/", httpOnly: true, sameSite: "Strict" };
-		// Whoever takes "Paste" from a menu need not be asked whether the page may know what was copied. A browser that can't be told asks.
+		// The user can choose "Paste" from a menu without being asked whether the page may read the clipboard. A browser that
+		// doesn't support this asks.
 		const reading = { permission: { name: "clipboard-read" }, setting: "granted", origin: `http://${this.host}` };
 		await Promise.all([
 			this.browser.devtools.send("Storage.setCookies", { cookies: [cookie] }),
@@ -183,7 +184,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		if (method === "Target.attachedToTarget") {
 			const { sessionId, targetInfo } = params;
 			if (this.windows().some((window) => window.shows(targetInfo.targetId))) {
-				// A debugging tool looks into one of our windows.
+				// A debugging tool inspects one of our windows.
 				return;
 			}
 			const [, id] = /\/~shell\/window\/(\d+)$/.exec(targetInfo.url) ?? [];
@@ -207,7 +208,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		}
 	}
 
-	/** The browser brings the first window along, perhaps before the application has asked for it. */
+	/** The browser opens the first window itself, perhaps before the application has requested it. */
 	private async findWindow(id: number): Promise<Window | undefined> {
 		return this.open.get(id) ?? (id === 1 && this.lastWindowId === 0 ? this.firstWindow : undefined);
 	}
@@ -235,7 +236,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 
 	async createWindow(options: WindowOptions): Promise<Window> {
 		if (this.quitting || this.isBrowserGone) {
-			// The last windows close, and the application may answer with another one. Nobody waits for it any more.
+			// When the last windows close, the application may open another one. Nothing waits for the closed ones any more.
 			return new Promise(() => {});
 		}
 		const id = ++this.lastWindowId;
@@ -272,7 +273,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			await this.giveRights();
 		}
 		if (id === 1 && !this.headless) {
-			// The browser has brought it along.
+			// The browser has already opened it.
 			this.firstWindowCreated(window);
 		} else {
 			this.browser.openWindow(this.bootstrapUrl(id));
@@ -322,7 +323,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	}
 
 	handle(name: string, handler: (sender: ShellWindow, ...args: never[]) => unknown): void {
-		// Arguments come from pages; the handler checks what it can't trust.
+		// Arguments come from pages; the handler checks those that it can't trust.
 		const run = handler as AnyHandler;
 		this.handlers.set(name, (sender, ...args) => run((sender as Sender).window, ...args));
 	}
@@ -335,12 +336,12 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 
 	quit(): Promise<void> {
 		this.quitting ??= (async () => {
-			// A start from now on is a new instance; it waits for this browser's end.
+			// From now on, another start becomes a new instance, and waits until this browser has ended.
 			this.release();
 			for (const window of this.windows()) {
 				window.endPageResources();
 			}
-			// Asked like this, the browser writes the local storage before it ends.
+			// Closed in this way, the browser writes the local storage before it ends.
 			await this.browser.devtools.send("Browser.close").catch(() => {});
 			const force = setTimeout(() => this.browser.process.kill("SIGKILL"), 5000);
 			await this.browser.ended;
@@ -357,7 +358,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 
 export type { RunningShell };
 
-/** Null when the profile is in use: the running instance got this start's command line through `onSecondStart`. */
+/** Null when the profile is in use: the running instance has received this start's command line through `onSecondStart`. */
 export async function createShell(options: ShellOptions): Promise<Shell | null> {
 	const profileFolder = prepareProfileFolder(options.name, options.profileFolder);
 	const start = { commandLine: process.argv, workingFolder: process.cwd() };

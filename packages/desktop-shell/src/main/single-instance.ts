@@ -20,7 +20,7 @@ function socketPathOf(profileFolder: string): string {
 
 const maxSocketName = 100;
 
-/** Sockets have short names only. In a folder with a long one they are reached through a link that nobody can foresee. */
+/** Socket paths have a maximum length. In a folder with a long path, the socket is accessed through a link with an unpredictable name. */
 async function withShortName<T>(socketPath: string, use: (socketPath: string) => Promise<T>): Promise<T> {
 	if (process.platform === "win32" || Buffer.byteLength(socketPath) < maxSocketName) {
 		return use(socketPath);
@@ -44,12 +44,13 @@ function readStart(text: string): Start | undefined {
 	}
 }
 
-/** Gives the running instance this start's command line. False when none answers. */
+/** Sends this start's command line to the running instance. Returns false when there is no answer. */
 function handOver(socketPath: string, start: Start): Promise<boolean> {
 	return new Promise((resolve) => {
 		const socket = connect(socketPath, () => socket.write(`${JSON.stringify(start)}\n`));
 		socket.setTimeout(5000, () => {
-			// Whoever took the connection lives, and reads this when it can. Replacing it would cost its windows' work.
+			// The process that has accepted the connection is running, and will read this as soon as it can. Replacing it would
+			// lose the work in its windows.
 			console.warn("The running instance is busy or suspended. It will open this as soon as it can.");
 			resolve(true);
 			socket.destroy();
@@ -94,8 +95,8 @@ function listen(socketPath: string, onSecondStart: (start: Start) => void): Prom
 }
 
 /**
- * Makes this process the one instance of its profile. Undefined when another one runs: it has been told of this start.
- * The socket of an instance that was killed answers nobody; it is taken over, by one successor at a time.
+ * Makes this process the only instance for its profile. Undefined when another one is running, which then receives this start's
+ * command line. The socket of an instance that was killed is taken over, by one process at a time.
  */
 export async function becomeOnlyInstance(
 	profileFolder: string,
@@ -107,7 +108,7 @@ export async function becomeOnlyInstance(
 	const tell = () => withShortName(socketPath, (short) => handOver(short, start));
 	const hold = (server: Server) => ({
 		release() {
-			// The name that the server began with may have gone; it can't clear away by it.
+			// The path with which the server was started may no longer exist, so it can't remove the socket itself.
 			if (process.platform !== "win32") {
 				rmSync(socketPath, { force: true });
 			}
@@ -128,7 +129,7 @@ export async function becomeOnlyInstance(
 		} catch {
 			await setTimeout(50);
 			if (attempt > 60) {
-				// Whoever began to take over has died as well.
+				// The process that was taking over has ended as well.
 				rmSync(takeover, { recursive: true, force: true });
 			}
 			continue;

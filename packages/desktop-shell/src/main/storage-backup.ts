@@ -4,8 +4,8 @@ import { setTimeout } from "node:timers/promises";
 import { writeFile } from "./services/write-file.ts";
 
 /**
- * A copy of the windows' local storage. The browser drops its own when its files are damaged, belong to another user or
- * can't be written, and the project list and all settings with it; the next window then gets them back from here.
+ * A copy of the windows' local storage. The browser drops its own when its files are damaged, belong to another user or can't be
+ * written. This would lose the project list and all settings, so the next window restores them from here.
  */
 export class StorageBackup {
 	private readonly file: string;
@@ -41,7 +41,7 @@ export class StorageBackup {
 		});
 	}
 
-	/** Resolves when all changes are on the disk, or can't be. */
+	/** Resolves when all changes are written, or have failed. */
 	async flush(): Promise<void> {
 		await this.writing;
 	}
@@ -66,7 +66,7 @@ function readEntries(file: string): [string, string][] {
 		const stored: unknown = JSON.parse(readFileSync(file, "utf8"));
 		return Object.entries(stored ?? {}).filter((entry): entry is [string, string] => typeof entry[1] === "string");
 	} catch {
-		// There is none yet. A damaged one is no reason not to start: the browser still has its own.
+		// There is no copy yet, or it is damaged. The application still starts, because the browser has its own.
 		return [];
 	}
 }

@@ -1,4 +1,4 @@
-// What the application sees of the shell's main side. `createShell` (index.ts) makes it all.
+// The interface of the shell for the application's main process. `createShell` (index.ts) implements it.
 
 import type { ResolvedPath } from "./file-access.ts";
 import type { Menu } from "./menu.ts";
@@ -13,36 +13,36 @@ export interface ShellOptions {
 	/** Absolute, "/" separators. */
 	applicationFolder: string;
 	isPackaged: boolean;
-	/** `reaper-program.ts` as a built script: it ends child processes, also when the application was killed. */
+	/** The compiled `reaper-program.ts`, which ends child processes even if the application was killed. */
 	reaperProgram: string;
 	/** A PNG file. */
 	icon?: string;
-	/** Environment of the pages and of what they start; the main process's own when absent. */
+	/** Environment of the pages and of the programs that they start. Default: that of the main process. */
 	env?: NodeJS.ProcessEnv;
 	/** Worker threads that pages start by name: name → script file. */
 	workers?: Record<string, string>;
-	/** Those of them that run code of projects, by name, with the megabytes that they may take. */
+	/** Worker threads that run code of projects: name → megabytes of memory that they may use. */
 	workerMemory?: Record<string, number>;
-	/** The browser's profile; `KORVALE_PROFILE` wins, absent it lies in the user's data folder. */
+	/** The browser's profile. Default: in the user's data folder. `KORVALE_PROFILE` takes precedence. */
 	profileFolder?: string;
-	/** Every page can be debugged here; `KORVALE_DEBUGGING_PORT` wins, 8315 when absent, 0 takes a free one. */
+	/** Port for debugging tools. Default: 8315; 0 uses a free port. `KORVALE_DEBUGGING_PORT` takes precedence. */
 	debuggingPort?: number;
-	/** Size of the window that is created first: the browser opens it before the application gets to it. */
+	/** Size of the first window, which the browser opens before the application creates it. */
 	firstWindow?: { width: number; height: number };
-	/** Without windows; absent it follows from the display. `KORVALE_HEADLESS` ("1", "0") wins. */
+	/** Runs without visible windows. Default: when there is no display. `KORVALE_HEADLESS` ("1", "0") takes precedence. */
 	headless?: boolean;
-	/** Told of a later start of the application with the same profile; that start has ended already. */
+	/** Called when the application is started again with the same profile. The second process has already ended. */
 	onSecondStart?: (start: { commandLine: string[]; workingFolder: string }) => void;
 }
 
 export interface Shell {
 	readonly options: Readonly<ShellOptions>;
 	readonly headless: boolean;
-	/** For what the application itself remembers. */
+	/** The application can store its own data here, too. */
 	readonly profileFolder: string;
-	/** The port that is really listened on. */
+	/** The port that is really used. */
 	readonly debuggingPort: number;
-	/** Creates a window; it exists, and may be sent messages, at once. Resolves when its page's process runs. */
+	/** Creates a window. It can receive messages at once. Resolves when the process of its page is running. */
 	createWindow(options: WindowOptions): Promise<ShellWindow>;
 	/** In order of creation. */
 	windows(): ShellWindow[];
@@ -51,17 +51,17 @@ export interface Shell {
 	workArea(): Promise<{ width: number; height: number }>;
 	/** Replaces the whole menu. Its accelerators work in every window. */
 	setMenu(menu: Menu): void;
-	/** Index of the pressed button; `cancelId` when the box was closed. Never blocks the main process. */
+	/** Resolves with the index of the pressed button, or `cancelId` when the box was closed. Never blocks the main process. */
 	showMessageBox(options: MessageBoxOptions): Promise<number>;
 	openUrl(url: string): void;
-	/** Ends a process that the application has started, with all its family, should the application be killed. Returns a function to forget it. */
+	/** If the application is killed, this process and its children are ended, too. Returns a function that stops watching it. */
 	watchProcess(id: number): () => void;
-	/** Answers a named request of the pages (`messages.request`, `requestSync`) or takes a one-way message (`messages.send`). */
+	/** Handles a named request of the pages (`messages.request`, `requestSync`) or a one-way message (`messages.send`). */
 	handle(name: string, handler: (sender: ShellWindow, ...args: never[]) => unknown): void;
-	/** To every window. */
+	/** Sends a message to every window. */
 	broadcast(name: string, ...args: unknown[]): void;
 	on<K extends keyof ShellEvents>(event: K, listener: (...args: ShellEvents[K]) => void): () => void;
-	/** Closes all windows without a question, ends what pages started, then the browser. */
+	/** Closes all windows without a question, ends everything that pages have started, then the browser. */
 	quit(): Promise<void>;
 }
 
@@ -70,7 +70,7 @@ export interface ShellEvents {
 	"all-windows-closed": [];
 	/** A page called `application.quit()`. The application decides what to ask, and calls `quit`. */
 	"quit-requested": [];
-	/** The browser ended although nobody asked for it: the user quit it, or it crashed. Everything is cleaned up already. */
+	/** The browser has ended unexpectedly: the user has quit it, or it has crashed. Everything is cleaned up already. */
 	"browser-gone": [];
 }
 
@@ -87,7 +87,7 @@ export interface WindowOptions {
 	/** Default true. A hidden window loads its page and appears with `show`. */
 	visible?: boolean;
 	title?: string;
-	/** Another window whose project this one works on, too. */
+	/** Another window that uses the same project. They share its access rights. */
 	projectOf?: ShellWindow;
 }
 
@@ -105,41 +105,47 @@ export interface ShellWindow {
 	setTitle(title: string): void;
 	openDevTools(): Promise<void>;
 	reload(): Promise<void>;
-	/** Asks first when `onCloseRequest` was given, unless the page has crashed. Resolves with true when the window is gone. */
+	/** Asks first if `onCloseRequest` was called, unless the page has crashed. Resolves with true when the window is closed. */
 	close(): Promise<boolean>;
 	/** Closes without asking. */
 	destroy(): Promise<void>;
-	/** Every attempt to close (page, menu, system, `close`) asks here; only true lets the window go. One question at a time. */
+	/**
+	 * Called before the window closes for any reason (page, menu, system, `close`). It only closes if the answer is true. There
+	 * is one question at a time.
+	 */
 	onCloseRequest(question: () => Promise<boolean>): void;
-	/** One-way to the page. Before the page listens for `name`, the message waits for it. */
+	/** Sends a one-way message to the page. It is kept until the page listens for `name`. */
 	send(name: string, ...args: unknown[]): void;
 	/**
-	 * The folder that the page works on. It can write there and to what its user picked in a dialog, nowhere else, whatever
-	 * links lead out of it. The page reaches no other machine until `trustProject`. Await it before the page reads the project.
+	 * Sets the folder on which the page works. The page can only write there and to paths that the user has selected in a dialog,
+	 * even if links lead elsewhere. It has no network access until `trustProject`. Await this before the page reads the project.
 	 */
 	setProject(folder: string): Promise<void>;
-	/** The user lets the project run programs: links that lead out of it are read from now on, and URLs elsewhere. */
+	/**
+	 * The user allows the project to run programs. From now on, the page can also read links that lead out of it, and has network
+	 * access.
+	 */
 	trustProject(): Promise<void>;
-	/** The page may also write into this folder, as if its user had picked it in a dialog. */
+	/** The page may also write to this folder, as if the user had selected it in a dialog. */
 	allowFolder(folder: string): Promise<void>;
-	/** Where a write of the page to this path would end, through all links. */
+	/** The real path that a write of the page would change, after all links. */
 	resolvePath(path: string): Promise<ResolvedPath>;
-	/** Ends the terminals, watchers, processes and listeners that the page started. */
+	/** Ends the terminals, watchers, processes and listeners that the page has started. */
 	endPageResources(): void;
 	on<K extends keyof WindowEvents>(event: K, listener: (...args: WindowEvents[K]) => void): () => void;
-	/** Resolves at the next such event. */
+	/** Resolves with the next event of this kind. */
 	once<K extends keyof WindowEvents>(event: K): Promise<WindowEvents[K]>;
 }
 
 export interface WindowEvents {
-	/** Every completed load, reloads included. */
+	/** After every load, including reloads. */
 	loaded: [];
-	/** The page called `currentWindow.ready(kind)`. */
+	/** The page has called `currentWindow.ready(kind)`. */
 	ready: [kind: "editor" | "dashboard"];
 	focused: [];
 	closed: [];
-	/** A link of the project leads out of it. Told once for each; `isRead`: the project is trusted. */
+	/** A link of the project leads out of it. Emitted once for each link; `isRead`: the project is trusted. */
 	"outside-link": [path: string, target: string, isRead: boolean];
-	/** The page's process died; its terminals and the rest are ended. */
+	/** The page has crashed. Its terminals, watchers and so on have been ended. */
 	crashed: [];
 }

@@ -1,4 +1,4 @@
-// Files for the scripts that pages start as worker threads, within the borders of the window that started them.
+// File access for the scripts that pages start as worker threads, with the rights of the window that has started them.
 import { parentPort, workerData } from "node:worker_threads";
 import { encodeFrame, largeMessage } from "../wire.ts";
 import { FileAccess } from "./file-access.ts";
@@ -8,10 +8,10 @@ import { type ChangedText, changeText as changeFile, writeFile } from "./service
 
 const fileAccess = FileAccess.from(workerData.fileAccess);
 
-/** Nothing of the project may run before. */
+/** Must be loaded before any code of the project. */
 export const isProjectTrusted = fileAccess.isTrusted;
 
-/** The real path of a file that somebody else is going to write. Fails when that is none of the window's business. */
+/** The real path of a file that another program is going to write. Fails when the window may not write there. */
 export const resolveToWrite = (path: string): Promise<string> => fileAccess.resolveToWrite(path);
 
 /** The real path of an entry that is to be removed, renamed or replaced. */
@@ -26,22 +26,22 @@ export async function readText(path: string): Promise<string> {
 
 export async function readBytes(path: string): Promise<Uint8Array> {
 	await fileAccess.mayRead(path);
-	return (await readRegularFile(path)) as Buffer; // without a limit it is read whole
+	return (await readRegularFile(path)) as Buffer; // without a limit the whole file is read
 }
 
 export async function writeBytes(path: string, bytes: Uint8Array): Promise<void> {
 	await writeFile(await resolveToWrite(path), bytes);
 }
 
-/** Whole or not at all, and never over what others have written meanwhile. Null: there was nothing to change. */
+/** Replaces the text only if no other program has changed the file meanwhile. Null: there was nothing to change. */
 export async function changeText(path: string, change: (text: string) => string): Promise<ChangedText | null> {
 	await fileAccess.mayRead(path);
 	return changeFile(await resolveToWrite(path), change);
 }
 
 /**
- * Sends the page a message of many megabytes. It is packed here, once, and the page fetches it: through the link it
- * would block the page. The thread has to stay until the page ends it.
+ * Sends the page a message of many megabytes. It is encoded here, once, and the page fetches it over HTTP, because the link would
+ * block the page. The thread has to stay until the page ends it.
  */
 export function postLarge(message: unknown): void {
 	const frame = encodeFrame([message]);

@@ -1,10 +1,10 @@
 import type { ImageFit, ImageInfo, RawImage } from "../messages.ts";
 import { maxInLink, request, requestOverHttp } from "./link.ts";
 
-/** Image processing outside the page. An input is a path or the file's bytes. */
+/** Image processing in the main process. An input is a path or the bytes of a file. */
 export const images = {
 	metadata: (input: string | Uint8Array): Promise<ImageInfo> => request("images.metadata", input),
-	/** To exactly this size; in the input's own format unless another one is named. */
+	/** Resizes to exactly this size. The format stays the same unless another one is given. */
 	resize: (input: string | Uint8Array, width: number, height: number, format?: string, fit?: ImageFit): Promise<Uint8Array> =>
 		request("images.resize", input, width, height, format, fit),
 	raw: (input: string | Uint8Array, options: { width?: number; height?: number; channels?: 1 | 4 } = {}): Promise<RawImage> =>
@@ -21,7 +21,7 @@ export const archives = {
 const compute = (algorithm: "md5" | "sha256", input: Uint8Array | string): Promise<string> =>
 	(input.length > maxInLink ? requestOverHttp : request)("digests.compute", algorithm, input);
 
-/** As hexadecimal text. A text counts as its UTF-8 bytes. */
+/** Returns hexadecimal digits. Strings are encoded as UTF-8. */
 export const digests = {
 	md5: (input: Uint8Array | string): Promise<string> => compute("md5", input),
 	sha256: (input: Uint8Array | string): Promise<string> => compute("sha256", input),

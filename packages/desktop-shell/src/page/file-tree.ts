@@ -1,6 +1,6 @@
 import type { FileTree, FolderEntry } from "../messages.ts";
 
-/** What changes with a file's content: enough to see that somebody has written it. */
+/** Changes with a file's content, as far as size and time show. */
 export interface FileInfo {
 	size: number;
 	/** Milliseconds since 1970, with fraction. */

@@ -1,9 +1,9 @@
-// An absolute path is a URL. The browser would cut a name at "#", take "%41" for "A" and "C:" for a scheme:
-// so paths are written as URLs where they are handed over. Everything else passes unchanged.
+// Allows absolute paths as URLs. The browser would cut off a name at "#", decode "%41" to "A" and take "C:" for a scheme, so
+// paths are converted to URLs when they are passed to the browser. Everything else stays the same.
 
 const escapeName = (part: string) => part.replace(/[%#?\\]/g, encodeURIComponent);
 
-/** Only what the server can't read from the plain text is escaped; it looks for the literal file first. */
+/** Only escapes what the server couldn't restore: it looks for the literal path first. */
 function toUrl<T>(value: T): T | string {
 	if (typeof value !== "string" || !/^(?:\/(?![/~])|[a-z]:[\\/])/i.test(value)) {
 		return value;
@@ -17,7 +17,7 @@ function toUrl<T>(value: T): T | string {
 
 type Source = { src: string };
 
-/** `image.src = path`, and `setAttribute("src", path)` as the UI framework does it. */
+/** Both `image.src = path` and `setAttribute("src", path)`, which the UI framework uses. */
 function translateSource(element: (abstract new () => HTMLElement & Source) | undefined): void {
 	const prototype = element?.prototype;
 	const property = prototype && Object.getOwnPropertyDescriptor(prototype, "src");
@@ -45,7 +45,7 @@ export function installFileUrls(): void {
 	globalThis.fetch = (input, init) => fetch(toUrl(input), init);
 	const { open } = XMLHttpRequest.prototype;
 	XMLHttpRequest.prototype.open = function (this: XMLHttpRequest, method: string, url: string | URL, ...rest: unknown[]) {
-		// The method has two forms, told apart by the number of arguments.
+		// The method has two signatures, which differ in the number of arguments.
 		return (open as (...args: unknown[]) => void).call(this, method, toUrl(url), ...rest);
 	} as typeof open;
 	if (typeof HTMLImageElement !== "undefined") {

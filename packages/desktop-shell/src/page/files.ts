@@ -10,7 +10,7 @@ const decoder = new TextDecoder();
 
 let lastWriter = 0;
 
-/** Streamed, each piece straight to its offset: neither side holds a second copy. */
+/** Streams the file directly into one buffer, so that neither side needs a second copy. */
 async function readLarge(path: string): Promise<Uint8Array> {
 	const response = await fetch(fileUrl(path), { cache: "no-store" });
 	if (!response.ok || !response.body) {
@@ -25,7 +25,7 @@ async function readLarge(path: string): Promise<Uint8Array> {
 			throw new Error(`${path} changed while it was read.`);
 		}
 		offset += value.length;
-		// Each read detaches the buffer: what goes on is the one that it returns.
+		// Each read detaches the buffer, and returns a new one for the same memory.
 		buffer = value.buffer;
 	}
 	return new Uint8Array(buffer);
@@ -40,12 +40,12 @@ interface Wanted {
 }
 
 const wanted: Wanted[] = [];
-/** From here on one message for all is quicker than one for each. */
+/** From this number on, one message for all files is faster than one for each. */
 const minBatch = 8;
 /** Limits the size of one reply. */
 const maxBatch = 200;
 
-/** What is asked for at the same moment comes together. */
+/** Files that are requested at the same moment are read together. */
 function read(path: string): Promise<Uint8Array> {
 	if (wanted.length === 0) {
 		queueMicrotask(readWanted);
@@ -68,7 +68,7 @@ function readWanted(): void {
 		(contents) => {
 			for (const [index, { resolve, reject }] of batch.entries()) {
 				const content = contents[index]!;
-				// Copied, because the results share one buffer, and callers look at `.buffer`.
+				// Copied, because the results share one buffer, and callers use `.buffer`.
 				content instanceof Error ? reject(content) : resolve(new Uint8Array(content));
 			}
 		},
@@ -87,11 +87,11 @@ async function readMany(paths: string[]): Promise<(Uint8Array | Error)[]> {
 
 interface WriteOptions {
 	mode?: number;
-	/** False for one of many files that the caller is going to `flush` together. */
+	/** False for one of many files for which the caller will call `flush` once. */
 	flush?: boolean;
 }
 
-/** What is put together of many parts comes best as a blob, which copies none of them. */
+/** Content that consists of many parts should be passed as a blob, which doesn't copy them. */
 async function write(path: string, content: string | Uint8Array | Blob, { mode, flush }: WriteOptions = {}): Promise<void> {
 	if (!(content instanceof Blob) && content.length <= maxInLink) {
 		return request("files.write", path, content, mode, flush);
@@ -100,7 +100,7 @@ async function write(path: string, content: string | Uint8Array | Blob, { mode, 
 	const response = await fetch(`${writePath}?${query}`, {
 		method: "POST",
 		headers: { [windowHeader]: credentials },
-		// The browser takes it over piece by piece. A text as it is would block the page for a second.
+		// The browser reads a blob piece by piece. A string would block the page for a second.
 		body: content instanceof Blob ? content : new Blob([content as BlobPart]),
 	});
 	if (!response.ok) {
@@ -123,54 +123,54 @@ async function openWrite(path: string) {
 
 export const files = {
 	read,
-	/** Many at once in one message; one result for each file, failures do not stop the others. The contents share buffers. */
+	/** Reads many files with one message. Returns a result or an error for each file. The results share buffers. */
 	readMany,
 	readText: async (path: string): Promise<string> => decoder.decode(await read(path)),
 	readJson: async <T = unknown>(path: string): Promise<T> => parseJsonFile(path, decoder.decode(await read(path))) as T,
-	/** Atomic: a temporary file beside the target, then a rename. Its content is safe from a power cut. Creates no folders. */
+	/** Atomic: writes a temporary file beside the target, then renames it. The content survives a power failure. Doesn't create folders. */
 	write,
 	openWrite,
-	/** Waits until a power cut can no longer take what these files hold, and which entries these folders have. */
+	/** Resolves when the content of these files, and the entries of these folders, would survive a power failure. */
 	flush: (paths: string[]): Promise<void> => request("files.flush", paths),
-	/** Writes a file that does not exist yet; false when it does. Of several who try at once, one succeeds. */
+	/** Writes a file only if it doesn't exist yet; otherwise returns false. If several callers try at once, one succeeds. */
 	claim: (path: string, content: string): Promise<boolean> => request("files.claim", path, content),
 	exists: (path: string): Promise<boolean> => request("files.exists", path),
 	stat: (path: string): Promise<FileStat | null> => request("files.stat", path),
-	/** The "etag" with which each file would be loaded now: another one than before tells that it has changed. Null for none. */
+	/** The current "etag" of each file, which changes with its content. Null for missing files. */
 	getTags: (paths: string[]): Promise<(string | null)[]> => request("files.getTags", paths),
-	/** All that a folder holds, or no more than its first entries. Both come in the same order. */
+	/** All entries of a folder, or the first `limit` of them. The order is the same in both cases. */
 	list: (folder: string, limit?: number): Promise<FolderEntry[]> => request("files.list", folder, limit).then(readEntries),
 	/**
-	 * All files below a folder by their names in it, with size and time; hidden ones are left out with all that they hold.
-	 * Links to folders are followed only directly in the folder, and only those named in `linkedFolders`.
+	 * All files below a folder: relative path → size and time. Leaves out hidden files and folders. Links to folders are only
+	 * followed directly in the folder, and only if they are in `linkedFolders`.
 	 */
 	listTree: async (folder: string, linkedFolders: readonly string[] = []): Promise<Map<string, FileInfo>> =>
 		readFileTree(await requestOverHttp("files.listTree", folder, linkedFolders)),
 	/**
-	 * All folders below one by their names in it, each behind the folder that holds it. Hidden ones and those with one of
-	 * `excludedExtensions` (lower case) are left out with all that they hold.
+	 * The relative paths of all folders below a folder, parents first. Leaves out hidden folders and those with one of
+	 * `excludedExtensions` (lower case), including everything below them.
 	 */
 	async listFolders(folder: string, excludedExtensions: readonly string[] = []): Promise<string[]> {
 		const names = await request("files.listFolders", folder, excludedExtensions);
 		return names === "" ? [] : names.split("//");
 	},
-	/** Hidden files and folders below one that have one of these extensions, by their names in it. */
+	/** The relative paths of hidden files and folders with one of these extensions. */
 	findHidden: (folder: string, extensions: readonly string[]): Promise<string[]> => request("files.findHidden", folder, extensions),
-	/** With its parents. */
+	/** Also creates missing parents. */
 	createFolder: (path: string): Promise<void> => request("files.createFolder", path),
-	/** A file or a whole folder; overwrites. */
+	/** Copies a file or a whole folder. Overwrites existing files. */
 	copy: (from: string, to: string): Promise<void> => request("files.copy", from, to),
-	/** Never overwrites. */
+	/** Fails if the target exists. */
 	move: (from: string, to: string): Promise<void> => request("files.move", from, to),
 	rename: (from: string, to: string): Promise<void> => request("files.rename", from, to),
-	/** A second name for a file; on disks that know none, a copy. */
+	/** Creates a hard link, or a copy on disks without hard links. */
 	link: (from: string, to: string): Promise<void> => request("files.link", from, to),
-	/** A file. */
+	/** Only removes files. */
 	remove: (path: string): Promise<void> => request("files.remove", path),
-	/** Strictly below `root`; never follows links. */
+	/** The path must be below `root`. Never follows links. */
 	removeTree: (path: string, root: string): Promise<void> => request("files.removeTree", path, root),
 	glob: (pattern: string | string[], options: GlobOptions = {}): Promise<string[]> => request("files.glob", [pattern].flat(), options),
-	/** The links of the nearest existing parent are resolved. */
+	/** If the path doesn't exist, resolves the links of its nearest existing parent. */
 	realPath: (path: string): Promise<string> => request("files.realPath", path),
 	existsSync: (path: string): boolean => requestSync("files.exists", path),
 	statSync: (path: string): FileStat | null => requestSync("files.stat", path),

@@ -1,7 +1,7 @@
 /**
- * What a page of the application gets beyond the browser: files, dialogs, processes, terminals, its own window.
- * Paths are absolute with "/" separators. Everything awaited rejects with an error that names the file.
- * In a page outside the application, in tests and in workers the module loads too; only asking for something fails.
+ * What pages of the application can use in addition to the browser: files, dialogs, processes, terminals, their own window. Paths
+ * are absolute, with "/" as separator. All promises reject with an error that names the file. The module can also be loaded in
+ * other pages, in tests and in workers, where only calling its functions fails.
  */
 import { bootstrap } from "./bootstrap.ts";
 import { installFileUrls } from "./file-urls.ts";

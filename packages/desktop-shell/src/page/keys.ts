@@ -4,27 +4,27 @@ import { listen, runNext } from "./native-globals.ts";
 import { isTextInput } from "./text-input.ts";
 
 /**
- * What browsers do with a key although no menu item has it: new windows, printing, searching, going back. Ctrl+Z also takes back
- * what was typed in a field that has the keyboard no more, though a dialog may lie over it.
+ * Keys that the browser handles although no menu item has them: new windows, printing, searching, going back. Ctrl+Z would also
+ * undo changes in a text field that no longer has the focus, even behind a dialog.
  */
 const browserKeys = {
 	withControl: new Set("BDEFGHJKLNOPRSTUWYZ123456789".split("")),
 	withAlt: new Set(["ARROWLEFT", "ARROWRIGHT", "HOME", "D", "E", "F"]),
 	alone: new Set(["F1", "F3", "F5", "F6", "F7", "BROWSERBACK", "BROWSERFORWARD"]),
-	/** Clearing the browser's data would take the list of projects and all settings along. */
+	/** Clearing the browser's data would also delete the list of projects and all settings. */
 	withControlAndShift: new Set(["DELETE"]),
 	withShift: new Set(["ESCAPE"]),
 };
 
-/** Ctrl (or Command) with these belongs to a text that is being edited. */
+/** With Ctrl (or Command), these keys belong to the text that is being edited. */
 const editingKeys = new Set("ACVXZY".split(""));
 
 let accelerators: PageAccelerator[] = [];
 
-/** Letters by what is printed on the key; by the physical key where the keyboard writes another alphabet. */
+/** Letters as printed on the key. Keyboards with another alphabet use the physical key. */
 export function nameOfKey({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
 	const letter = /^Key([A-Z])$/.exec(code)?.[1];
-	// Where Ctrl+Q is on other keyboards, Dvorak has Ctrl+', which must not quit.
+	// The key for Ctrl+Q on other keyboards is Ctrl+' on Dvorak, which must not quit.
 	return letter && !/^[ -~]$/.test(key) ? letter : key.toUpperCase();
 }
 
@@ -36,7 +36,7 @@ function findAccelerator(event: KeyboardEvent): PageAccelerator | undefined {
 			control === event.ctrlKey &&
 			meta === event.metaKey &&
 			alt === event.altKey &&
-			// "+" and "?" need Shift on some keyboards and not on others.
+			// "+" and "?" need Shift on some keyboards, but not on others.
 			(shift === event.shiftKey || !/^[A-Z0-9]$|..$/.test(name)),
 	);
 }
@@ -51,8 +51,9 @@ function isBrowserKey(event: KeyboardEvent): boolean {
 }
 
 /**
- * The page's own listeners come first, and one that prevents the default stops the menu item. Yet the browser must not act
- * in any case, also when a listener stops the event's propagation. So the browser is refused at once, and the page's refusal is noted.
+ * The page's own listeners come first, and can prevent the menu item by `preventDefault`. But the browser must never handle the
+ * key, even if a listener stops the event's propagation. So the default is prevented at once, and a later `preventDefault` of the
+ * page is only recorded.
  */
 function handleKey(event: KeyboardEvent): void {
 	if (event.getModifierState("AltGraph")) {
@@ -88,8 +89,8 @@ function handleKey(event: KeyboardEvent): void {
 }
 
 /**
- * With Ctrl held, as for selecting several rows, the wheel would change the size of everything in all windows.
- * Listening only then: a page that may refuse the wheel scrolls no faster than it draws.
+ * With Ctrl held, as when selecting several rows, the wheel would zoom all windows. The listener is only added meanwhile, because
+ * pages with such a listener scroll less smoothly.
  */
 function keepSize(): void {
 	let held: AbortController | undefined;
@@ -109,7 +110,7 @@ function keepSize(): void {
 	listen("blur", release);
 }
 
-/** Browsers take back what was typed last in the page, also when another field has the keyboard by now. */
+/** Browsers undo the latest change in the page, even if another field has the focus by now. */
 function keepOtherTexts(event: InputEvent): void {
 	if (event.inputType.startsWith("history") && event.target !== document.activeElement) {
 		event.preventDefault();

@@ -5,7 +5,7 @@ import { bootstrap, credentials } from "./bootstrap.ts";
 import { fetch, logError, runNext, setTimeout, WebSocket, XMLHttpRequest } from "./native-globals.ts";
 import { type Answer, fetchInWorker } from "./worker-fetch.ts";
 
-/** Bytes: more would block the page while they come through the link. */
+/** Bytes. Larger messages would block the page while they arrive by the link. */
 export const maxInLink = 128 * 1024;
 
 interface Waiting {
@@ -19,7 +19,7 @@ const outgoing: Message[] = [];
 const incoming: Message[] = [];
 const waiting = new Map<number, Waiting>();
 const listeners = new Map<string, Set<Listener>>();
-/** Messages that came before anybody listened for them. */
+/** Messages that arrived before there was a listener. */
 const early = new Map<string, unknown[][]>();
 const onLost = new Set<() => void>();
 let socket: WebSocket | undefined;
@@ -57,7 +57,7 @@ function connect(): void {
 	};
 }
 
-/** What is asked in one turn of the event loop shares a frame. */
+/** Requests of the same turn of the event loop are sent in one frame. */
 function post(message: Message): void {
 	outgoing.push(message);
 	if (!flushing) {
@@ -89,8 +89,8 @@ function flush(): void {
 }
 
 /**
- * Notifications wait for a task of their own, so that whoever was answered just before has subscribed by then:
- * a terminal's first output follows its start in the same frame.
+ * Notifications are delivered in a task of their own, so that code which has just received an answer can subscribe first: a
+ * terminal's first output arrives in the same frame as the answer to its start.
  */
 function deliver(): void {
 	delivering = true;
@@ -138,7 +138,7 @@ function call(listeners: Iterable<Listener>, args: unknown[]): void {
 	}
 }
 
-/** Any name, for the application's own messages; `request` knows the shell's. */
+/** For the application's own messages, which can have any name. `request` is for those of the shell. */
 export function requestAny(name: string, args: unknown[]): Promise<unknown> {
 	if (!bootstrap) {
 		return Promise.reject(outside());
@@ -156,7 +156,7 @@ export function sendAny(name: string, args: unknown[]): void {
 	}
 }
 
-/** Blocks the page until the answer is there, however long that takes. The main process serves the others meanwhile. */
+/** Blocks the page until the answer arrives, however long that takes. The main process can serve other pages meanwhile. */
 export function requestAnySync(name: string, args: unknown[], binary = false): unknown {
 	if (!bootstrap) {
 		throw outside();
@@ -166,7 +166,7 @@ export function requestAnySync(name: string, args: unknown[], binary = false): u
 	request.open("POST", requestPath, false);
 	request.setRequestHeader(windowHeader, credentials);
 	if (binary) {
-		// The one way for a page that waits to get bytes: each as a character.
+		// A synchronous request can only receive bytes as text, with one character for each.
 		request.overrideMimeType("text/plain; charset=x-user-defined");
 	}
 	request.send(encodeFrame([name, args]));
@@ -182,12 +182,13 @@ export function requestAnySync(name: string, args: unknown[], binary = false): u
 }
 
 /**
- * For answers of many megabytes. Developer tools get a copy of all that comes through the link, and so does the main process
- * while it keeps a page from the network: each copy would take longer than the answer. Bytes share one buffer.
+ * For answers of many megabytes. Developer tools get a copy of everything that arrives by the link, and so does the main process
+ * while it blocks the page's network access. Each copy would take longer than the answer itself. Byte arrays in the result share
+ * one buffer.
  */
 export const requestOverHttp = <K extends keyof ShellRequests>(name: K, ...args: Parameters<ShellRequests[K]>) => ask(fetch, name, args);
 
-/** The same while the page is at work. */
+/** The same in a worker, for while the page is busy. */
 export const requestFromWorker = <K extends keyof ShellRequests>(name: K, ...args: Parameters<ShellRequests[K]>) =>
 	ask(fetchInWorker, name, args);
 
@@ -201,7 +202,7 @@ async function ask<K extends keyof ShellRequests>(
 	}
 	const headers = { [windowHeader]: credentials };
 	const frame = encodeFrame([name, args]);
-	// The browser takes a blob over piece by piece. Megabytes as they are would block the page.
+	// The browser reads a blob piece by piece. Megabytes in one string would block the page.
 	const body = frame.length > maxInLink ? new Blob([frame]) : frame;
 	const response = await by(requestPath, { method: "POST", headers, body });
 	if (!response.ok) {
@@ -211,7 +212,7 @@ async function ask<K extends keyof ShellRequests>(
 	if (kind === "failure") {
 		throw outcome;
 	}
-	return outcome as ReturnType<ShellRequests[K]>; // the map is what both sides compile against
+	return outcome as ReturnType<ShellRequests[K]>; // both sides are compiled against the map
 }
 
 export function onAny(name: string, listener: Listener): () => void {
@@ -227,7 +228,7 @@ export function onAny(name: string, listener: Listener): () => void {
 export const request = <K extends keyof ShellRequests>(
 	name: K,
 	...args: Parameters<ShellRequests[K]>
-	// The map is what both sides compile against.
+	// Both sides are compiled against the map.
 ): Promise<ReturnType<ShellRequests[K]>> => requestAny(name, args) as Promise<ReturnType<ShellRequests[K]>>;
 
 export const requestSync = <K extends keyof ShellRequests>(name: K, ...args: Parameters<ShellRequests[K]>): ReturnType<ShellRequests[K]> =>
@@ -238,7 +239,7 @@ export const send = <K extends keyof ShellRequests>(name: K, ...args: Parameters
 export const on = <K extends keyof ShellNotifications>(name: K, listener: (...args: ShellNotifications[K]) => void): (() => void) =>
 	onAny(name, listener as unknown as Listener);
 
-/** Whatever this page had open on the other side has ended. */
+/** Called when the connection is lost: everything that this page had opened in the main process has ended. */
 export function onConnectionLost(listener: () => void): void {
 	onLost.add(listener);
 }

@@ -1,5 +1,5 @@
-// Play mode replaces these globals for all code of the page, and undoes what was done through them when it stops.
-// The shell goes on with those that the page began with. Outside a page (unit tests, workers) some are missing.
+// Play mode replaces these globals for all code of the page, and undoes their effects when it stops. The shell always uses the
+// original ones. Outside of pages (unit tests, workers), some are missing.
 
 export const setTimeout = globalThis.setTimeout.bind(globalThis);
 export const fetch = globalThis.fetch.bind(globalThis);
@@ -14,7 +14,7 @@ if (channel) {
 	channel.port1.onmessage = () => tasks.shift()?.();
 }
 
-/** Runs `task` after everything that has begun, promises included. Faster than a timer, which browsers slow down. */
+/** Runs `task` after all pending work, including promises. Faster than a timer, which browsers delay. */
 export function runNext(task: () => void): void {
 	if (channel) {
 		tasks.push(task);

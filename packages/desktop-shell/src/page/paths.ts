@@ -1,10 +1,10 @@
-// Paths as pages see them: absolute, with "/" on every system. "C:/" counts as a root.
+// Paths as pages use them: absolute, with "/" on every system. "C:/" is a root.
 
 const rootOf = (path: string) => /^(?:[a-z]:)?\//i.exec(path)?.[0] ?? "";
 
 export const isAbsolute = (path: string) => rootOf(path) !== "";
 
-/** Backslashes separate in Windows paths only: elsewhere a name may hold one. */
+/** Backslashes are only separators in Windows paths: on other systems, a name may contain one. */
 export function normalize(path: string): string {
 	const text = /^[a-z]:/i.test(path) ? path.replaceAll("\\", "/") : path;
 	const root = rootOf(text);
@@ -37,7 +37,7 @@ export function basename(path: string, extension = ""): string {
 	return extension && name !== extension && name.endsWith(extension) ? name.slice(0, -extension.length) : name;
 }
 
-/** With its dot; a name that only begins with one has none. */
+/** Including the dot. A name that begins with its only dot has no extension. */
 export const extname = (path: string) => /[^/](\.[^./]*)$/.exec(basename(path))?.[1] ?? "";
 
 export function relative(from: string, to: string): string {
@@ -50,7 +50,7 @@ export function relative(from: string, to: string): string {
 	return [...start.slice(shared).map(() => ".."), ...end.slice(shared)].join("/");
 }
 
-/** Strictly below the root. Looks at the texts only: `files.realPath` first where links matter. */
+/** Whether the path is below the root, but not the root itself. Only compares strings: use `files.realPath` first where links matter. */
 export function isInside(root: string, path: string): boolean {
 	const inside = relative(root, path);
 	return inside !== "" && inside !== ".." && !inside.startsWith("../");

@@ -9,7 +9,7 @@ let lastId = 0;
 on("processes.output", (id, text, stream) => outputs.get(id)?.(text, stream));
 
 export const processes = {
-	/** A program with its arguments, without a shell. The result rejects only when the program can't start. */
+	/** Runs a program without a shell. The promise only rejects when the program can't be started. */
 	run(
 		program: string,
 		args: string[],

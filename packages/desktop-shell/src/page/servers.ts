@@ -6,9 +6,9 @@ export interface ServerRequest {
 	target: string;
 	/** Names in lower case. */
 	headers: Record<string, string>;
-	/** Rejects when it is larger than the listener takes. */
+	/** Rejects when the body is larger than `maxBody`. */
 	body(): Promise<Uint8Array>;
-	/** Aborts when the client goes without waiting for the answer. */
+	/** Aborts when the client closes the connection before the answer. */
 	signal: AbortSignal;
 }
 
@@ -21,11 +21,11 @@ export interface ServerAnswer {
 type RequestListener = (request: ServerRequest) => Promise<ServerAnswer>;
 
 const listeners = new Map<number, RequestListener>();
-/** Requests that wait for their answers. */
+/** Requests without an answer. */
 const open = new Map<number, AbortController>();
 let lastId = 0;
 
-/** A body of unknown length may be a large one. */
+/** A body of unknown length may be large. */
 const isLarge = (length = Number.POSITIVE_INFINITY) => length > maxInLink;
 
 function readBody(requestId: number, { "content-length": length }: Record<string, string>): Promise<Uint8Array> {
@@ -35,7 +35,7 @@ function readBody(requestId: number, { "content-length": length }: Record<string
 
 async function answer(requestId: number, { status, headers = {}, body = "" }: ServerAnswer): Promise<void> {
 	if (isLarge(body.length)) {
-		// Bytes need no second text around the first.
+		// Bytes don't need to be encoded.
 		const bytes = typeof body === "string" ? new TextEncoder().encode(body) : body;
 		await requestOverHttp("servers.answer", requestId, status, headers, bytes);
 	} else {
@@ -62,15 +62,15 @@ on("servers.request", async (id, requestId, head) => {
 });
 
 interface ListenOptions {
-	/** 0, as when it is absent, takes a free one. */
+	/** Default: 0, which uses a free port. */
 	port?: number;
 	maxBody?: number;
-	/** Larger bodies are read, too, and dropped: for clients that don't listen before they have said everything. */
+	/** Reads larger bodies to the end and drops them, for clients that only read the answer after they have sent everything. */
 	readsToTheEnd?: boolean;
 }
 
 export const servers = {
-	/** On 127.0.0.1 only. Rejects when the port is taken. */
+	/** Listens on 127.0.0.1 only. Rejects when the port is in use. */
 	async listen({ port = 0, maxBody = 32 * 1024 * 1024, readsToTheEnd = false }: ListenOptions, onRequest: RequestListener) {
 		const id = ++lastId;
 		listeners.set(id, onRequest);

@@ -1,13 +1,13 @@
 import { bootstrap } from "./bootstrap.ts";
 import { send } from "./link.ts";
 
-/** The main process keeps a copy of the local storage, which browsers can lose. */
+/** Sends changes of the local storage to the main process, which keeps a copy, because browsers may lose it. */
 export function backUpStorage(): void {
 	let store: Storage;
 	try {
 		store = localStorage;
 	} catch {
-		return; // there is none to keep
+		return; // there is no local storage
 	}
 	if (!bootstrap?.hasKeptStorage && store.length > 0) {
 		send("storage.keep", Object.fromEntries(Object.entries(store)));

@@ -3,7 +3,7 @@ import { loopEnded, pendingMicrotasks } from "../urls.ts";
 import { bootstrap } from "./bootstrap.ts";
 import { onAny, request, requestAny, requestAnySync, requestSync, send, sendAny } from "./link.ts";
 
-/** The system's own dialogs. The page is blocked until the user answers; cancelled, they answer "" or an empty list. */
+/** The system's own dialogs. They block the page until the user has answered. When cancelled, they return "" or an empty array. */
 export const dialogs = {
 	openFile: (options: DialogOptions = {}): string => requestSync("dialogs.openFile", options),
 	openFiles: (options: DialogOptions = {}): string[] => requestSync("dialogs.openFiles", options),
@@ -14,16 +14,16 @@ export const dialogs = {
 let lastDrop = 0;
 
 export const system = {
-	/** True when every item went there. Blocks the page. */
+	/** Returns true when all items were moved to the trash. Blocks the page. */
 	trash: (paths: string[]): boolean => requestSync("system.trash", paths),
-	/** Of the application. Blocks the page. */
+	/** The path of the application's program. Blocks the page. */
 	executablePath: (): string => requestSync("system.executablePath"),
 	showItem: (path: string): void => send("system.showItem", path),
 	/** Web URLs and mail addresses only. */
 	openUrl: (url: string): void => send("system.openUrl", url),
 	beep: (): void => send("system.beep"),
 	writeClipboard: (text: string): Promise<void> => navigator.clipboard.writeText(text),
-	/** Where files dropped from the system's file manager lie. Call it while the drop is handled. */
+	/** The paths of files that were dropped from the system's file manager. Must be called while the drop event is handled. */
 	async droppedPaths(dropped: Iterable<File>): Promise<string[]> {
 		const key = `__droppedFiles${++lastDrop}`;
 		const page = globalThis as unknown as Record<string, File[]>;
@@ -36,9 +36,9 @@ export const system = {
 	},
 };
 
-/** Credentials, by name, in the system's protected storage. Where there is none they last until the application ends. */
+/** Credentials, by name, in the system's protected storage. Where there is none, they are lost when the application ends. */
 export const secrets = {
-	/** Blocks the page; the system may ask its user first. */
+	/** Blocks the page; the system may ask the user first. */
 	read: (name: string): string | null => requestSync("secrets.read", name),
 	write: (name: string, secret: string): Promise<void> => request("secrets.write", name, secret),
 	remove: (name: string): Promise<void> => request("secrets.remove", name),
@@ -53,13 +53,13 @@ export const application = {
 	processors: bootstrap?.processors ?? 1,
 	home: bootstrap?.home ?? "",
 	temporary: bootstrap?.temporary ?? "",
-	/** Where the application lies. */
+	/** The application's own folder. */
 	folder: bootstrap?.folder ?? "",
 	isPackaged: bootstrap?.isPackaged ?? false,
-	/** The windows are real ones, with the system's title bar and buttons. */
+	/** The windows are on a screen, with the system's title bar and buttons. */
 	isOnDisplay: bootstrap?.isOnDisplay ?? false,
 	env: bootstrap?.env ?? {},
-	/** Of a process that lives exactly as long as this window. */
+	/** The id of a process that runs exactly as long as this window is open. */
 	get processId(): number {
 		processId ||= requestSync("system.processId");
 		return processId;
@@ -68,29 +68,29 @@ export const application = {
 	quit: (): void => send("system.quit"),
 };
 
-/** Who is told of ended scripts → how many seconds each of them lets a script go on. */
+/** Callback → number of seconds after which it wants scripts to be terminated. */
 const loopGuards = new Map<() => void, number>();
 
 export const currentWindow = {
 	minimize: (): void => send("window.minimize"),
 	toggleMaximize: (): void => send("window.toggleMaximize"),
-	/** An editor window asks first. */
+	/** Editor windows ask the user first. */
 	close: (): void => send("window.close"),
 	ready: (kind: "editor" | "dashboard"): void => send("window.ready", kind),
 	setTitle: (title: string): void => send("window.setTitle", title),
-	/** 1 takes the progress away. */
+	/** 1 hides the progress. */
 	setProgress: (fraction: number): void => send("window.setProgress", fraction),
 	/**
-	 * Until the answer is called, markup and styles find what they name in this folder, by URLs that lead to no file of this
-	 * machine: as if the page were the folder's own.
+	 * Makes the files of this folder available as if they were beside the page: URLs in markup and styles that lead to no file of
+	 * this machine are also looked for there. Call the returned function to stop.
 	 */
 	showSite(folder: string): () => void {
 		send("window.showSite", folder);
 		return () => send("window.showSite", null);
 	},
 	/**
-	 * Until the answer is called, a script that blocks the page for longer than `patience` seconds is ended, and the page hears
-	 * of it. When several ask, the least patient decides, and all hear of it.
+	 * Terminates scripts that block the page for longer than `patience` seconds, and calls `onEnded`. Of several callers, the
+	 * shortest time counts, and all are notified. Call the returned function to stop.
 	 */
 	endLoops(onEnded: () => void, patience = 15): () => void {
 		const page = globalThis as { [pendingMicrotasks]?: Set<() => void>; [loopEnded]?: () => void };
@@ -98,7 +98,7 @@ export const currentWindow = {
 			for (const tell of [...loopGuards.keys()]) {
 				tell();
 			}
-			// They were lost with the script.
+			// Pending microtasks were lost with the script.
 			for (const task of [...(page[pendingMicrotasks] ?? [])]) {
 				void Promise.resolve().then(task);
 			}
@@ -115,7 +115,7 @@ export const currentWindow = {
 	},
 };
 
-/** Messages that the application defines itself. What comes before anybody listens is kept. */
+/** Messages that the application itself defines. They are kept until there is a listener. */
 export const messages = {
 	send: (name: string, ...args: unknown[]): void => sendAny(name, args),
 	request: <T = unknown>(name: string, ...args: unknown[]): Promise<T> => requestAny(name, args) as Promise<T>,

@@ -4,7 +4,10 @@ import { logError } from "./native-globals.ts";
 export interface Terminal {
 	onData: (text: string) => void;
 	onExit: (code: number) => void;
-	/** Takes long output as the UTF-8 that it comes in. It is waited for: programs print faster than anybody reads. */
+	/**
+	 * Receives long output as UTF-8. The next output waits until the promise resolves, because programs can print faster than it
+	 * is processed.
+	 */
 	onLongData?: (text: Uint8Array) => Promise<void>;
 	write(text: string): void;
 	resize(columns: number, rows: number): void;
@@ -13,7 +16,7 @@ export interface Terminal {
 
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
 
-/** Output that comes before its first listener waits for it. */
+/** Keeps output until there is a listener. */
 class PageTerminal implements Terminal {
 	onLongData?: (text: Uint8Array) => Promise<void>;
 	private early: string[] = [];
@@ -53,7 +56,7 @@ class PageTerminal implements Terminal {
 		}
 	}
 
-	/** Long texts wait until they are fetched. One is on its way while another is read: its reader never waits. */
+	/** Long output is fetched. The next piece is already requested while one is being processed. */
 	async fetchOutput(): Promise<void> {
 		const fetchNext = () => requestFromWorker("terminals.read", this.id);
 		try {
@@ -112,7 +115,10 @@ function end(id: string, code: number): void {
 }
 
 export const terminals = {
-	/** Null: no terminal could be started. `command` is typed into the user's shell, unless `options.file` names a program. */
+	/**
+	 * Resolves with null when no terminal could be started. `command` is typed into the user's shell, unless `options.file` is
+	 * the program to run.
+	 */
 	async start(command: string, id: string, options: Record<string, unknown> = {}, forcedShell?: string): Promise<Terminal | null> {
 		const terminal = new PageTerminal(id);
 		running.set(id, terminal);

@@ -13,7 +13,7 @@ on("watchers.event", (id, kind, path) => watches.get(id)?.onEvent({ kind, path }
 on("watchers.error", (id, error) => watches.get(id)?.onError(error));
 
 export const watchers = {
-	/** Tells nothing of what exists at the start. After an error it goes on. `ready` resolves once changes are seen. */
+	/** Doesn't report files that exist at the start. Continues after errors. `ready` resolves once changes are reported. */
 	watch(path: string, options: WatchOptions, onEvent: Watch["onEvent"], onError: Watch["onError"] = console.error) {
 		const id = ++lastId;
 		watches.set(id, { onEvent, onError });
@@ -22,7 +22,7 @@ export const watchers = {
 			ready,
 			close(): void {
 				watches.delete(id);
-				// One that is still starting can't be closed yet, and would stay as long as the page.
+				// A watcher that is still starting can't be closed yet, and would otherwise run as long as the page.
 				void ready.then(() => send("watchers.close", id));
 			},
 		};

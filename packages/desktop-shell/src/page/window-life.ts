@@ -3,7 +3,7 @@ import { send } from "./link.ts";
 import { listen } from "./native-globals.ts";
 import { isTextInput } from "./text-input.ts";
 
-/** Tells the main process what becomes of the window, as far as only the page sees it. */
+/** Reports events to the main process that only the page can see. */
 export function reportWindowLife(): void {
 	const loaded = () => send("window.loaded");
 	if (document.readyState === "complete") {
@@ -20,7 +20,7 @@ export function reportWindowLife(): void {
 	document.addEventListener("visibilitychange", reportHidden);
 }
 
-/** In a browser a link leaves the page, and a right click offers to go back. A window of an application does neither. */
+/** In a browser, links leave the page, and a right click offers to go back. An application's window should do neither. */
 export function keepPage(): void {
 	listen("click", (event) => {
 		const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement);
@@ -34,15 +34,15 @@ export function keepPage(): void {
 			event.preventDefault();
 		}
 	});
-	// What is dropped beside a drop target would replace the page.
+	// A file that is dropped outside of a drop target would replace the page.
 	for (const type of ["dragover", "drop"] as const) {
 		listen(type, (event) => event.preventDefault());
 	}
 }
 
 /**
- * When the system closes the window, this asks the browser to ask, and the main process answers for the user:
- * the window stays until the application's own question is settled. A reload by the page itself goes through.
+ * When the system closes the window, this makes the browser ask, and the main process answers for the user: the window stays open
+ * until the application's own question is answered. A reload by the page itself isn't affected.
  */
 export function guardClose(): void {
 	let reloading = false;

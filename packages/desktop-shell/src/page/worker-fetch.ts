@@ -1,4 +1,4 @@
-/** What a page does anyway must not wait for it: there, an answer comes in as thousands of small steps between all others. */
+/** `fetch` in the page delivers an answer in thousands of small steps, each of which waits while the page is busy. */
 const code = `onmessage = async ({ data: [id, url, init] }) => {
 	try {
 		const response = await fetch(url, init);
@@ -23,10 +23,10 @@ function startWorker(): Worker {
 	return worker;
 }
 
-/** What the page reads of an answer. */
+/** The parts of an answer that the page reads. */
 export type Answer = Pick<Response, "ok" | "status" | "text" | "arrayBuffer">;
 
-/** `fetch` in a worker, for long answers that come while the page is at work. */
+/** `fetch` in a worker, for long answers that arrive while the page is busy. */
 export async function fetchInWorker(path: string, init: RequestInit): Promise<Answer> {
 	worker ??= startWorker();
 	const id = ++lastId;
@@ -38,7 +38,7 @@ export async function fetchInWorker(path: string, init: RequestInit): Promise<An
 	return {
 		ok: status >= 200 && status < 300,
 		status,
-		// As it came: a `Response` would copy it twice, here.
+		// The plain buffer: creating a `Response` here would copy it twice.
 		arrayBuffer: async () => content,
 		text: async () => new TextDecoder().decode(content),
 	};

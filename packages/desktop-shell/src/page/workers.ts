@@ -10,7 +10,7 @@ export interface ShellWorker {
 
 const running = new Map<number, ShellWorker>();
 let lastId = 0;
-/** In bytes. The browser copies whatever arrives in one go, and the page is blocked meanwhile. */
+/** Bytes. The browser copies whatever arrives in one message, which blocks the page. */
 const maxPiece = 1024 * 1024;
 
 on("workers.message", (id, data) => running.get(id)?.onmessage?.({ data }));
@@ -23,13 +23,13 @@ on("workers.large", async (id, messageId, size) => {
 		const [data] = decodeFrame(frame, true) as unknown[];
 		running.get(id)?.onmessage?.({ data });
 	} catch (error) {
-		running.get(id)?.onerror?.(error as Error); // what fails here are requests
+		running.get(id)?.onerror?.(error as Error); // only requests fail here
 	}
 });
 on("workers.error", (id, error) => running.get(id)?.onerror?.(error));
 
 export const workers = {
-	/** A thread of the main process, by the name under which the application registered it. */
+	/** A thread of the main process, by the name with which the application has registered it. */
 	start(name: string): ShellWorker {
 		const id = ++lastId;
 		const worker: ShellWorker = {

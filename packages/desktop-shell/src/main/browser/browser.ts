@@ -10,12 +10,12 @@ import { findBrowser } from "./find-browser.ts";
 
 export interface BrowserOptions {
 	profileFolder: string;
-	/** Host name of the pages, led to `port` on the loopback address. */
+	/** Host name of the pages, which leads to `port` of this machine. */
 	host: string;
 	port: number;
 	headless: boolean;
 	sandbox: boolean;
-	/** What the first window opens. Without windows there is none. */
+	/** The URL of the first window. Undefined when running without windows. */
 	firstUrl: string;
 	firstSize: { width: number; height: number } | undefined;
 	env: NodeJS.ProcessEnv;
@@ -39,40 +39,40 @@ const quietFlags = [
 	"--disable-default-apps",
 	"--disable-search-engine-choice-screen",
 	"--hide-crash-restore-bubble",
-	// The last two are pages behind an address bar that no window has; each would cost a process.
+	// The last two are pages behind an address bar, which no window has. Each would need a process.
 	"--disable-features=Translate,SegmentationPlatform,MediaRouter,GlobalMediaControls,AutofillServerCommunication,OptimizationHints,WebUIOmniboxPopup,WebUIOmniboxAimPopup",
-	// Credentials of web sites are no business of this profile, and asking for a key ring would stop the first start.
+	// This profile stores no credentials of web sites, and asking the user to unlock the key ring would block the first start.
 	"--password-store=basic",
 	"--use-mock-keychain",
 ];
 
 const pageFlags = [
-	// Frames go on in covered windows: a video is rendered there.
+	// Covered windows go on drawing frames, because videos may be rendered there.
 	"--disable-backgrounding-occluded-windows",
 	"--disable-renderer-backgrounding",
 	"--disable-background-timer-throttling",
-	// A page that waits for a file dialog is not hung.
+	// A page that waits for a file dialog doesn't hang.
 	"--disable-hang-monitor",
-	// The application decides when it ends: its last window may make way for another one.
+	// The application decides when it ends, because another window may follow the last one.
 	"--keep-alive-for-test",
-	// Some 15 seconds after a scene was opened, the garbage collector would block an idle page for half a second.
+	// Without this, the garbage collector blocks an idle page for half a second, some 15 seconds after a scene was opened.
 	"--js-flags=--no-memory-reducer",
-	// Windows that shared a process would wait for each other's dialogs.
+	// Windows in the same process would block each other while one shows a dialog.
 	"--renderer-process-limit=64",
 	"--force_high_performance_gpu",
 	"--autoplay-policy=no-user-gesture-required",
-	// Machines without a GPU draw in software.
+	// Machines without a GPU use software rendering.
 	"--enable-unsafe-swiftshader",
-	// Some systems offer WebGPU only when asked.
+	// On some systems, WebGPU is off by default.
 	"--enable-unsafe-webgpu",
 ];
 
-/** Where there is no GPU, the browser need not look for one before it draws its first window. */
+/** Without a GPU, the browser doesn't need to look for one before it draws its first window. */
 const hasGpu = process.platform !== "linux" || ["/dev/dri", "/dev/dxg", "/dev/nvidiactl"].some((path) => existsSync(path));
 
 const isRoot = process.getuid?.() === 0;
 
-/** Pages run in a sandbox, which root can't have, nor a user whose system keeps its means to itself, as containers do. */
+/** Whether the browser's sandbox is available. It isn't for root, nor where the system restricts it, as in containers. */
 export function canHaveSandbox(): boolean {
 	return process.platform !== "linux" || (!isRoot && spawnSync("unshare", ["--user", "true"]).status === 0);
 }
@@ -86,7 +86,7 @@ function isAlive(id: number): boolean {
 	}
 }
 
-/** "host-id" of the process that uses the profile, or used it when it died. */
+/** "host-id" of the process that uses the profile, or used it when it crashed. */
 function readOwner(profileFolder: string): string {
 	try {
 		return readlinkSync(join(profileFolder, "SingletonLock"));
@@ -95,7 +95,7 @@ function readOwner(profileFolder: string): string {
 	}
 }
 
-/** Numbers are given anew: by now another program can have that of a browser which left its lock behind. */
+/** Process ids are reused: another program may have the id of a browser that left its lock behind. */
 function isBrowserOfProfile(id: number, profileFolder: string): boolean {
 	const commandLine =
 		process.platform === "linux"
@@ -105,8 +105,8 @@ function isBrowserOfProfile(id: number, profileFolder: string): boolean {
 }
 
 /**
- * A browser whose main process was killed takes a moment to end, and one that was killed itself leaves its lock behind.
- * Either would make the next browser hand over to it or refuse to start. Only called by the profile's one owner.
+ * A browser takes a moment to end after its main process was killed, and one that was killed itself leaves its lock behind. In
+ * both cases, the next browser would pass its URL on or refuse to start. Only called by the one process that owns the profile.
  */
 export async function endLeftOverBrowser(profileFolder: string): Promise<void> {
 	const owner = readOwner(profileFolder);
@@ -124,11 +124,11 @@ export async function endLeftOverBrowser(profileFolder: string): Promise<void> {
 	rmSync(join(profileFolder, "SingletonLock"), { force: true });
 }
 
-/** The user's Chromium with a profile of its own. */
+/** The user's Chromium with a separate profile. */
 export class Browser {
 	readonly devtools: Devtools;
 	readonly process: ChildProcess;
-	/** However it ended. */
+	/** For any reason. */
 	readonly ended: Promise<void>;
 	private readonly program = findBrowser();
 
@@ -143,17 +143,17 @@ export class Browser {
 				...quietFlags,
 				...pageFlags,
 				...(hasGpu ? [] : ["--disable-gpu"]),
-				// The desktop groups the windows by it, under the application's own icon.
+				// The desktop uses it to group the windows under the application's own icon.
 				`--class=${host.replace(/\.localhost$/, "")}`,
 				...(headless ? ["--headless", "--screen-info={1600x900}"] : []),
 				...(env.KORVALE_CHROMIUM_FLAGS?.split(/\s+/).filter(Boolean) ?? []),
 				...(firstSize ? [`--window-size=${firstSize.width},${firstSize.height}`] : []),
-				// The first window comes up while the application is still getting ready for it.
+				// The first window opens while the application is still starting.
 				headless ? "--no-startup-window" : `--app=${firstUrl}`,
 			],
 			{
 				stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-				// Linux: a window shows this theme's colour until its page has painted; a white one would flash.
+				// Linux: a window has this theme's colour until its page has painted, where it would otherwise flash white.
 				env: { GTK_THEME: "Adwaita:dark", ...env },
 				detached: process.platform !== "win32",
 			},
@@ -166,9 +166,9 @@ export class Browser {
 		this.devtools = new Devtools(output as Writable, input as Readable, onEvent);
 	}
 
-	/** Of each start, also of those that only hand over a URL. */
+	/** For each start, even if it only passes on a URL. */
 	private profileFlags(): string[] {
-		// The second spares the window a bar that warns of the other flags.
+		// The second flag hides a bar that warns of the other flags.
 		return [`--user-data-dir=${this.options.profileFolder}`, "--test-type", ...(this.options.sandbox && !isRoot ? [] : ["--no-sandbox"])];
 	}
 
@@ -179,7 +179,7 @@ export class Browser {
 		return { width: screen?.availWidth ?? 1280, height: screen?.availHeight ?? 800 };
 	}
 
-	/** One more window: a second start with the same profile hands the URL to the running browser. */
+	/** Opens another window: a second start with the same profile passes the URL to the running browser. */
 	openWindow(url: string): void {
 		if (this.options.headless) {
 			void this.devtools.send("Target.createTarget", { url: url, newWindow: true }).catch(() => {});
@@ -190,7 +190,7 @@ export class Browser {
 		starter.on("error", (error) => console.error("A window could not be opened.", error));
 		const { pid } = starter;
 		if (pid) {
-			// A start that finds no running browser becomes one itself. It must not outlive this one.
+			// If no browser is running, the new process becomes the browser. It must not outlive this process.
 			reaper.watch(pid);
 			starter.once("exit", () => reaper.forget(pid));
 			void this.ended.then(() => starter.kill("SIGKILL"));

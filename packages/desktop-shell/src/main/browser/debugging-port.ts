@@ -1,5 +1,5 @@
-// Debugging tools reach the pages here: on the usual port, with the usual protocol. The browser's own port would serve every
-// account of the machine, so the browser listens to its pipe only, and this stands in front of it.
+// Gives debugging tools access to the pages, by the usual port and protocol. The browser's own port would be open to all accounts
+// of the machine, so the browser only listens to its pipe, and this server passes messages on.
 import { randomUUID } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
@@ -18,27 +18,27 @@ interface TargetInfo {
 	url: string;
 }
 
-/** A name that only this machine can lead here; other names could be made to by web pages. */
+/** Host names that only this machine can resolve to itself. A web page could make other names lead here. */
 const isLocalHost = (host: string) => /^(localhost|\d+(\.\d+){3}|\[[\da-f:]+\])(:\d+)?$/i.test(host);
 
 export class DebuggingPort {
 	port = 0;
-	/** The wanted one, when another program has it. */
+	/** The requested port is used by another program. */
 	taken: number | undefined;
 	private close = () => {};
 	private links: WebSocketServer | undefined;
-	/** Of the browser as a whole. */
+	/** The endpoint of the browser as a whole. */
 	readonly browserPath = `/devtools/browser/${randomUUID()}`;
 	private readonly owners = new WeakMap<Socket, Promise<boolean>>();
-	// The browser's own inspector names no host.
+	// The browser's own inspector sends no Host header.
 	private readonly server = createServer({ requireHostHeader: false }, (request, response) => {
 		this.serve(request, response).catch((error) => response.writeHead(500).end(String(error?.message ?? error)));
 	});
 
-	/** The browser may start anew while the port is held. */
+	/** The browser may be restarted while the port stays open. */
 	constructor(private readonly getDevtools: () => Devtools) {
 		this.server.on("connection", (socket: Socket) => {
-			// Where the system can't tell, the port is what it always was.
+			// If the system can't tell whose connection it is, it is accepted.
 			this.owners.set(
 				socket,
 				isOwnConnection(socket).then((isOwn) => isOwn ?? true),
@@ -72,7 +72,7 @@ export class DebuggingPort {
 		return headers.host ?? `localhost:${this.port}`;
 	}
 
-	/** Why a request is turned away, or nothing. */
+	/** Why a request is refused; undefined when it isn't. */
 	private async refuse(request: IncomingMessage): Promise<string | undefined> {
 		if (!(await this.owners.get(request.socket))) {
 			return "This port only accepts the user account that runs the application.";
@@ -93,7 +93,7 @@ export class DebuggingPort {
 		const devtools = this.getDevtools();
 		const answer = (content: unknown) => {
 			const text = Buffer.from(JSON.stringify(content, null, 2));
-			// The inspector reads no answer in chunks.
+			// The inspector can't read chunked answers.
 			response.writeHead(200, { "content-type": "application/json; charset=UTF-8", "content-length": text.length }).end(text);
 		};
 		if (action === "version") {
@@ -128,7 +128,7 @@ export class DebuggingPort {
 	private async connect(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
 		const [, targetId] = /^\/devtools\/page\/([\w-]+)$/.exec(request.url ?? "") ?? [];
 		const isKnown = targetId !== undefined || request.url === this.browserPath || request.url === "/devtools/browser";
-		// Tools name no origin; a web page does.
+		// Debugging tools send no origin, but web pages do.
 		if (!isKnown || request.headers.origin !== undefined || (await this.refuse(request))) {
 			socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
 			return;
@@ -154,7 +154,7 @@ function describe({ targetId, type, title, url }: TargetInfo, host: string, revi
 	};
 }
 
-/** A debugging tool with a session of its own on the browser's pipe, and all that it opens from there. */
+/** A debugging tool: its own session on the browser's pipe, and all sessions that it opens from there. */
 class Guest {
 	private readonly sessions = new Set<string>();
 	private readonly root: Promise<string>;
@@ -168,7 +168,7 @@ class Guest {
 		this.root.catch(() => link.close());
 		link.on("error", () => link.terminate());
 		link.on("close", () => this.leave());
-		// Each waits for the root once, so they keep their order.
+		// Each message waits for the root session once, so they keep their order.
 		link.on("message", (data) => void this.root.then((root) => this.pass(JSON.parse(String(data)), root)).catch(() => link.close()));
 	}
 
@@ -185,7 +185,7 @@ class Guest {
 		this.devtools.lend(sessionId, (event) => this.hear(event, root));
 	}
 
-	/** To the tool, its own session is the whole connection, which has no name. */
+	/** For the tool, its root session is the connection itself, which has no id. */
 	private tell(message: object, sessionId: string | undefined, root: string): void {
 		this.link.send(JSON.stringify({ ...message, sessionId: sessionId === root ? undefined : sessionId }));
 	}

@@ -2,7 +2,7 @@ import type { Readable, Writable } from "node:stream";
 
 export interface DevtoolsEvent {
 	method: string;
-	// Every event has a shape of its own; whoever listens for one knows it.
+	// Each event has its own parameters; listeners know those of their event.
 	// biome-ignore lint/suspicious/noExplicitAny: see above
 	params: any;
 	sessionId?: string;
@@ -20,13 +20,13 @@ export interface DevtoolsReply {
 }
 
 /**
- * The devtools protocol over a pair of pipes. Only this process can reach them, and the browser ends when they close:
- * so it never outlives the main process, however that died.
+ * The devtools protocol over a pair of pipes, which no other process can access. The browser ends when they close, so it never
+ * outlives the main process, even if that crashes.
  */
 export class Devtools {
 	private lastId = 0;
 	private waiting = new Map<number, (reply: DevtoolsReply) => void>();
-	/** Sessions of others; the rest is the shell's own. */
+	/** Sessions that belong to others. All other sessions are the shell's own. */
 	private readonly guests = new Map<string, (event: DevtoolsEvent) => void>();
 	private rest: Buffer[] = [];
 	private closed = false;
@@ -38,7 +38,7 @@ export class Devtools {
 	) {
 		input.on("data", (chunk: Buffer) => this.read(chunk));
 		input.on("close", () => this.end());
-		// Writing to a browser that has just died; "close" tells what there is to tell.
+		// Writing to a browser that has just crashed fails; the "close" event reports it.
 		output.on("error", () => this.end());
 		input.on("error", () => this.end());
 	}
@@ -51,7 +51,7 @@ export class Devtools {
 		});
 	}
 
-	/** The reply comes before any event that follows it. */
+	/** The reply is delivered before any event that follows it. */
 	ask(command: DevtoolsCommand, onReply: (reply: DevtoolsReply) => void): void {
 		if (this.closed) {
 			onReply({ error: { message: "The browser has exited." } });
@@ -62,7 +62,7 @@ export class Devtools {
 		this.output.write(`${JSON.stringify({ ...command, id })}\0`);
 	}
 
-	/** From now on the events of this session go to somebody else. */
+	/** From now on, passes the events of this session to another listener. */
 	lend(sessionId: string, onEvent: (event: DevtoolsEvent) => void): void {
 		this.guests.set(sessionId, onEvent);
 	}

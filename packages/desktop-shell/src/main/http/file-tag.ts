@@ -1,4 +1,4 @@
 import type { Stats } from "node:fs";
 
-/** Another one for each version of a file, as far as its size and date tell. */
+/** Changes with each version of a file, as far as its size and date show. */
 export const toFileTag = ({ size, mtimeMs }: Pick<Stats, "size" | "mtimeMs">): string => `"${size.toString(36)}-${mtimeMs.toString(36)}"`;

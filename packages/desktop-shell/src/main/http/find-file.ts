@@ -1,6 +1,6 @@
 import { promises as fs, type Stats } from "node:fs";
 
-/** As `decodeURIComponent`, but a "%" that begins no escape stays what it is. */
+/** Like `decodeURIComponent`, but keeps a "%" that begins no escape sequence. */
 function decodeLoosely(text: string): string {
 	return text.replace(/(?:%[0-9a-f]{2})+/gi, (escapes) => {
 		try {
@@ -12,8 +12,8 @@ function decodeLoosely(text: string): string {
 }
 
 /**
- * The files that a URL may mean, most literal first: pages hand over raw paths, whose names may hold "#", "%" and "?",
- * but also paths with a query, a fragment or escapes of their own.
+ * The files that a URL may refer to, the most literal first. Pages use raw paths, whose names may contain "#", "%" and "?", but
+ * also paths with a query, a fragment or escape sequences.
  */
 export function* candidatePaths(target: string): Generator<string> {
 	const text = decodeLoosely(target);
@@ -24,7 +24,7 @@ export function* candidatePaths(target: string): Generator<string> {
 		cuts.push(cut);
 	}
 	for (const candidate of [...cuts, ...cuts.map(decodeLoosely)]) {
-		// "/C:/..." is how a Windows path stands in a URL.
+		// Windows paths appear as "/C:/..." in URLs.
 		const path = process.platform === "win32" ? candidate.replace(/^\/(?=[a-z]:)/i, "") : candidate;
 		if (!seen.has(path) && !path.includes("\0")) {
 			seen.add(path);
@@ -33,7 +33,7 @@ export function* candidatePaths(target: string): Generator<string> {
 	}
 }
 
-/** The first of these URLs that leads to a file counts. */
+/** Returns the first of these URLs that leads to a file. */
 export async function findFile(...targets: string[]): Promise<{ path: string; stats: Stats } | undefined> {
 	for (const path of targets.flatMap((target) => [...candidatePaths(target)])) {
 		const stats = await fs.stat(path).catch(() => undefined);

@@ -10,8 +10,8 @@ const listen = (server: Server | SocketServer, port: number, host: string) =>
 const isTaken = (error: unknown) => (error as NodeJS.ErrnoException).code === "EADDRINUSE";
 
 /**
- * Takes a port on both loopback addresses, or fails: "localhost" may mean either, and another account could stand at the
- * one that is left free. With port 0 it takes a free one.
+ * Listens on a port of both loopback addresses, or fails. "localhost" may mean either, and another account could listen on the
+ * one that is left free. With port 0, a free port is used.
  */
 export async function listenOnLoopback(server: Server, port: number): Promise<{ port: number; close(): void }> {
 	const second = createServer((socket) => server.emit("connection", socket));
@@ -20,7 +20,7 @@ export async function listenOnLoopback(server: Server, port: number): Promise<{ 
 		try {
 			await listen(second, taken, "::1");
 		} catch (error) {
-			// A machine without IPv6 has one loopback address only.
+			// A machine without IPv6 only has one loopback address.
 			if (isTaken(error)) {
 				await new Promise((resolve) => server.close(resolve));
 				if (port !== 0 || attempt === 10) {

@@ -2,7 +2,7 @@ import type { IncomingMessage } from "node:http";
 
 export class TooLarge extends Error {}
 
-/** Reads also what is over the limit, and keeps nothing of it. */
+/** Reads to the end, but drops the body if it is over the limit. */
 export async function readBodyToTheEnd(request: IncomingMessage, limit: number): Promise<Buffer> {
 	let chunks: Buffer[] = [];
 	let size = 0;
@@ -20,7 +20,7 @@ export async function readBodyToTheEnd(request: IncomingMessage, limit: number):
 	return Buffer.concat(chunks);
 }
 
-/** The whole body; stops reading at the first byte over the limit. */
+/** The whole body. Stops reading as soon as it is over the limit. */
 export async function readBody(request: IncomingMessage, limit: number): Promise<Buffer> {
 	if (Number(request.headers["content-length"] ?? 0) > limit) {
 		throw new TooLarge("Request body is too large.");

@@ -1,4 +1,4 @@
-// Authentication: what every request must show before anything is done for it.
+// Authentication: what every request must contain before it is answered.
 import { createHash, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 
@@ -6,12 +6,12 @@ export const sessionCookie = "shell-session";
 
 const digest = (text: string) => createHash("sha256").update(text).digest();
 
-/** Takes the same time for every wrong guess. */
+/** Takes the same time for every wrong secret, so that it can't be guessed byte by byte. */
 export function isSameSecret(given: string, expected: string): boolean {
 	return timingSafeEqual(digest(given), digest(expected));
 }
 
-/** Why a page of another origin is turned away, or nothing: browsers tell who asks, other programs name nobody. */
+/** Why a page of another origin is refused; undefined when it isn't. Browsers send the origin, other programs don't. */
 export function refuseForeignPage({ headers }: IncomingMessage, ownHost: string): string | undefined {
 	const { origin } = headers;
 	if (origin !== undefined && origin !== `http://${ownHost}`) {
@@ -27,12 +27,12 @@ export class RequestAuth {
 		private readonly session: string,
 	) {}
 
-	/** Why a request is turned away, or nothing. */
+	/** Why a request is refused; undefined when it isn't. */
 	refuse(request: IncomingMessage): string | undefined {
 		return this.refuseStranger(request) ?? this.refuseSession(request);
 	}
 
-	/** All that can be asked of a window that just starts: it has no session yet, and learns nothing but its own URL. */
+	/** The only request that a new window can make before it has its secret. The answer is only the window's own URL. */
 	refuseStranger(request: IncomingMessage): string | undefined {
 		return request.headers.host === this.host ? refuseForeignPage(request, this.host) : "Unknown host.";
 	}

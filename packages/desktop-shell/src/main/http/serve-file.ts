@@ -5,7 +5,7 @@ import { lookup } from "mrmime";
 import { toFileTag } from "./file-tag.ts";
 import { findFile } from "./find-file.ts";
 
-/** First and last byte asked for; null when the range lies outside the file. */
+/** The first and last byte requested; null when the range is outside the file. */
 function readRange(header: string | undefined, size: number): { start: number; end: number } | null | undefined {
 	const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header ?? "") ?? [];
 	if (first === undefined || last === undefined || (first === "" && last === "")) {
@@ -20,10 +20,10 @@ const documentUses = new Set(["document", "iframe", "frame", "embed", "object"])
 
 const workerUses = new Set(["worker", "sharedworker"]);
 
-/** Names of built files hold a digest of their content. */
+/** Names of built files contain a digest of their content. */
 const digestInName = /\/assets\/[^/]+-[\w-]{8}\.(js|css|wasm|woff2?)$/;
 
-/** Of this size and more, the copy that the browser keeps takes longer to write than the file to read again. */
+/** From this size on, writing the browser's cached copy takes longer than reading the file again. */
 const tooLargeToKeep = 8 * 1024 * 1024;
 
 function getCacheRule(isImmutable: boolean, size: number): string {
@@ -32,7 +32,7 @@ function getCacheRule(isImmutable: boolean, size: number): string {
 
 export interface FileRules {
 	applicationFolder: string;
-	/** What a URL may mean that leads to no file. */
+	/** Other paths for a URL that leads to no file. */
 	findInSites?: (target: string) => string[];
 	/** Fails for a file that may not be read now. */
 	checkFile: (path: string) => Promise<void>;
@@ -58,17 +58,17 @@ export async function serveFile(
 	const type = lookup(path) ?? "application/octet-stream";
 	response.setHeader("content-type", /^text\/|javascript|json/.test(type) ? `${type};charset=utf-8` : type);
 	response.setHeader("x-content-type-options", "nosniff");
-	// Looking up the name of a mere link would tell its owner already.
+	// Even resolving the name of a link would send a request to its host.
 	response.setHeader("x-dns-prefetch-control", "off");
 	response.setHeader("accept-ranges", "bytes");
 	response.setHeader("etag", tag);
 	response.setHeader("cache-control", getCacheRule(isOwn && digestInName.test(path), stats.size));
 	if (workerUses.has(String(request.headers["sec-fetch-dest"]))) {
-		// They draw previews of projects that nobody has trusted yet, whose images can name any URL.
+		// Workers draw previews of projects that are not trusted yet, and whose images may have any URL.
 		response.setHeader("content-security-policy", "default-src 'self' 'unsafe-inline' 'unsafe-eval' blob: data:");
 	}
 	if (!isOwn && documentUses.has(String(request.headers["sec-fetch-dest"]))) {
-		// A page or drawing of the user's that is shown as a document must not act as the application.
+		// A page or SVG file of the user that is opened as a document must not get the application's rights.
 		response.setHeader("content-security-policy", "sandbox");
 	}
 	if (request.headers["if-none-match"] === tag) {
@@ -90,6 +90,6 @@ export async function serveFile(
 		response.end();
 		return;
 	}
-	// A page that no longer wants the file ends the stream; nothing is lost.
+	// A page that no longer needs the file closes the stream, which is no error.
 	pipeline(createReadStream(path, { start, end, highWaterMark: 4 * 1024 * 1024 }), response, () => {});
 }

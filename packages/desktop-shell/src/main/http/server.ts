@@ -19,17 +19,17 @@ export interface Sender {
 export interface PageServerOptions {
 	auth: RequestAuth;
 	applicationFolder: string;
-	/** The window that owns the secret, or nothing. */
+	/** The window with this secret. */
 	findWindow: (credentials: string) => Window | undefined;
-	/** The URL that a new window was opened with leads here; returns where its page lies. */
+	/** A new window first opens a URL with its id. Resolves with the URL of its page. */
 	awaitBootstrap: (windowId: number) => Promise<string | undefined>;
-	/** The kept copy of the local storage, as JSON. */
+	/** The backup of the local storage, as JSON. */
 	readStorage: () => string;
-	/** What a URL may mean that leads to no file. */
+	/** Other paths for a URL that leads to no file. */
 	findInSites: (target: string) => string[];
 	/** Fails for a file that no window may read now. */
 	checkFile: (path: string) => Promise<void>;
-	/** Runs a named request. */
+	/** Handles a named request. */
 	answer: (sender: Sender, name: string, args: unknown[]) => unknown;
 }
 
@@ -37,7 +37,7 @@ const maxBlockingRequest = 64 * 1024 * 1024;
 const timeToIntroduce = 10_000;
 const farewellTimeout = 1000;
 
-/** Serves all windows: files by their path, requests that block a page, and the link of each page. */
+/** Serves all windows: files by their paths, synchronous requests, and a web socket (the "link") for each page. */
 export class PageServer {
 	private readonly server: Server;
 	private links: Promise<WebSocketServer> | undefined;
@@ -54,11 +54,11 @@ export class PageServer {
 				}
 			});
 		});
-		// A blocked page may wait for a dialog as long as its user likes, and a large file is written at the disk's pace.
+		// No timeout: a blocked page may wait for a dialog as long as the user needs, and large files may be written slowly.
 		this.server.requestTimeout = 0;
 		this.server.on("upgrade", (request, socket, head) => {
 			const refusal = request.url === linkPath ? options.auth.refuse(request) : "Unknown address.";
-			// A page always names its origin; whoever leaves it out is none.
+			// A page always sends its origin. A request without one comes from another program.
 			if (refusal || request.headers.origin === undefined) {
 				socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
 				return;
@@ -68,7 +68,7 @@ export class PageServer {
 		});
 	}
 
-	/** Loads what connects pages. The browser starts first, and this is there before its first page asks. */
+	/** Loads the web socket library after the browser has been started, but before the first page connects. */
 	prepareLinks(): Promise<WebSocketServer> {
 		this.links ??= import("ws").then(
 			({ WebSocketServer }) => new WebSocketServer({ noServer: true, maxPayload: maxFrame, perMessageDeflate: false }),
@@ -84,7 +84,7 @@ export class PageServer {
 		return (this.server.address() as AddressInfo).port;
 	}
 
-	/** Hears what pages have said last. Their ends of the links are gone, but not yet what came through them. */
+	/** Handles the last messages of the pages: their links are closed, but messages may still be on the way. */
 	async hearOut(): Promise<void> {
 		const { clients } = await this.prepareLinks();
 		const closed = [...clients].map((link) => new Promise((resolve) => link.once("close", resolve)));
@@ -129,7 +129,7 @@ export class PageServer {
 		await serveFile(request, response, this.options);
 	}
 
-	/** A page that waits for its answer, or one that streams a file to the disk. */
+	/** A synchronous request, or a file that is streamed to the disk. */
 	private async serveRequest(target: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
 		const [credentials = "", documentId = ""] = String(request.headers[windowHeader] ?? "").split("/");
 		const window = this.options.findWindow(credentials);
@@ -162,7 +162,7 @@ export class PageServer {
 		response.writeHead(200, headers).end(content);
 	}
 
-	/** The first message names the window with its secret; nothing else is read before it. */
+	/** The first message contains the window's secret. Nothing else is read before it. */
 	private introduce(link: WebSocket): void {
 		const late = setTimeout(() => link.terminate(), timeToIntroduce);
 		link.on("error", () => link.terminate());

@@ -6,8 +6,8 @@ import { promisify } from "node:util";
 const run = promisify(execFile);
 
 /**
- * 127.0.0.1:8315 → "0100007F:207B", as the system lists it, and as it lists programs that use IPv6 only.
- * Of IPv6 addresses only "::1" comes here.
+ * 127.0.0.1:8315 → "0100007F:207B", as the system's table has it, both for IPv4 and for programs that only use IPv6.
+ * The only IPv6 address that connects here is "::1".
  */
 function toHex(address: string, port: number): string[] {
 	const end = `:${port.toString(16).padStart(4, "0").toUpperCase()}`;
@@ -31,12 +31,12 @@ async function askLinux(clients: string[], servers: string[]): Promise<boolean |
 	return lines.some((line) => {
 		const [, from = "", to, state, , , , owner, , inode] = line.trim().split(/\s+/);
 		const form = clients.indexOf(from);
-		// A connection whose program has let go of it is listed as root's, without an inode.
+		// A connection that its program has closed is listed as root's, without an inode.
 		return form >= 0 && to === servers[form] && state === established && owner === uid && inode !== "0";
 	});
 }
 
-/** Whether a program of this account is at the other end of a loopback connection. Undefined: the system can't tell. */
+/** Whether the program at the other end of a loopback connection belongs to this account. Undefined: the system can't tell. */
 export async function isOwnConnection({ remoteAddress, remotePort, localAddress, localPort }: Socket): Promise<boolean | undefined> {
 	if (!remoteAddress || !remotePort || !localAddress || !localPort) {
 		return false;
@@ -45,7 +45,7 @@ export async function isOwnConnection({ remoteAddress, remotePort, localAddress,
 		return askLinux(toHex(remoteAddress, remotePort), toHex(localAddress, localPort));
 	}
 	if (process.platform === "darwin") {
-		// It lists the connections of its own account only.
+		// The program only lists connections of its own account.
 		const args = ["-nP", "-a", "-u", String(process.getuid?.()), `-iTCP:${remotePort}`, "-sTCP:ESTABLISHED", "-Fn"];
 		const { stdout } = await run("/usr/sbin/lsof", args).catch(() => ({ stdout: "" }));
 		return stdout.includes(`:${remotePort}->`);

@@ -4,7 +4,7 @@ import { bootstrapGlobal, pendingMicrotasks, storagePath } from "../../urls.ts";
 import { slashes } from "../file-access.ts";
 import type { ShellOptions } from "../types.ts";
 
-/** Tells a page what it is and gives it the window's secret, before its own scripts run. Frames in it get nothing. */
+/** Passes the window's properties and its secret to the page, before the page's own scripts run. Frames get nothing. */
 export function writeBootstrapScript(
 	host: string,
 	{ version, applicationFolder, isPackaged, env = process.env }: ShellOptions,
@@ -33,8 +33,8 @@ export function writeBootstrapScript(
 }
 
 /**
- * A script without an end is ended with all microtasks of its turn. Libraries that wait so for their next drawing would
- * never draw again, so whatever was lost can be run after all.
+ * Terminating an endless script also drops all pending microtasks. UI libraries that schedule their next update in one would
+ * never update again, so this keeps track of microtasks, to run the dropped ones later.
  */
 const keepPendingMicrotasks = `const queue = queueMicrotask;
 	const waiting = new Set();
@@ -48,7 +48,10 @@ const keepPendingMicrotasks = `const queue = queueMicrotask;
 	};
 	Object.defineProperty(self, ${JSON.stringify(pendingMicrotasks)}, { value: waiting });`;
 
-/** A storage without the mark is new: the browser has lost the one before. Its values come back before any script reads them. */
+/**
+ * Storage without this mark is new, because the browser has lost the previous one. The values are restored before any script
+ * reads them.
+ */
 const restoreStorage = `try {
 		if (localStorage.getItem("shell-kept") === null) {
 			const request = new XMLHttpRequest();
@@ -63,5 +66,5 @@ const restoreStorage = `try {
 		}
 	} catch {}`;
 
-/** Without a screen a locked pointer jumps back to its corner after each move, and moves get lost on a busy machine. */
+/** Without a screen, a locked pointer jumps back to its corner after each move, and moves are lost on a busy machine. */
 const refusePointerLock = `Element.prototype.requestPointerLock = () => Promise.reject(new DOMException("There is no screen.", "NotSupportedError"));`;

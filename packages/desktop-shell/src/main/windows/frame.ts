@@ -8,7 +8,7 @@ interface Bounds {
 	windowState?: "normal" | "minimized" | "maximized" | "fullscreen";
 }
 
-/** Size, position and state of a window on the screen. A window that is gone has none. */
+/** Size, position and state of a window on the screen. */
 export class Frame {
 	private windowId: Promise<number> | undefined;
 
@@ -19,7 +19,7 @@ export class Frame {
 		this.windowId.catch(() => {});
 	}
 
-	/** Some window managers refuse a size or a state; the window then stays as it is. */
+	/** Some window managers refuse a size or a state. The window then stays as it is. */
 	async set(bounds: Bounds): Promise<void> {
 		const windowId = await this.windowId?.catch(() => undefined);
 		await this.devtools.send("Browser.setWindowBounds", { windowId, bounds }).catch(() => {});

@@ -2,12 +2,12 @@ import { loopEnded } from "../../urls.ts";
 import type { PageResource } from "./page.ts";
 
 interface GuardedWindow {
-	/** The page is blocked, but by a dialog for its user. */
+	/** The page is blocked because it shows a dialog. */
 	readonly isWaiting: boolean;
 	command(method: string, params?: object): Promise<unknown>;
 }
 
-/** Ends scripts of a page that would go on for ever. The page stays, with all that its user has not saved. */
+/** Terminates endless scripts of a page. The page stays open, with all unsaved work. */
 export class LoopGuard implements PageResource {
 	private readonly timer: NodeJS.Timeout;
 	private isAsked = false;
@@ -15,14 +15,14 @@ export class LoopGuard implements PageResource {
 
 	constructor(
 		private readonly window: GuardedWindow,
-		/** After so many seconds without an answer the page will never give one. */
+		/** Seconds without an answer after which the running script is terminated. */
 		private readonly patience: number,
 	) {
 		this.timer = setInterval(() => this.look(), 1000);
 		this.timer.unref();
 	}
 
-	/** Counts its looks instead of the time: while the computer slept, nobody was silent. */
+	/** Called every second. Counts calls instead of measuring the time, which also passes while the computer sleeps. */
 	private look(): void {
 		if (!this.isAsked) {
 			void this.ask();
@@ -33,7 +33,8 @@ export class LoopGuard implements PageResource {
 			void this.window.command("Runtime.terminateExecution");
 		}
 		if (this.silence === this.patience) {
-			// Waits in the page for the end of the script. A message would come after the next frame, for which the script runs again.
+			// The page runs this as soon as the script has ended. A message would arrive after the next frame, which runs the
+			// script again.
 			void this.window.command("Runtime.evaluate", { expression: `self.${loopEnded}?.()` });
 		}
 	}

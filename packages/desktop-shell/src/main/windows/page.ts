@@ -2,23 +2,23 @@ import type { WebSocket } from "ws";
 import type { ShellNotifications } from "../../messages.ts";
 import { encodeFrame, type Message } from "../../wire.ts";
 
-/** A terminal, watcher, process or listener: it ends with the page that opened it. */
+/** A terminal, watcher, process or listener. It ends with the page that has opened it. */
 export interface PageResource {
 	end(): void;
 }
 
 type ResourceKind<T> = abstract new (...args: never[]) => T;
 
-/** One loaded document of a window. A reload makes a new one. */
+/** One loaded document of a window. A reload creates a new one. */
 export class Page {
 	private socket: WebSocket | undefined;
 	private outgoing: Message[] = [];
 	private flushing = false;
 	private resources = new Map<string, PageResource>();
 	private ended = false;
-	/** The folder of a game that runs in it. */
+	/** The folder of the game that runs in the page. */
 	site: string | null = null;
-	/** Synchronous requests, which block it until they are answered. */
+	/** Number of synchronous requests without an answer. They block the page. */
 	waitingRequests = 0;
 
 	constructor(readonly documentId: string) {}
@@ -33,7 +33,7 @@ export class Page {
 		return this.socket === socket;
 	}
 
-	/** The shell's own messages to its page side. Dropped when the page is gone. */
+	/** Sends one of the shell's own messages to its part in the page. Dropped when the page is closed. */
 	tell<K extends keyof ShellNotifications>(name: K, ...args: ShellNotifications[K]): void {
 		this.post(["send", name, args]);
 	}
@@ -45,12 +45,12 @@ export class Page {
 		this.outgoing.push(message);
 		if (!this.flushing && this.socket) {
 			this.flushing = true;
-			// What is answered in the same turn of the event loop shares a frame.
+			// Messages of the same turn of the event loop are sent in one frame.
 			setImmediate(() => this.flush());
 		}
 	}
 
-	/** Bytes that the page has not taken yet. */
+	/** Bytes that are not yet sent. */
 	get backlog(): number {
 		return this.socket?.bufferedAmount ?? 0;
 	}
@@ -64,7 +64,7 @@ export class Page {
 		}
 	}
 
-	/** Registers what the page has opened, under the id that the page chose. An id in use is refused. */
+	/** Registers a resource that the page has opened, under an id that the page has chosen. Fails if the id is in use. */
 	own<T extends PageResource>(id: string | number, resource: T): T {
 		const key = `${resource.constructor.name}:${id}`;
 		if (this.ended || this.resources.has(key)) {
@@ -75,7 +75,7 @@ export class Page {
 		return resource;
 	}
 
-	/** Only what this page opened itself; the ids of other pages mean nothing here. */
+	/** Only finds resources of this page; ids of other pages are unknown here. */
 	find<T extends PageResource>(kind: ResourceKind<T>, id: string | number): T | undefined {
 		const resource = this.resources.get(`${kind.name}:${id}`);
 		return resource instanceof kind ? resource : undefined;

@@ -17,18 +17,18 @@ export interface Target {
 export interface WindowBootstrapOptions extends WindowOptions {
 	id: number;
 	secret: string;
-	/** Of the pages' own server. */
+	/** Of the server for pages. */
 	host: string;
 	url: string;
 	/** Runs in every document of the window before its own scripts. */
 	bootstrapScript: string;
-	/** Where a centred window goes. */
+	/** Used to centre a window. */
 	workArea: () => Promise<{ width: number; height: number }>;
 	onClosed: (window: Window) => void;
 	onFocus: (window: Window) => void;
 }
 
-/** One window of the browser, and the page that it shows at the moment. */
+/** One window of the browser, and the page that it currently shows. */
 export class Window extends Events<WindowEvents> implements ShellWindow {
 	readonly id: number;
 	readonly kind: string;
@@ -42,19 +42,19 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	private target: Target | undefined;
 	private readonly frame: Frame;
 	private page = new Page("");
-	/** Documents that a newer one has replaced; what they still send is ignored. */
+	/** Documents that were replaced by a newer one. Their messages are ignored. */
 	private previousDocuments = new Set<string>();
 	/** Messages for the next document that connects. */
 	private waitingMessages: [name: string, args: unknown[]][] = [];
 	private question: (() => Promise<boolean>) | undefined;
 	private asking: Promise<boolean> | undefined;
 	private mayClose = false;
-	/** An alert of the page's own. */
+	/** The page shows an `alert` or similar dialog. */
 	private hasDialog = false;
 	private reloading = false;
-	/** Its page has died, and whatever a question would protect with it. */
+	/** The page has crashed, so there is nothing left that a question could save. */
 	private crashed = false;
-	/** The page believes that it has the focus, though its window is minimized. */
+	/** The window is minimized, but its page is told that it has the focus. */
 	pretending = false;
 	private title: string | undefined;
 	private progress: number | undefined;
@@ -75,17 +75,17 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		this.secret = options.secret;
 		this.url = options.url;
 		this.title = options.title;
-		// Only windows of this class are created.
+		// all windows are created by this class
 		const partner = options.projectOf as Window | undefined;
 		this.worksOn = partner?.fileAccess ?? this.claimFileAccess();
 		this.followFileAccess();
 		this.on("closed", () => this.stopFollowing());
 		this.on("loaded", () => {
 			this.crashed = false;
-			// Browsers ask before they close a page only when it has been used. To this one it counts as used.
+			// Browsers only ask before they close a page if the user has interacted with it. This counts as an interaction.
 			void this.command("Runtime.evaluate", { expression: "0", userGesture: true });
 			this.reloading = false;
-			// A new document brings its own title.
+			// A new document has its own title.
 			if (this.title !== undefined) {
 				this.showTitle();
 			}
@@ -97,7 +97,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		const { devtools } = this.browser;
 		const { sessionId } = target;
 		this.frame.attach(target.targetId);
-		// The window gets its position while its page loads.
+		// The window is positioned while its page loads.
 		this.place().catch(() => {});
 		await Promise.all([
 			devtools.send("Page.enable", {}, sessionId),
@@ -108,13 +108,13 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		this.born();
 	}
 
-	/** What its page tells. On a busy machine that can be faster than the window's creation, after which somebody listens. */
+	/** Emits an event of the page. On a busy machine, it may arrive before `createWindow` has returned and the application can listen. */
 	async report<K extends "loaded" | "ready">(event: K, ...args: WindowEvents[K]): Promise<void> {
 		await this.ready;
 		setImmediate(() => this.emit(event, ...args));
 	}
 
-	/** The page is blocked, but by a dialog for its user. */
+	/** The page is blocked because it shows a dialog. */
 	get isWaiting(): boolean {
 		return this.hasDialog || this.page.waitingRequests > 0;
 	}
@@ -137,7 +137,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		} else if (method === "Page.javascriptDialogOpening" && params.type !== "beforeunload") {
 			this.hasDialog = true;
 		} else if (method === "Page.javascriptDialogOpening") {
-			// The system wants to close the window. Where there is a question, it stays until that is answered.
+			// The system wants to close the window. If there is a question, the window stays open until it is answered.
 			const accept = this.mayClose || this.reloading || !this.question;
 			void this.command("Page.handleJavaScriptDialog", { accept });
 			if (!accept) {
@@ -146,7 +146,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		}
 	}
 
-	/** The window is gone, whoever closed it. */
+	/** The window is closed, for any reason. */
 	detach(): void {
 		if (!this.closed) {
 			this.closed = true;
@@ -157,7 +157,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		}
 	}
 
-	/** The page with this document, which replaces the one before; nothing for a document that has been replaced. */
+	/** The page of this document, which replaces the previous one. Undefined for a document that was replaced itself. */
 	pageOf(documentId: string): Page | undefined {
 		if (this.closed || documentId === "" || this.previousDocuments.has(documentId)) {
 			return undefined;
@@ -170,7 +170,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		return this.page;
 	}
 
-	/** What a URL means to a game that runs in the page: it begins at the root, or in the folder where the page lies. */
+	/** The files to which a URL may refer in a game that runs in the page: relative to the root, or to the folder of the page. */
 	findInSite(target: string): string[] {
 		const { site } = this.page;
 		const folder = this.url.replace(/[^/]*(\?.*)?$/, "");
@@ -184,7 +184,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		}
 	}
 
-	/** Without its link a page can't hear of what it owns any more: reloaded, navigated away, crashed or closed. */
+	/** A page without a link can't use its resources any more: it was reloaded, has navigated away, has crashed or is closed. */
 	disconnect(page: Page, link: WebSocket): void {
 		if (page.isConnectedBy(link)) {
 			page.end();
@@ -194,7 +194,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		}
 	}
 
-	/** What its page may change on the disk. */
+	/** Which files the page may change. */
 	get fileAccess(): FileAccess {
 		return this.worksOn;
 	}
@@ -210,7 +210,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 
 	async setProject(folder: string): Promise<void> {
 		if (this.fileAccess.project !== "" && this.fileAccess.project !== folder) {
-			// Windows that were opened for the previous project go on working on that one.
+			// Windows that were opened for the previous project still use that one.
 			const { chosen } = this.fileAccess.state();
 			this.worksOn = this.claimFileAccess();
 			await this.fileAccess.choose(chosen);
@@ -231,10 +231,10 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		return this.fileAccess.trust();
 	}
 
-	/** Images, sounds and materials can name any URL. Nobody out there hears of a project that the user doesn't trust. */
+	/** Images, sounds and materials may have any URL. No server should learn about a project that the user doesn't trust. */
 	private async followTrust(): Promise<void> {
 		if (!this.fileAccess.isTrusted) {
-			// Whoever listens hears of every request; their contents are of no use here.
+			// Enabling this reports every request. Their contents aren't needed, so they aren't buffered.
 			await this.command("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
 			const own = { urlPattern: `http://${this.options.host}/*`, block: false };
 			await this.command("Network.setBlockedURLs", { urlPatterns: [own, { urlPattern: "*://*:*/*", block: true }] });
@@ -255,7 +255,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		}
 	}
 
-	/** A devtools command for the page. Windows close at any time: a command to a closed one is no fault. */
+	/** Sends a devtools command for the page. A window may be closed at any time, so this doesn't fail for a closed one. */
 	async command<T>(method: string, params: object = {}): Promise<T | undefined> {
 		if (this.closed || !this.target) {
 			return undefined;
@@ -281,7 +281,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 			};
 			await this.frame.set({ ...size, ...middle });
 		}
-		// The first window is on the screen before anything can hide it. Taking it away to bring it back would only flicker.
+		// The first window is visible before it can be hidden. Hiding it now and showing it again would only flicker.
 		if (!visible && this.id > 1) {
 			await this.minimize();
 			void this.keepFramesGoing();
@@ -320,13 +320,13 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		await ((await this.isMaximized()) ? this.restore() : this.maximize());
 	}
 
-	/** A minimized window gets no frames, and a video that is rendered there would stand still. */
+	/** A minimized window draws no frames, which would stop a video that is being rendered there. */
 	async keepFramesGoing(): Promise<void> {
 		if (this.pretending) {
 			return;
 		}
 		this.pretending = true;
-		// The page knows of it a little before the window manager tells.
+		// The page notices this a little before the window manager reports it.
 		for (let waited = 0; waited < 1000 && !(await this.frame.isMinimized()); waited += 50) {
 			await setTimeout(50);
 		}
@@ -338,7 +338,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 			await this.command("Emulation.setFocusEmulationEnabled", { enabled: false });
 		}
 		this.pretending = false;
-		// It came back with the focus that it believed to have all along, so it tells nothing.
+		// The page believed all the time that it had the focus, so it sends no event when the window is restored.
 		const state = await this.command<{ result: { value: boolean } }>("Runtime.evaluate", { expression: "document.hasFocus()" });
 		if (state?.result.value) {
 			this.options.onFocus(this);
@@ -350,7 +350,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		this.showTitle();
 	}
 
-	/** Browsers have no progress in the task bar; the title, which stands there too, shows it. */
+	/** Browsers can't show progress in the task bar, so it is shown in the title, which also appears there. */
 	setProgress(fraction: number): void {
 		this.progress = fraction < 1 ? fraction : undefined;
 		this.showTitle();
@@ -362,7 +362,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		void this.command("Runtime.evaluate", { expression: `document.title = ${JSON.stringify(text)}` });
 	}
 
-	/** The shell's own messages to the page. */
+	/** Sends one of the shell's own messages to the page. */
 	tell: Page["tell"] = (...message) => this.page.tell(...message);
 
 	async openDevTools(): Promise<void> {
@@ -372,7 +372,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	}
 
 	async reload(): Promise<void> {
-		// The page can't tell this from the system closing its window.
+		// The page can't distinguish a reload from the system closing its window.
 		this.reloading = true;
 		await this.command("Page.reload");
 	}
