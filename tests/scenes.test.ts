@@ -159,6 +159,26 @@ const ends: [who: string, end: (window: TestWindow, editor: Viewport["editor"]) 
 	],
 ];
 
+test("a save whose scene is closed before its preview image is drawn keeps nobody waiting", async () => {
+	const window = await openFixture("every-kind");
+	await window.sees("Scene loaded and editor is ready.");
+	const { editor } = await Viewport.of(window);
+	const isClosed = editor.evaluate(
+		({ layout: { preview } }) =>
+			new Promise<void>((resolve) => {
+				preview.scene!.onAfterRenderObservable.add(() => {
+					if (preview.engine!.activeView?.camera) {
+						resolve(preview.reset());
+					}
+				});
+			}),
+	);
+	await window.keys("Control+S");
+	await isClosed;
+	await window.application.stop();
+	expect(window.application.process.exitCode).toBe(0);
+});
+
 test.each(ends)("a running save comes to its end when %s", async (_, end) => {
 	const window = await openFixture("every-kind");
 	const { projectFolder } = window;

@@ -2,6 +2,7 @@ import { files } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import { toast } from "sonner";
 import { saveSingleFileDialog } from "../dialog.ts";
+import { listen } from "../listen.ts";
 import { clearTimeout, setTimeout } from "../load-time-timers.ts";
 import { reasonOf } from "../reason.ts";
 import { readBlobAsDataUrl } from "../tools.ts";
@@ -73,32 +74,44 @@ export async function captureView(scene: Scene): Promise<HTMLCanvasElement | nul
 	const canvas = Object.assign(document.createElement("canvas"), { width, height });
 	const view = engine.registerView(canvas, camera);
 	view.customResize = () => engine.setSize(width, height);
-	let isBegun = false;
+	let wasRendered = false;
+	let lastRendered = performance.now();
 	let bringBack: (() => void) | undefined;
-	const begun = scene.onBeforeRenderObservable.add(() => {
-		if (engine.activeView === view) {
-			isBegun = true;
-			bringBack = hideHelpers(scene);
-		}
-	});
-	const drawn = scene.onAfterRenderObservable.add(() => {
-		bringBack?.();
-		bringBack = undefined;
-	});
-	const timeouts: ReturnType<typeof setTimeout>[] = [];
+	const stops: (() => void)[] = [];
 	try {
 		return await new Promise((resolve) => {
+			const giveUp = () => resolve(null);
+			const timeout = setTimeout(giveUp, drawTimeout);
 			view.onFrameShown = () => resolve(canvas);
-			timeouts.push(
-				setTimeout(() => isBegun || resolve(null), startTimeout),
-				setTimeout(() => resolve(null), drawTimeout),
+			stops.push(
+				() => clearTimeout(timeout),
+				listen(scene.onBeforeRenderObservable, () => {
+					if (engine.activeView === view) {
+						wasRendered = true;
+						bringBack = hideHelpers(scene);
+					}
+				}),
+				listen(scene.onAfterRenderObservable, () => {
+					bringBack?.();
+					bringBack = undefined;
+				}),
+				// A game may begin, or another scene open, before this view had its turn.
+				listen(engine.onEndFrameObservable, () => {
+					const now = performance.now();
+					lastRendered = wasRendered ? now : lastRendered;
+					wasRendered = false;
+					if (now - lastRendered > startTimeout) {
+						giveUp();
+					}
+				}),
+				listen(scene.onDisposeObservable, giveUp),
 			);
 		});
 	} finally {
-		timeouts.forEach(clearTimeout);
 		engine.unregisterView(canvas);
-		scene.onBeforeRenderObservable.remove(begun);
-		scene.onAfterRenderObservable.remove(drawn);
+		for (const stop of stops) {
+			stop();
+		}
 	}
 }
 
