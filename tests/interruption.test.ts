@@ -1,24 +1,11 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { openDashboard, type TestApplication } from "./support/application.ts";
-
-/** Processes that carry the test's folder in their command line or environment: the browser, its helpers, terminals. */
-function processesOf({ folder }: TestApplication): number[] {
-	return readdirSync("/proc")
-		.map(Number)
-		.filter((id) => {
-			try {
-				return id !== process.pid && ["cmdline", "environ"].some((file) => readFileSync(`/proc/${id}/${file}`, "utf8").includes(folder));
-			} catch {
-				return false;
-			}
-		});
-}
 
 const commandLineOf = (id: number) => readFileSync(`/proc/${id}/cmdline`, "utf8");
 
 const browserOf = (application: TestApplication): number =>
-	processesOf(application).find((id) => commandLineOf(id).includes("--user-data-dir") && !commandLineOf(id).includes("--type="))!;
+	application.processes().find((id) => commandLineOf(id).includes("--user-data-dir") && !commandLineOf(id).includes("--type="))!;
 
 const deaths: [what: string, die: (application: TestApplication) => void][] = [
 	["main process", (application) => application.process.kill("SIGKILL")],
@@ -38,9 +25,9 @@ test.each(deaths)("a killed %s leaves nothing behind, and the next start finds t
 			localStorage.setItem(`key ${index}`, "x".repeat(1000));
 		}
 	});
-	expect(processesOf(application).length).toBeGreaterThan(3);
+	expect(application.processes().length).toBeGreaterThan(3);
 	die(application);
-	await expect.poll(() => processesOf(application)).toEqual([]);
+	await expect.poll(() => application.processes()).toEqual([]);
 
 	await application.start();
 	dashboard = await application.window("dashboard");
@@ -52,7 +39,7 @@ test("a killed page leaves the other windows alone", async () => {
 	const dashboard = await openDashboard();
 	const { application } = dashboard;
 	const crashed = dashboard.page.waitForEvent("crash");
-	const pages = processesOf(application).filter((id) => commandLineOf(id).includes("--type=renderer"));
+	const pages = application.processes().filter((id) => commandLineOf(id).includes("--type=renderer"));
 	for (const id of pages) {
 		process.kill(id, "SIGKILL");
 	}

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { afterAll, inject, onTestFinished } from "vitest";
+import { afterAll, expect, inject, onTestFinished, vi } from "vitest";
 import { testBrowserFlags } from "./chromium.ts";
 import { SystemDialogs } from "./dialogs.ts";
 import { TestWindow } from "./window.ts";
@@ -206,6 +206,21 @@ export class TestApplication {
 		return join(folder, readdirSync(folder).find((file) => file.endsWith(".kvleditor"))!);
 	}
 
+	/** Those that carry its folder in their command line or environment: itself, the browser and its helpers, terminals. */
+	processes(): number[] {
+		return readdirSync("/proc")
+			.map(Number)
+			.filter((id) => {
+				try {
+					return (
+						id !== process.pid && ["cmdline", "environ"].some((file) => readFileSync(`/proc/${id}/${file}`, "utf8").includes(this.folder))
+					);
+				} catch {
+					return false;
+				}
+			});
+	}
+
 	/** Waits for the application's own end. */
 	async ended(): Promise<number | null> {
 		await this.until("The application goes on running", () => this.process.exitCode !== null || this.process.signalCode !== null);
@@ -231,8 +246,9 @@ export class TestApplication {
 		}
 		await this.stop();
 		this.dialogs.end();
-		// After much drawing, the browser may write into its profile for some seconds yet.
-		rmSync(this.folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+		// One that was killed leaves others behind for some seconds, which go on writing.
+		await vi.waitFor(() => expect(this.processes()).toEqual([]), { timeout: patience });
+		rmSync(this.folder, { recursive: true, force: true });
 	}
 }
 

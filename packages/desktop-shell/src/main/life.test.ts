@@ -105,6 +105,15 @@ test("a killed main process takes everything along, and the next start keeps the
 	await expect.poll(() => leftOvers(last), { timeout: 5000 }).toEqual([]);
 }, 60_000);
 
+test("a browser that hangs ends with the application all the same", async () => {
+	const { main, state, ended } = start();
+	const { ids } = await state();
+	process.kill(browserOf(main), "SIGSTOP");
+	main.kill("SIGTERM");
+	await ended;
+	await expect.poll(() => leftOvers(ids), { timeout: 5000 }).toEqual([]);
+}, 40_000);
+
 test("a browser that somebody left in the profile makes way", async () => {
 	const sandbox = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
 	const stranger = spawn(findBrowser(), ["--headless", `--user-data-dir=${folder}/.profile`, ...sandbox, "about:blank"], {

@@ -23,6 +23,9 @@ import type { Shell, ShellEvents, ShellOptions, ShellWindow, WindowOptions } fro
 import { writeBootstrapScript } from "./windows/bootstrap.ts";
 import { type Target, Window } from "./windows/window.ts";
 
+/** Milliseconds. A busy machine takes some seconds. */
+const browserEndTimeout = 10_000;
+
 type AnyHandler = (sender: unknown, ...args: unknown[]) => unknown;
 
 function isHeadless({ headless }: ShellOptions): boolean {
@@ -341,9 +344,10 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			for (const window of this.windows()) {
 				window.endPageResources();
 			}
+			// One that hangs answers nothing, and its helpers would go on writing into the profile.
+			const force = setTimeout(() => this.reaper.endFamily(this.browser.process.pid!), browserEndTimeout); // it has started
 			// Closed in this way, the browser writes the local storage before it ends.
 			await this.browser.devtools.send("Browser.close").catch(() => {});
-			const force = setTimeout(() => this.browser.process.kill("SIGKILL"), 5000);
 			await this.browser.ended;
 			clearTimeout(force);
 			await this.server.hearOut();
