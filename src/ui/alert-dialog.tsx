@@ -5,7 +5,7 @@ import { cn } from "./class-names.ts";
 import { DialogFooter, DialogHeader, dialogClasses, FocusReturn, overlayClasses } from "./dialog-parts.tsx";
 import { styled } from "./styled.tsx";
 
-/** A question that only its buttons answer. Escape asks `onOpenChange`, which may refuse. */
+/** A question that can only be closed by its buttons. Escape calls `onOpenChange`, which may refuse. */
 export const AlertDialog = Parts.Root;
 export const AlertDialogTrigger = Parts.Trigger;
 
@@ -17,7 +17,7 @@ export function AlertDialogContent({
 	...props
 }: ComponentProps<typeof Parts.Content> & {
 	container?: HTMLElement;
-	/** The page behind it can't be used, but doesn't darken. */
+	/** The page behind it can't be used, but isn't darkened. */
 	isPageBright?: boolean;
 }) {
 	return (

@@ -19,7 +19,7 @@ export function BreadcrumbLink({ asChild, className, ...props }: ComponentProps<
 	);
 }
 
-/** The page or folder where the user is. */
+/** The current page or folder. */
 export function BreadcrumbPage({ className, ...props }: ComponentProps<"span">) {
 	return <span aria-current="page" {...props} className={cn("truncate px-1 text-foreground", className)} />;
 }

@@ -28,11 +28,11 @@ export const buttonVariants = cva(
 );
 
 export interface ButtonProps extends ComponentProps<"button">, VariantProps<typeof buttonVariants> {
-	/** The one child takes the looks and the options in place of a button element. */
+	/** Renders the only child with the button's style and properties, instead of a button element. */
 	asChild?: boolean;
 }
 
-/** What is only an icon tells its name under the pointer, too. With a `Tooltip` of its own it takes `title=""`. */
+/** Buttons with only an icon show their name as a tooltip. For one with a `Tooltip` of its own, pass `title=""`. */
 export function Button({ variant, size, className, asChild, ...props }: ButtonProps) {
 	const Part = asChild ? Slot.Root : "button";
 	const name = size?.startsWith("icon") ? props["aria-label"] : undefined;

@@ -1,7 +1,7 @@
 import type { LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
 
-/** A remark that stands out from the text around it. */
+/** A highlighted note. */
 export function Callout({ icon: Icon, title, children }: { icon?: LucideIcon; title?: ReactNode; children?: ReactNode }) {
 	return (
 		<div className="flex gap-2 rounded-md border border-ring/40 bg-selection/40 p-3">

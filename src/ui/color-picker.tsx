@@ -5,13 +5,13 @@ import { formatHex, parseHex, type Rgba } from "./hex-color.ts";
 import { Input } from "./input.tsx";
 
 export interface ColorPickerProps {
-	/** "#" and two digits a channel, alpha last. Read once, when the picker opens. */
+	/** "#" and two digits for each channel, alpha last. Only read when the picker opens. */
 	color: string;
 	/** Shows an alpha channel. */
 	alpha?: boolean;
-	/** While the user picks. Channels from 0 to 1. */
+	/** Called while the user drags. Channels are between 0 and 1. */
 	onChange?: (color: Rgba) => void;
-	/** A pick has ended, also because the picker closed on it. */
+	/** Called at the end of a change, even if it ends because the picker closes. */
 	onFinish?: (color: Rgba) => void;
 	className?: string;
 }
@@ -51,7 +51,7 @@ export function ColorPicker({ color: initial, alpha = false, className, ...callb
 	}, []);
 
 	const Surface = alpha ? RgbaColorPicker : RgbColorPicker;
-	// Larger knobs would be cut at the edges of the layer around.
+	// Larger knobs would be cut off at the edges of the popover.
 	return (
 		<div className={cn("flex w-52 flex-col gap-2 [&_[role=slider]>div]:size-5!", className)}>
 			<Surface

@@ -31,14 +31,14 @@ import { filterByText } from "./text-match.ts";
  *         </CommandList>
  *     </Command>
  *
- * The list reads groups and items as data and draws only the rows in view: thousands of entries open and filter at once.
- * So they must stand in it directly (fragments and lists are fine), not inside components of their own.
+ * The list reads groups and items as data and only draws the visible rows, so thousands of entries open and filter immediately.
+ * They must be direct children (fragments and arrays are fine), not inside of other components.
  */
 
 interface CommandState {
 	query: string;
 	setQuery: (query: string) => void;
-	/** Keys of the search field that move in the list. */
+	/** Keys of the search field that move the selection in the list. */
 	onKey: { current: (event: KeyboardEvent) => void };
 	listId: string;
 	activeId: string | undefined;
@@ -56,7 +56,7 @@ function useCommand(): CommandState {
 	return state;
 }
 
-/** `startAt`: the value of the entry that is marked at first. */
+/** `startAt`: the value of the entry that is selected at first. */
 export function Command({ startAt, className, ...props }: ComponentProps<"div"> & { startAt?: string }) {
 	const [query, setQuery] = useState("");
 	const [activeId, setActiveId] = useState<string>();
@@ -70,7 +70,7 @@ export function Command({ startAt, className, ...props }: ComponentProps<"div"> 
 	);
 }
 
-/** What was typed, for texts inside the menu. */
+/** The search text, for use inside of the menu. */
 export const CommandQuery = (): ReactNode => useCommand().query;
 
 export function CommandDialog({
@@ -113,9 +113,9 @@ export function CommandInput({ className, ...props }: Omit<ComponentProps<"input
 }
 
 export interface CommandItemProps {
-	/** Given back to `onSelect` exactly as it is. */
+	/** Passed to `onSelect` unchanged. */
 	value?: string;
-	/** Found by these instead of by the text that it shows. */
+	/** The search uses these instead of the visible text. */
 	keywords?: string[];
 	disabled?: boolean;
 	onSelect?: (value: string) => void;
@@ -128,10 +128,10 @@ export interface CommandGroupProps {
 	children?: ReactNode;
 }
 
-// Read by the list, never drawn themselves.
+// The list reads their properties; they are never rendered themselves.
 export const CommandItem = (_: CommandItemProps): ReactNode => null;
 export const CommandGroup = (_: CommandGroupProps): ReactNode => null;
-/** Shown instead of the entries when none matches. */
+/** Shown when no entry matches. */
 export const CommandEmpty = (_: { children?: ReactNode }): ReactNode => null;
 export const CommandSeparator = (): ReactNode => null;
 export const CommandShortcut = styled("span", "ml-auto text-xs tracking-wide text-muted-foreground");
@@ -195,7 +195,7 @@ type Row = { heading: ReactNode } | { hasLine: true } | Entry;
 const isEntry = (row: Row | undefined): row is Entry => row !== undefined && "props" in row;
 const isChoosable = (row: Row | undefined): row is Entry => isEntry(row) && !row.props.disabled;
 
-/** Groups keep their order; inside each, the best match comes first. */
+/** Groups keep their order. Inside each, the best match comes first. */
 function listRows(groups: Group[], query: string): Row[] {
 	return groups.flatMap(({ heading, hasLine, entries }): Row[] => {
 		const found = filterByText(entries, query, ({ text }) => text);
@@ -220,7 +220,7 @@ export function CommandList({ className, children }: { className?: string; child
 	const activeIndex = isChoosable(rows[active]) ? active : rows.findIndex(isChoosable);
 	const activeRow = rows[activeIndex];
 
-	// What was typed asks for the best match, wherever the mark stood before.
+	// When the text changes, the best match is selected.
 	const [lastQuery, setLastQuery] = useState(query);
 	if (lastQuery !== query) {
 		setLastQuery(query);
@@ -243,7 +243,7 @@ export function CommandList({ className, children }: { className?: string; child
 		while (rows[target] && !isChoosable(rows[target])) {
 			target += direction;
 		}
-		// The first heading comes into view with the first entry.
+		// The first heading scrolls into view with the first entry.
 		if (isChoosable(rows[target])) {
 			setActive(target);
 			virtualizer.scrollToIndex(rows.slice(0, target).some(isChoosable) ? target : 0, { align: "auto" });

@@ -1,22 +1,22 @@
 import { useEffect, useState } from "react";
 import { styled } from "./styled.tsx";
 
-// What dialogs of both kinds share: those with a question and those with any content.
+// Shared by alert dialogs and other dialogs.
 
-/** `dialog-overlay` tells keyboard-scope.ts that a click beside the dialog is none on what lies below. */
+/** By `dialog-overlay`, keyboard-scope.ts recognizes that a click beside the dialog isn't meant for the panel behind it. */
 export const overlayClasses = "dialog-overlay fixed inset-0 z-50 bg-black/45 layer-motion";
 
 export const dialogClasses =
 	"fixed top-1/2 left-1/2 z-50 flex max-h-[95vh] w-full max-w-[min(28rem,95vw)] -translate-x-1/2 -translate-y-1/2 flex-col gap-3 overflow-auto wrap-anywhere rounded-xl border bg-popover p-5 text-popover-foreground shadow-layer outline-none layer-motion";
 
-/** Escape first takes back what is being typed in a field that can do so; the next one closes the layer. */
+/** The first Escape cancels the input in a field that supports this, the next one closes the dialog. */
 export function leaveEscapeToField(event: Event): void {
 	if (document.activeElement?.hasAttribute("data-takes-escape")) {
 		event.preventDefault();
 	}
 }
 
-/** What had the keyboard last. Layers don't count: a question is often asked from a menu, which is gone by the answer. */
+/** The last element that had the focus, except for popups: a question is often opened from a menu, which is gone when it is answered. */
 let keyboardOwner: HTMLElement | null = null;
 const layers = '[role="menu"], [role="menubar"], [role="dialog"], [role="alertdialog"]';
 
@@ -31,7 +31,7 @@ globalThis.document?.addEventListener("focusout", ({ target, relatedTarget }) =>
 	}
 });
 
-/** Stands in a dialog. Whoever had the keyboard before has it again afterwards: a camera flies on, a text is typed on. */
+/** Part of each dialog. When it closes, the previous element gets the focus back, so that flying a camera or typing can continue. */
 export function FocusReturn() {
 	const [owner] = useState(() => keyboardOwner);
 	useEffect(
@@ -47,7 +47,7 @@ export function FocusReturn() {
 }
 
 export const DialogHeader = styled("div", "flex flex-col gap-1.5");
-/** Code gives its first button the keyboard, which browsers don't count as a focus to show. */
+/** The first button gets the focus by code, for which browsers show no focus ring. */
 export const DialogFooter = styled(
 	"footer",
 	"mt-2 flex justify-end gap-2 empty:hidden [&_button:focus]:outline-2 [&_button:focus]:outline-ring [&_button:focus]:outline-offset-2",

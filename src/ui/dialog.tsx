@@ -5,11 +5,11 @@ import { cn } from "./class-names.ts";
 import { dialogClasses, FocusReturn, leaveEscapeToField, overlayClasses } from "./dialog-parts.tsx";
 import { styled } from "./styled.tsx";
 
-// Questions that code asks from anywhere stand beside this: `showAlert`, `showConfirm`, `showPrompt`, `showDialog`.
+// To open a dialog from code, use `showAlert`, `showConfirm`, `showPrompt` or `showDialog`.
 export { DialogFooter, DialogHeader } from "./dialog-parts.tsx";
 export * from "./show-dialog.tsx";
 
-/** A modal window with any content. Escape and a click outside ask `onOpenChange`, which may refuse. */
+/** A modal dialog with any content. Escape and a click outside call `onOpenChange`, which may refuse. */
 export const Dialog = Parts.Root;
 export const DialogTrigger = Parts.Trigger;
 export const DialogClose = Parts.Close;

@@ -1,6 +1,6 @@
 import { isValidElement, type ReactNode } from "react";
 
-/** The text that elements show, as far as it stands in them and not inside their components. */
+/** The text of elements, except for text that their components render. */
 export function readElementText(node: ReactNode): string {
 	if (typeof node === "string" || typeof node === "number") {
 		return String(node);

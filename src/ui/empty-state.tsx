@@ -1,7 +1,7 @@
 import type { LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
 
-/** Shown instead of content that isn't there yet. */
+/** Shown when there is no content yet. */
 export function EmptyState({ icon: Icon, title, children }: { icon: LucideIcon; title: ReactNode; children?: ReactNode }) {
 	return (
 		<div className="flex h-full flex-col items-center justify-center gap-3 p-6 text-center text-muted-foreground">

@@ -1,8 +1,8 @@
 let isThere: boolean | undefined;
 
 /**
- * Software rendering blocks the main thread for each frame of a WebGL canvas, and for each blurred
- * backdrop over one. Browsers that were told to draw like that call it no caveat, so the GPU's name decides.
+ * With software rendering, each frame of a WebGL canvas blocks the main thread, and so does each blurred backdrop over one.
+ * Browsers with explicitly enabled software rendering don't report a performance caveat, so this checks the name of the GPU.
  */
 export function hasGpu(): boolean {
 	isThere ??= findGraphicsCard();

@@ -6,7 +6,7 @@ export interface Rgba {
 	a: number;
 }
 
-/** "#rrggbb" or "#rrggbbaa", the sign may be missing. Nothing for any other text. */
+/** Accepts "#rrggbb" or "#rrggbbaa", with or without the "#". Returns undefined for any other text. */
 export function parseHex(text: string): Rgba | undefined {
 	const digits = /^#?([\da-f]{6})([\da-f]{2})?$/i.exec(text.trim());
 	if (!digits) {
@@ -21,7 +21,7 @@ export function parseHex(text: string): Rgba | undefined {
 	return { r, g, b, a };
 }
 
-/** Channels outside 0 to 1 are shown at the nearest end. */
+/** Channels outside of 0 to 1 are clamped. */
 export function formatHex({ r, g, b, a = 1 }: Omit<Rgba, "a"> & { a?: number }, withAlpha = false): string {
 	const channels = withAlpha ? [r, g, b, a] : [r, g, b];
 	const digits = channels.map((channel) =>

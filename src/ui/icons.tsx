@@ -1,7 +1,7 @@
 import type { ReactNode, SVGProps } from "react";
 
 export interface IconProps extends Omit<SVGProps<SVGSVGElement>, "width" | "height"> {
-	/** Width and height at once. */
+	/** Width and height. */
 	size?: number | string;
 	width?: number | string;
 	height?: number | string;
@@ -15,7 +15,7 @@ function Icon({ size = 24, width = size, height = size, children, ...props }: Ic
 	);
 }
 
-/** A document page with the three letters of its format. */
+/** A document with the three letters of its format. */
 export function EXRIcon(props: IconProps) {
 	return (
 		<Icon {...props}>

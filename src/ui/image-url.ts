@@ -2,8 +2,8 @@ import { files } from "desktop-shell/page";
 import { useCallback, useEffect, useRef, useState } from "react";
 
 /**
- * The URL of an image that may be overwritten: the page goes on showing what it has cached for a URL. Absent until the
- * file is found; `check` looks again.
+ * The URL of an image file that may be overwritten. It changes with the file, because the page caches images by URL. Undefined
+ * until the file is found; `check` looks again.
  */
 export function useImageUrl(path: string): { url: string | undefined; check(): Promise<void> } {
 	const [url, setUrl] = useState<string>();

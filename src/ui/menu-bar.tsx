@@ -15,22 +15,22 @@ import {
 	MenubarTrigger,
 } from "./menubar.tsx";
 
-/** A line of a menu; null is a separator. */
+/** An item of a menu; null is a separator. */
 export type MenuRow = {
 	text: string;
 	shortcut?: string | undefined;
 	disabled?: boolean;
-	/** Why it is off. */
+	/** Why it is disabled. */
 	disabledReason?: string | null;
 	/** Makes it a check item. */
 	isChecked?: boolean | undefined;
-	/** Runs once the menu is gone, and whoever had the keyboard before has it again. */
+	/** Called after the menu has closed and the previous element has the focus again. */
 	action?: () => unknown;
 	rows?: MenuRow[];
 	isHeading?: boolean;
 } | null;
 
-/** Computed when the menu opens, for whoever has the keyboard and gets it back, or as they are. */
+/** The items, or a function that creates them when the menu opens. It receives the element that had the focus. */
 type MenuRows = MenuRow[] | ((focused: Element | null) => MenuRow[]);
 
 interface RowsProps {
@@ -41,7 +41,10 @@ interface RowsProps {
 
 const Rows = ({ rows, focused, renderRow }: RowsProps) => (typeof rows === "function" ? rows(focused.current) : rows).map(renderRow);
 
-/** The menus of the window. Whoever had the keyboard gets it back: a camera goes on flying, a text is typed on. */
+/**
+ * The menu bar of the window. After a menu closes, the previous element gets the focus back, so that flying a camera or typing
+ * can continue.
+ */
 export function MenuBar({ menus }: { menus: [title: string, rows: MenuRows][] }) {
 	const focused = useRef<HTMLElement | null>(null);
 	const chosen = useRef<MenuRow>(null);
@@ -56,7 +59,7 @@ export function MenuBar({ menus }: { menus: [title: string, rows: MenuRows][] })
 		const row = chosen.current;
 		chosen.current = null;
 		if (document.activeElement !== document.body) {
-			// The user has gone on already: to the next menu, or to a dialog that a key has opened.
+			// The user has already opened the next menu, or a dialog by its key.
 			event.preventDefault();
 		} else if (focused.current?.isConnected) {
 			event.preventDefault();

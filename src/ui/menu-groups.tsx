@@ -10,7 +10,7 @@ import {
 	ContextMenuSubTrigger,
 } from "./context-menu.tsx";
 
-/** A line of a context menu; with `groups` a submenu. */
+/** An item of a context menu. With `groups`, it opens a submenu. */
 export interface MenuEntry {
 	text: string;
 	icon?: LucideIcon;
@@ -24,10 +24,10 @@ export interface MenuEntry {
 	isDestructive?: boolean;
 }
 
-/** Hears of a line whose work failed. */
+/** Called when the action of an item fails. */
 type Report = (error: unknown) => void;
 
-/** Lines of a context menu, with separators between the groups that have any. */
+/** The items of a context menu, with separators between the groups that aren't empty. */
 export function MenuGroups({ groups, report }: { groups: readonly MenuEntry[][]; report: Report }) {
 	return groups
 		.filter((group) => group.length > 0)

@@ -3,14 +3,14 @@ import type { DropdownMenu } from "radix-ui";
 import type { ReactNode } from "react";
 import { styled } from "./styled.tsx";
 
-// Menu bar, drop-down and context menu differ in how they open. What they show is made here, once for all three.
+// Menu bars, drop-down menus and context menus open in different ways. Their content is defined here for all three.
 
 type Parts = Pick<
 	typeof DropdownMenu,
 	"Portal" | "Content" | "Item" | "CheckboxItem" | "RadioItem" | "ItemIndicator" | "Label" | "Separator" | "SubTrigger" | "SubContent"
 >;
 
-/** Above notices, which come up while one reads a menu. Dialogs stay below them: errors must show there. */
+/** Above notices, which may appear while a menu is open. Dialogs are below notices, so that errors are visible. */
 export const layerClasses =
 	"menu-columns z-70 min-w-44 overflow-y-auto overflow-x-hidden rounded-lg border bg-popover p-1 text-popover-foreground shadow-layer outline-none layer-motion";
 

@@ -2,14 +2,14 @@ import { type ComponentProps, type ReactNode, useRef, useState } from "react";
 import { Popover, PopoverAnchor, PopoverContent } from "./popover.tsx";
 
 export interface PopoverButtonProps extends Omit<ComponentProps<"button">, "content"> {
-	/** Made when the popover opens. */
+	/** Rendered when the popover opens. */
 	content: (close: () => void) => ReactNode;
-	/** Clicks outside only close it. */
+	/** Clicks outside only close the popover. */
 	modal?: boolean;
 	layer?: Omit<ComponentProps<typeof PopoverContent>, "children">;
 }
 
-/** A button that opens a popover. Closed, it is a plain button: panels with hundreds of them stay quick. */
+/** A button that opens a popover. While it is closed, only a plain button is rendered, because some panels have hundreds of them. */
 export function PopoverButton({ content, modal, layer, children, ...props }: PopoverButtonProps) {
 	const button = useRef<HTMLButtonElement>(null);
 	const [isOpen, setOpen] = useState(false);

@@ -3,19 +3,19 @@ import { isDarwin } from "../tools/os.ts";
 
 interface RenameInputProps {
 	name: string;
-	/** Of several things in rename mode, the first has the keys. */
+	/** If several inputs are open, the first one has the focus. */
 	isActive: boolean;
-	/** Called once: with the text to keep it, with null to drop it. `goOn`: the next one's turn has come. */
+	/** Called once: with the new text, or with null when cancelled. `goOn`: the next input gets the focus. */
 	onEnd(text: string | null, goOn: boolean): void;
 }
 
-/** Enter, Tab and the loss of the focus keep what was typed, Escape drops it. */
+/** Enter, Tab and losing the focus accept the text, Escape cancels. */
 export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
 	const input = useRef<HTMLInputElement>(null);
 	const typed = useRef(name);
-	// The input loses the focus once more when it vanishes.
+	// The input also loses the focus when it is removed.
 	const hasEnded = useRef(false);
-	// Before anybody sees it: whoever sees it may type.
+	// Selected before the first paint, because the user may type as soon as the input is visible.
 	useLayoutEffect(() => {
 		if (isActive) {
 			input.current?.focus();
@@ -29,7 +29,7 @@ export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
 			onEnd(text, goOn);
 		}
 	};
-	// Scrolled out of view, it is no longer drawn: what was typed is kept.
+	// An input that is scrolled out of view is removed. Its text is accepted.
 	const leave = useRef(() => {});
 	leave.current = () => typed.current !== name && end(typed.current, false);
 	useEffect(() => () => void leave.current(), []);
@@ -39,13 +39,13 @@ export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
 		if (event.nativeEvent.isComposing || !(keeps || drops)) {
 			return;
 		}
-		// It would begin the next renaming.
+		// Otherwise, Enter would start renaming again.
 		event.stopPropagation();
 		event.preventDefault();
-		// The key that began this one may still be held down.
+		// The key that has started the renaming may still be held down.
 		if (!event.repeat) {
 			end(keeps ? event.currentTarget.value : null, keeps);
-			// The keys go on from here.
+			// Gives the focus back.
 			event.currentTarget.closest<HTMLElement>("[role=tree], [role=listbox]")?.focus({ preventScroll: true });
 		}
 	};

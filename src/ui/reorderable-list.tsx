@@ -5,7 +5,7 @@ export interface ReorderableListProps<T> {
 	items: readonly T[];
 	getKey: (item: T) => string | number;
 	renderItem: (item: T, isDragged: boolean) => ReactNode;
-	/** Every new order, while the user still drags. */
+	/** Called with every new order, even while the user is dragging. */
 	onReorder: (items: T[]) => void;
 	onDragStart?: (item: T) => void;
 	onDragEnd?: (item: T) => void;
@@ -14,30 +14,30 @@ export interface ReorderableListProps<T> {
 
 interface Drag {
 	key: string | number;
-	/** Where the row was grabbed, from its top. */
+	/** Where the row was grabbed, relative to its top. */
 	grip: number;
 	pointerY: number;
 	hasMoved: boolean;
-	/** To the pointer, until it is released. */
+	/** Removes the pointer listeners at the end of the drag. */
 	listening: AbortController;
 }
 
-/** Inside these a press has a meaning of its own. */
+/** Pressing one of these elements doesn't start a drag. */
 const controls = "button, input, textarea, select, a, [role=switch], [role=slider], [contenteditable]";
 
-/** Rows that can be dragged up and down. */
+/** Rows that can be reordered by dragging. */
 export function ReorderableList<T>(props: ReorderableListProps<T>) {
 	const { items, getKey, renderItem, className } = props;
 	const list = useRef<HTMLDivElement>(null);
 	const drag = useRef<Drag | null>(null);
 	const [draggedKey, setDraggedKey] = useState<string | number>();
-	/** A drag outlives the drawings between its moves. */
+	/** A ref, because a drag continues while the list is rendered again. */
 	const latest = useRef(props);
 	latest.current = props;
 
 	const rowAt = (index: number) => list.current?.children[index] as HTMLElement | undefined; // rows are divs
 
-	/** Keeps the dragged row under the pointer; returns its top and its bottom. */
+	/** Keeps the dragged row under the pointer. Returns its top and bottom. */
 	const placeRow = (index: number) => {
 		const row = rowAt(index)!;
 		const top = drag.current!.pointerY - list.current!.getBoundingClientRect().top - drag.current!.grip;
@@ -65,7 +65,8 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 		const [top, bottom] = placeRow(index);
 		const topOf = (other: number) => rowAt(other)!.offsetTop;
 		const bottomOf = (other: number) => topOf(other) + rowAt(other)!.offsetHeight;
-		// A quick hand passes several rows at once. The edge in front counts: the middle of a tall row may never reach a low one.
+		// A fast movement can pass several rows at once. The leading edge counts, because the centre of a tall row may never
+		// reach a small one.
 		let target = index;
 		while (target < items.length - 1 && bottom > bottomOf(target + 1)) {
 			target++;
@@ -98,7 +99,7 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 		const { signal } = listening;
 		drag.current?.listening.abort();
 		drag.current = { key, grip: pressY - row.getBoundingClientRect().top, pointerY: pressY, hasMoved: false, listening };
-		// Over the whole window: a row that moves in the DOM loses the pointer capture.
+		// On the window, because a row that is moved in the DOM loses the pointer capture.
 		window.addEventListener(
 			"pointermove",
 			({ clientY }) => {

@@ -2,7 +2,7 @@ import type { ComponentProps } from "react";
 import { Group, Panel, Separator } from "react-resizable-panels";
 import { cn } from "./class-names.ts";
 
-/** Panels side by side or one above the other, with handles between them. Sizes and limits are percentages ("25%"). */
+/** Panels beside or above each other, with handles between them. Sizes and limits are percentages ("25%"). */
 export const ResizablePanelGroup = Group;
 export const ResizablePanel = Panel;
 

@@ -11,7 +11,7 @@ interface SearchFieldProps {
 	className?: string;
 }
 
-/** The one field to search and filter in, for all panels. */
+/** The search field of all panels. */
 export function SearchField({ label, placeholder = "Search...", value, onChange, className }: SearchFieldProps) {
 	return (
 		<div className={cn("relative w-full min-w-0", className)}>

@@ -4,9 +4,9 @@ import { cn } from "./class-names.ts";
 export interface SelectionAreaProps extends Omit<ComponentProps<"div">, "onSelect" | "ref"> {
 	/** The scrolling element. */
 	ref?: RefObject<HTMLDivElement | null>;
-	/** Off: presses mean nothing. */
+	/** Disables the selection. */
 	enabled?: boolean;
-	/** Keys of the covered cells, at every change; none after a click on empty space. */
+	/** Called with the keys of the covered cells when they change, and with none after a click on empty space. */
 	onSelect: (keys: string[]) => void;
 }
 
@@ -20,10 +20,10 @@ interface Box {
 interface Gesture {
 	x: number;
 	y: number;
-	/** The rectangle itself must not make the content larger. */
+	/** The rectangle itself must not enlarge the content. */
 	width: number;
 	height: number;
-	/** Cells come and go as the grid scrolls; each stays known where it was. */
+	/** Cells are added and removed while the grid scrolls. Their last positions are kept. */
 	cells: Map<string, Box>;
 	reported: string;
 }
@@ -31,8 +31,8 @@ interface Gesture {
 const overlaps = (a: Box, b: Box) => a.left < b.right && a.right > b.left && a.top < b.bottom && a.bottom > b.top;
 
 /**
- * A scrolling grid in which a rectangle, dragged from empty space, selects the cells that it covers.
- * A cell carries its key in `data-selectable-key`.
+ * A scrolling grid in which the user can drag a rectangle, beginning on empty space, to select the cells that it covers. Each
+ * cell has its key in `data-selectable-key`.
  */
 export function SelectionArea({ ref, enabled = true, onSelect, className, children, ...props }: SelectionAreaProps) {
 	const ownArea = useRef<HTMLDivElement>(null);
@@ -41,7 +41,7 @@ export function SelectionArea({ ref, enabled = true, onSelect, className, childr
 	const pointer = useRef({ x: 0, y: 0 });
 	const [box, setBox] = useState<Box>();
 
-	/** From the window to the scrolled content. */
+	/** Converts window coordinates to those of the scrolled content. */
 	const toContent = (x: number, y: number) => {
 		const { left, top } = area.current!.getBoundingClientRect();
 		return { x: x - left + area.current!.scrollLeft, y: y - top + area.current!.scrollTop };
@@ -79,7 +79,7 @@ export function SelectionArea({ ref, enabled = true, onSelect, className, childr
 		setBox(next);
 	};
 
-	/** Beyond the upper and the lower edge the content follows the pointer, the farther the faster. */
+	/** Beyond the upper or lower edge, the content scrolls: faster with a larger distance. */
 	const scrollAlong = () => {
 		if (!gesture.current || !area.current) {
 			return;
@@ -106,7 +106,7 @@ export function SelectionArea({ ref, enabled = true, onSelect, className, childr
 			onPointerDown={(event) => {
 				const element = event.currentTarget;
 				const onScrollbar = event.nativeEvent.offsetX > element.clientWidth && event.target === element;
-				// Beside a handle that divides panels, the press belongs to the handle.
+				// Near a handle between panels, the press is meant for the handle.
 				const isTaken = event.defaultPrevented;
 				if (
 					!enabled ||

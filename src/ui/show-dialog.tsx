@@ -12,21 +12,21 @@ import {
 } from "./alert-dialog.tsx";
 import { Input } from "./input.tsx";
 
-// Questions to the user from any code, without a panel to hold them. Each has its own root above the page.
+// Opens dialogs from any code. Each has a React root of its own above the page.
 
 export interface DialogHandle {
-	/** Takes the dialog off the page. A second call does nothing. */
+	/** Removes the dialog. Does nothing when called again. */
 	close(): void;
 	/** Resolves when the dialog is closed. */
 	wait(): Promise<void>;
 }
 
 export interface ConfirmOptions {
-	/** The body is one element and replaces the description's own. */
+	/** The body is a single element that replaces the description. */
 	asChild?: boolean;
 	cancelText?: string;
 	confirmText?: string;
-	/** Nothing gets lost by it: it has the keyboard first, and Enter confirms from anywhere in the body. */
+	/** Nothing is lost by confirming. The confirm button then has the focus at first, and Enter confirms from anywhere in the body. */
 	isHarmless?: boolean;
 }
 
@@ -39,11 +39,11 @@ interface Frame {
 	footer?: ReactNode;
 	fitsContent?: boolean;
 	onEscape?: () => void;
-	/** What Enter does outside the buttons below. */
+	/** What Enter does when no button has the focus. */
 	onEnter?: () => void;
 }
 
-/** The text to enter, else the button that changes nothing. Never leaves the keys to the page behind. */
+/** Focuses the text field, or the button that changes nothing, so that keys never go to the page behind the dialog. */
 function focusFirst(event: Event): void {
 	const box = event.currentTarget as HTMLElement; // the dialog's own event
 	event.preventDefault();
@@ -51,9 +51,9 @@ function focusFirst(event: Event): void {
 	(find("input") ?? find("[data-first]") ?? find("footer button") ?? box).focus();
 }
 
-/** For questions that those below don't ask. */
+/** For questions that the functions below don't cover. */
 export function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle {
-	// All that was selected in the page would go on into the dialog.
+	// Otherwise, the dialog would show the page's text selection.
 	getSelection()?.removeAllRanges();
 	const container = document.createElement("div");
 	document.body.append(container);
@@ -84,7 +84,7 @@ export function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle
 			>
 				<AlertDialogHeader>
 					<AlertDialogTitle>{title}</AlertDialogTitle>
-					{/* An element of its own holds controls, whose texts are no remarks. */}
+					{/* A custom element contains controls, which don't need the style of a description. */}
 					<AlertDialogDescription asChild={asChild} className={asChild ? "text-foreground" : undefined}>
 						{body}
 					</AlertDialogDescription>
@@ -97,7 +97,7 @@ export function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle
 	return handle;
 }
 
-/** Tells something. Closed by its button or by the caller. */
+/** Shows a message. It is closed by its button or by the caller. */
 export function showAlert(title: ReactNode, children: ReactNode, asChild?: boolean): DialogHandle {
 	return openLayer(({ close }) => ({
 		title,
@@ -108,7 +108,7 @@ export function showAlert(title: ReactNode, children: ReactNode, asChild?: boole
 	}));
 }
 
-/** Any content without buttons. Closed by Escape or by the caller, mostly from the content itself. */
+/** Shows any content without buttons. It is closed by Escape or by the caller, usually from the content itself. */
 export function showDialog(title: ReactNode, children: ReactNode, asChild?: boolean): DialogHandle {
 	return openLayer(({ close }) => ({ title, body: children, asChild, fitsContent: true, onEscape: close }));
 }
@@ -139,7 +139,7 @@ export function showConfirm(title: ReactNode, children: ReactNode, options: Conf
 	});
 }
 
-/** Before unsaved work goes. True: save it. False: give it up. Null: go on with it. */
+/** Asks before unsaved work is lost. True: save. False: discard. Null: cancel. */
 export function showSaveQuestion(
 	title: ReactNode,
 	children: ReactNode,
@@ -170,7 +170,7 @@ export function showSaveQuestion(
 	});
 }
 
-/** Resolves with the entered text, or with null when cancelled. */
+/** Resolves with the text, or with null when cancelled. */
 export function showPrompt(title: ReactNode, children: ReactNode, value = ""): Promise<string | null> {
 	return new Promise((resolve) => {
 		openLayer(({ close }) => {

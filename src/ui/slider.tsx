@@ -2,19 +2,19 @@ import { type ComponentProps, useEffect, useRef, useState } from "react";
 import { cn } from "./class-names.ts";
 
 export interface SliderProps extends Omit<ComponentProps<"input">, "value" | "defaultValue" | "min" | "max" | "step" | "ref"> {
-	/** One number, in a list as the toolkit's sliders take it. */
+	/** A slider for a single number. The UI library's own sliders use arrays. */
 	value?: number[];
 	defaultValue?: number[];
 	min?: number;
 	max?: number;
 	step?: number;
-	/** Every moving value. */
+	/** Called while the value changes. */
 	onValueChange?: (value: number[]) => void;
-	/** The released one. */
+	/** Called at the end of a change. */
 	onValueCommit?: (value: number[]) => void;
 }
 
-/** The browser's own slider in the looks of the editor. */
+/** The browser's own slider in the editor's style. */
 export function Slider({
 	value,
 	defaultValue,
@@ -33,11 +33,11 @@ export function Slider({
 	commit.current = onValueCommit;
 
 	useEffect(() => {
-		// The framework's event of this name tells of every move; the browser's only of the release.
+		// React's event of this name fires for every movement, the browser's only at the end.
 		const element = input.current!;
 		const listening = new AbortController();
 		const { signal } = listening;
-		// For a key that is held it tells of every step, too.
+		// While a key is held, the browser's event fires for every step, too.
 		let isKeyHeld = false;
 		let isWaiting = false;
 		const release = () => {
@@ -78,7 +78,7 @@ export function Slider({
 				onValueChange?.([target.valueAsNumber]);
 			}}
 			className={cn("slider", className)}
-			style={{ "--filled": `${filled}%` } as React.CSSProperties} // own variables are missing in its type
+			style={{ "--filled": `${filled}%` } as React.CSSProperties} // the type lacks custom properties
 		/>
 	);
 }

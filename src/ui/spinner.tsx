@@ -2,21 +2,21 @@ import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
 
 export interface SpinnerProps {
-	/** Pixels, 24 when absent. */
+	/** Pixels. Default: 24. */
 	width?: number | string;
 	height?: number | string;
-	/** The part that runs round. */
+	/** The moving part. */
 	color?: string;
-	/** Its track. */
+	/** The circle behind it. */
 	secondaryColor?: string;
-	/** Of an image 40 wide. */
+	/** In units of the icon, which is 40 wide. */
 	strokeWidth?: number;
 	wrapperClass?: string;
 	ariaLabel?: string;
 	visible?: boolean;
 }
 
-/** Something is loading. */
+/** Shows that something is loading. */
 export function SpinnerUIComponent({
 	width = 24,
 	height = width,

@@ -2,19 +2,19 @@ import { type ComponentProps, type ElementType, Fragment, type JSX, type ReactNo
 import { cn } from "./class-names.ts";
 
 interface Extras {
-	/** What holds the part: a portal, for layers above the page. */
+	/** Where the component is rendered: a portal, for layers above the page. */
 	within?: ElementType<{ children: ReactNode }>;
-	/** Adds to the content, a mark or an arrow. */
+	/** Adds elements to the content, such as a check mark or an arrow. */
 	content?: (children: ReactNode) => ReactNode;
 }
 
-/** A part of the toolkit in the looks of the editor. All its options pass through; a class given to it is added. */
+/** A component of the UI library in the editor's style. All properties are passed on, and class names are added. */
 export function styled<T extends ElementType>(
 	Part: T,
 	look: string,
 	{ within: Within = Fragment, content }: Extras = {},
 ): (props: ComponentProps<T>) => JSX.Element {
-	// The parts' own types don't survive being held in a variable.
+	// The components' own types are lost when they are stored in a variable.
 	const Plain = Part as ElementType<{ className?: string; children?: ReactNode }>;
 	return ({ className, ...props }: ComponentProps<T> & { className?: string; children?: ReactNode }) => (
 		<Within>

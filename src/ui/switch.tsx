@@ -3,7 +3,7 @@ import { cn } from "./class-names.ts";
 
 export interface SwitchProps extends Omit<ComponentProps<"button">, "onChange"> {
 	checked?: boolean;
-	/** Where the owner keeps no state for it. */
+	/** Use this if the parent has no state for it. */
 	defaultChecked?: boolean;
 	onCheckedChange?: (checked: boolean) => void;
 }

@@ -1,6 +1,6 @@
 /**
- * For what takes the keyboard with each click, such as trees: browsers would draw their ring at the next key. It shows only when
- * Tab has led here.
+ * For elements that get the focus with each click, such as trees: browsers would show a focus ring after the next key. With this,
+ * it only appears when the focus has moved by Tab.
  */
 export const tabRing =
 	"outline-none data-reached-by-tab:outline-2 data-reached-by-tab:-outline-offset-2 data-reached-by-tab:outline-ring data-reached-by-tab:outline-solid";

@@ -1,7 +1,7 @@
 import { Tabs as Parts } from "radix-ui";
 import { styled } from "./styled.tsx";
 
-/** The content of a tab exists only while the tab is selected. */
+/** The content of a tab is only rendered while the tab is selected. */
 export const Tabs = styled(Parts.Root, "flex flex-col gap-2");
 export const TabsList = styled(Parts.List, "inline-flex h-7 w-fit shrink-0 items-center gap-0.5 rounded-lg bg-muted p-0.5");
 export const TabsTrigger = styled(

@@ -16,7 +16,7 @@ const settings: ITerminalOptions = {
 	fontWeightBold: "700",
 	fontFamily: "'Monaco', 'Menlo', 'Consolas', 'Courier New', monospace",
 	allowTransparency: true,
-	// The widths of characters count as one.
+	// The API for the widths of characters is experimental.
 	allowProposedApi: true,
 	cursorBlink: true,
 	convertEol: true,
@@ -26,13 +26,13 @@ const settings: ITerminalOptions = {
 		selectionBackground: "rgba(255, 255, 255, 0.3)",
 		selectionForeground: "#ffffff",
 	},
-	// By itself the emulator opens a link in the editor's own profile. It passes on web URLs only.
+	// By default, the emulator opens links in the editor's own browser profile. It only passes on web URLs.
 	linkHandler: { activate: (_event, url) => system.openUrl(url) },
-	// What programs may ask of the window. Nothing that changes it.
+	// Escape sequences by which programs may query the window. None that change it.
 	windowOptions: { getWinSizePixels: true, getCellSizePixels: true, getWinSizeChars: true },
 };
 
-/** The emulator in an area of the page, always as large as the area. `changes` adjust the settings. */
+/** A terminal emulator that always fills its element. `changes` adjust the settings. */
 export class TerminalView {
 	private readonly _terminal: Terminal;
 	private readonly _fitting = new FitAddon();
@@ -47,12 +47,12 @@ export class TerminalView {
 	constructor(
 		private readonly _area: HTMLElement,
 		changes: ITerminalOptions = {},
-		/** Milliseconds for which the area must keep its size, for programs that draw all anew with each change. */
+		/** Milliseconds for which the size must stay the same, because some programs redraw everything after each change. */
 		private readonly _patience = 0,
 	) {
 		this._terminal = new Terminal({ ...settings, ...changes });
 		this._terminal.loadAddon(this._fitting);
-		// Programs count two columns for an emoji.
+		// Programs expect an emoji to be two columns wide.
 		this._terminal.loadAddon(new Unicode11Addon());
 		this._terminal.unicode.activeVersion = "11";
 		this._terminal.open(_area);
@@ -65,7 +65,7 @@ export class TerminalView {
 				this._terminal.loadAddon(renderer);
 				this._renderer = renderer;
 			} catch {
-				// The emulator draws by itself then.
+				// The emulator then uses its own renderer.
 			}
 		}
 		this._watching = new ResizeObserver(() => this._fitWhenSettled());
@@ -81,17 +81,17 @@ export class TerminalView {
 		return this._terminal.rows;
 	}
 
-	/** Keys, pasted text, and answers to what programs ask of the terminal. */
+	/** Called with keys, pasted text, and answers to queries of programs. */
 	onInput(listener: (text: string) => void): void {
 		this._terminal.onData(listener);
 	}
 
-	/** Only what the user presses: answers to programs come as input, too. */
+	/** Only called for the user's input, not for answers to programs. */
 	onKey(listener: () => void): void {
 		this._terminal.onKey(listener);
 	}
 
-	/** Keys that keep their meaning for the window while the terminal has the keyboard. All others are the program's. */
+	/** Keys that the window still handles while the terminal has the focus. The program gets all others. */
 	leaveKeys(isForWindow: (event: KeyboardEvent) => boolean): void {
 		this._isForWindow = isForWindow;
 	}
@@ -117,23 +117,23 @@ export class TerminalView {
 		this._terminal.onResize(({ cols, rows }) => listener(cols, rows));
 	}
 
-	/** Text, or UTF-8 in whole characters. */
+	/** A string, or UTF-8 without incomplete characters. */
 	write(text: string | Uint8Array): void {
 		this._terminal.write(text);
 	}
 
-	/** Once all that was written so far is read. The emulator loses text when too much waits. */
+	/** Resolves when all output so far is processed. The emulator drops output when too much is waiting. */
 	hasRead(): Promise<void> {
 		return Promise.race([new Promise<void>((resolve) => this._terminal.write("", resolve)), this._hasEnded]);
 	}
 
-	/** Behind all that was written so far. Also ends the modes that a killed program left behind. */
+	/** Appends after all output so far. Also resets the modes that a killed program has left. */
 	clear(): void {
 		this._terminal.write("", () => this._terminal.reset());
 	}
 
 	fit(): void {
-		// A tab in the back measures nothing. Lines that were broken for two columns would stay so.
+		// A hidden tab has no size. Without this check, lines would be wrapped at two columns, and stay so.
 		const size = this._area.clientWidth > 0 && this._area.clientHeight > 0 ? this._fitting.proposeDimensions() : undefined;
 		if (size && Number.isFinite(size.cols) && Number.isFinite(size.rows) && size.cols > 0 && size.rows > 0) {
 			this._terminal.resize(size.cols, size.rows);
@@ -148,7 +148,7 @@ export class TerminalView {
 		try {
 			this._renderer?.dispose();
 		} catch {
-			// Its context may be lost already.
+			// The WebGL context may already be lost.
 		}
 		this._terminal.dispose();
 	}
@@ -167,7 +167,7 @@ export class TerminalView {
 		this._nextFit = requestAnimationFrame(() => this.fit());
 	}
 
-	/** Ctrl+C belongs to the shell. With Shift it copies, as in other terminals; the browser would open its own tools. */
+	/** Ctrl+C is for the shell. With Shift it copies, as in other terminals, where the browser would open its developer tools. */
 	private _copyByKey(event: KeyboardEvent): boolean {
 		const isCopy = event.ctrlKey && event.shiftKey && !event.altKey && event.code === "KeyC";
 		if (isCopy) {

@@ -1,6 +1,6 @@
 /**
- * How well a text answers what was typed: 0 is best, undefined is no match. Letter case doesn't count.
- * "abm" finds "Add Box Mesh" by its initials; beyond that, letters must stand together.
+ * How well a text matches a search: 0 is best, undefined is no match. Ignores case. "abm" finds "Add Box Mesh" by its initials;
+ * other matches must be contiguous.
  */
 export function rankMatch(text: string, query: string): number | undefined {
 	const wanted = query.trim().toLowerCase();
@@ -22,7 +22,7 @@ export function rankMatch(text: string, query: string): number | undefined {
 	return initialsOf(text).startsWith(wanted) ? 5 : undefined;
 }
 
-/** After a blank or a sign, or at a capital: "mesh" starts a word of "add-mesh" and of "addMesh". */
+/** After a space or another sign, or at a capital: "mesh" is the start of a word in "add-mesh" and "addMesh". */
 function startsWord(text: string, index: number): boolean {
 	return index > 0 && (/[^\p{L}\p{N}]/u.test(text[index - 1]!) || (/\p{Lu}/u.test(text[index]!) && /\p{Ll}/u.test(text[index - 1]!)));
 }
@@ -37,7 +37,7 @@ function initialsOf(text: string): string {
 	return initials.toLowerCase();
 }
 
-/** The elements that match, best first; equals keep their order. An empty query keeps all. */
+/** The matching elements, the best first. Equal ones keep their order. An empty search matches everything. */
 export function filterByText<T>(elements: readonly T[], query: string, textOf: (element: T) => string): T[] {
 	if (query.trim() === "") {
 		return [...elements];

@@ -4,7 +4,7 @@ import { SpinnerUIComponent } from "./spinner.tsx";
 
 export { toast };
 
-/** Milliseconds. Whoever looks elsewhere, or reads slowly, must not miss one. Set in the library itself: many call it without this file. */
+/** Milliseconds, long enough for slow readers. Set for the whole library, because many callers use it without this file. */
 const minErrorTime = 10_000;
 const showError = toast.error;
 toast.error = (message, options) => showError(message, { ...options, duration: Math.max(options?.duration ?? 0, minErrorTime) });
@@ -17,10 +17,10 @@ const icons = {
 	loading: <SpinnerUIComponent width={16} color="var(--ring)" secondaryColor="var(--input)" />,
 };
 
-/** Shows short notices; once per page. Show one with `toast`. */
+/** Shows notices. Rendered once on each page. To show a notice, call `toast`. */
 export function Toaster(props: ToasterProps) {
 	const { toasts } = useSonner();
-	// Newest first. What comes after an error would cover it.
+	// The newest comes first. Otherwise, new notices would cover an error.
 	const covering = toasts.findLastIndex(({ type }) => type === "error");
 	return (
 		<Notices

@@ -4,7 +4,7 @@ import { cn } from "./class-names.ts";
 import { styled } from "./styled.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "./tooltip.tsx";
 
-/** A row of icon buttons, one of them chosen. */
+/** A row of icon buttons, one of which is selected. */
 export const ToolbarRadioGroup = styled(Parts.Root, "flex items-center gap-1");
 
 export function ToolbarRadioGroupItem({ tooltip, className, ...props }: ComponentProps<typeof Parts.Item> & { tooltip?: ReactNode }) {
@@ -22,7 +22,7 @@ export function ToolbarRadioGroupItem({ tooltip, className, ...props }: Componen
 	}
 	return (
 		<Tooltip>
-			{/* A span of its own: the tooltip's state would take the place of the item's. */}
+			{/* A separate element, because the tooltip's state attribute would replace that of the item. */}
 			<TooltipTrigger asChild>
 				<span className="inline-flex">{item}</span>
 			</TooltipTrigger>

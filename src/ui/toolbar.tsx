@@ -30,15 +30,15 @@ export function WindowButtons() {
 
 const DragStrip = () => <div className="h-full min-w-4 grow [-webkit-app-region:drag]" />;
 
-/** What a window is about, where there is space. One moves the window by it. */
+/** The window's title, if there is space for it. The window can be moved by it. */
 export const ToolbarTitle = ({ children }: { children: ReactNode }) => (
 	<h1 className="flex h-full min-w-0 items-center font-medium [-webkit-app-region:drag] max-md:hidden">{children}</h1>
 );
 
-/** The title bar of windows without a frame of the system's: content, strips to move the window by, window buttons. */
+/** The title bar of windows without a system frame: content, areas to move the window, window buttons. */
 export function ToolbarComponent({ children, title, right }: { children?: ReactNode; title?: ReactNode; right?: ReactNode }) {
 	return (
-		// The title stands in the middle of the window as long as neither side needs that space.
+		// The title is centred in the window as long as there is enough space on both sides.
 		<header className="relative z-50 grid h-9.5 w-full shrink-0 grid-cols-[minmax(max-content,1fr)_minmax(0,auto)_minmax(max-content,1fr)] bg-background">
 			<div className="flex items-center">
 				{children}

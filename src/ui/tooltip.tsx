@@ -2,7 +2,7 @@ import { Tooltip as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
 
-/** Opens at once; the pointer may move into it, to follow a link. */
+/** Opens immediately. The pointer can move into it, to click a link. */
 export function Tooltip(props: ComponentProps<typeof Parts.Root>) {
 	return (
 		<Parts.Provider delayDuration={0} skipDelayDuration={0}>

@@ -4,17 +4,17 @@ import { type KeyboardEvent, type MouseEvent, type ReactNode, type Ref, useId, u
 import { cn } from "./class-names.ts";
 import { tabRing } from "./tab-ring.ts";
 
-/** What the tree reads of a row; everything else is the owner's. */
+/** What the tree needs to know about a row. The rest is defined by the parent component. */
 export interface TreeRow<Row> {
 	isSelected?: boolean;
 	isExpanded?: boolean;
-	/** Shows the caret without children, or hides it when false. Absent: as there are children. */
+	/** Shows the arrow even without children, or hides it when false. Default: depends on the children. */
 	hasCaret?: boolean;
 	childNodes?: readonly Row[];
 }
 
 export interface TreeHandle {
-	/** Brings a row into view, in the middle unless it shows already. Nothing happens while a collapsed row holds it. */
+	/** Scrolls a row into view, to the centre unless it is already visible. Does nothing if it is inside of a collapsed row. */
 	scrollTo(id: string | number): void;
 }
 
@@ -27,22 +27,22 @@ export interface TreeProps<Row extends TreeRow<Row>> {
 	getId: (row: Row) => string | number;
 	renderIcon?: (row: Row) => ReactNode;
 	renderLabel: (row: Row) => ReactNode;
-	/** The caret was clicked. Whether the row opens is the owner's to say, in `isExpanded`. */
+	/** The arrow was clicked. The parent component decides whether the row expands, by `isExpanded`. */
 	onToggle?: (row: Row) => void;
-	/** Comes before the click, and may come without one. */
+	/** Called before the click, and also if there is no click. */
 	onPress?: (row: Row) => void;
 	onClick?: (row: Row, event: RowEvent) => void;
 	onDoubleClick?: (row: Row, event: RowEvent) => void;
 	onContextMenu?: (row: Row, event: RowEvent) => void;
-	/** Shift and the arrow keys span these rows, and no others any more. The last named is the one that was reached. */
+	/** Shift with the arrow keys has selected exactly these rows. The last one is where the selection ends. */
 	onSpan?: (rows: Row[], reached: Row) => void;
-	/** Takes the empty space below the rows. */
+	/** Fills the empty space below the rows. */
 	footer?: ReactNode;
 	className?: string;
 	ref?: Ref<TreeHandle>;
 }
 
-/** The rows that no collapsed row hides, from top to bottom, and how deep each stands. */
+/** All visible rows, from top to bottom, with their depth. */
 interface ShownRows<Row> {
 	rows: Row[];
 	depths: number[];
@@ -51,10 +51,10 @@ interface ShownRows<Row> {
 
 const rowHeight = 22;
 const indent = 14;
-/** Caret, icon and the beginning of a name. Where it doesn't fit behind the indent, the tree scrolls sideways. */
+/** Pixels for arrow, icon and the beginning of a name. If there is less space beside the indentation, the tree scrolls horizontally. */
 const minRowWidth = 140;
 
-/** After every click the tree is drawn anew: an object for each of ten thousand rows would be felt. */
+/** The tree is rendered after every click. Creating an object for each of ten thousand rows would be noticeable. */
 export function listShown<Row extends TreeRow<Row>>(
 	rows: readonly Row[],
 	depth = 0,
@@ -71,7 +71,7 @@ export function listShown<Row extends TreeRow<Row>>(
 	return shown;
 }
 
-/** Draws only the rows in view, so ten rows and ten thousand cost the same. */
+/** Only draws the visible rows, so ten thousand rows are as fast as ten. */
 export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 	const { rows, getId, footer, className, ref } = props;
 	const scroller = useRef<HTMLDivElement>(null);
@@ -99,7 +99,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		},
 	}));
 
-	/** An object may have several rows. Of two with one key, one would stay on the screen for ever. */
+	/** An object may have several rows. If two had the same key, one would stay on the screen for ever. */
 	const keys = new Set<string | number>();
 	const takeKey = (id: string | number, index: number) => {
 		const key = keys.has(id) ? `${id} ${index}` : id;
@@ -107,7 +107,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		return key;
 	};
 
-	/** Rows from which and to which the user went last. */
+	/** The rows where the user's selection starts and ends. */
 	const span = useRef<{ start?: string | number; end?: string | number }>({});
 	const findRowIndex = (id: string | number | undefined) => shown.findIndex((row) => row.isSelected && getId(row) === id);
 
@@ -119,7 +119,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 
 	const handleKey = (event: KeyboardEvent) => {
 		const reached = findRowIndex(span.current.end);
-		// Somebody else may have selected another row since.
+		// Other code may have selected another row since.
 		const place = reached < 0 ? shown.findLastIndex((row) => row.isSelected) : reached;
 		const current = shown[place];
 		const next = { ArrowUp: place - 1, ArrowDown: place + 1, Home: 0, End: shown.length - 1 }[event.key];
@@ -138,7 +138,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 				span.current = { start: getId(shown[from]!), end: getId(target) };
 				props.onSpan(rows, target);
 			} else {
-				// With nothing selected there is no span to extend.
+				// Without a selection, there is nothing to extend.
 				click(target, current ? event : plainPress);
 			}
 			scrollToIndex(next!, "auto");
@@ -179,7 +179,7 @@ interface RowViewProps<Row extends TreeRow<Row>> {
 function RowView<Row extends TreeRow<Row>>({ row, depth, top, tree }: RowViewProps<Row>) {
 	const hasCaret = row.hasCaret ?? Boolean(row.childNodes?.length);
 	const labelId = useId();
-	// Menus and dialogs of a row hang elsewhere on the page, but their events still come by here.
+	// Menus and dialogs of a row are elsewhere in the DOM, but React passes on their events here.
 	const own = (handler?: (row: Row, event: RowEvent) => void) => (event: MouseEvent) => {
 		if (event.currentTarget.contains(event.target as Element)) {
 			handler?.(row, event);

@@ -1,14 +1,14 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
 
 interface Cells {
-	/** Width of one, in pixels, without the gap to the next. */
+	/** The width of a column in pixels, without the gap. */
 	size: number;
 	gap: number;
-	/** On either side of them all. */
+	/** The padding on both sides. */
 	margin?: number;
 }
 
-/** How many cells stand side by side in an element. Behind another tab it isn't shown, and keeps what it had. */
+/** How many columns fit into an element. While it is hidden by another tab, the last value is kept. */
 export function useColumns(area: RefObject<HTMLElement | null>, { size, gap, margin = 0 }: Cells): { columns: number; isShown: boolean } {
 	const [layout, setLayout] = useState({ columns: 1, isShown: false });
 	useLayoutEffect(() => {

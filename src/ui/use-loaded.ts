@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 
 /**
- * What is read of a file: undefined until it has come, null when it can't be had. An answer for a file that isn't shown any
- * more counts no more. `read` has to be the same function each time.
+ * Loads the content of a file: undefined while loading, null if it can't be loaded. Ignores answers for a previous file. `read`
+ * has to be the same function each time.
  */
 export function useLoaded<T>(path: string, read: (path: string) => Promise<T | null>): T | null | undefined {
 	const [loaded, setLoaded] = useState<{ path: string; content: T | null }>();

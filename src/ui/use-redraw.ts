@@ -1,6 +1,6 @@
 import { useReducer } from "react";
 
-/** Draws the component anew, for what it shows of objects that don't tell of their changes. */
+/** Returns a function that renders the component again, for objects that don't report their changes. */
 export function useRedraw(): () => void {
 	const [, redraw] = useReducer((count: number) => count + 1, 0);
 	return redraw;

@@ -56,7 +56,7 @@ import { Switch } from "../switch.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../tooltip.tsx";
 import { Sample } from "./sample.tsx";
 
-/** What the questions of the page were answered with, for its tests. */
+/** The answers to the page's questions, for its tests. */
 export const answers: unknown[] = [];
 
 const keep = async (answer: Promise<unknown>) => {
@@ -257,7 +257,7 @@ export function LayerSamples() {
 	);
 }
 
-/** A function that returns the parts, so that the list reads them as its own. */
+/** A function that returns the parts, so that the list can read them. */
 function PaletteContent() {
 	return (
 		<>

@@ -5,13 +5,13 @@ import type { HandlersOf } from "./handlers.ts";
 import { requireRegularFile } from "./regular-file.ts";
 
 export const archives: HandlersOf<"archives"> = {
-	/** Entries that would leave the folder are refused by `tar`; links that lead out are not followed. */
+	/** `tar` refuses entries outside of the folder, and doesn't follow links that lead out of it. */
 	"archives.extractTarGz": async ({ window: { fileAccess } }, archive, folder, strip) => {
 		const cwd = await fileAccess.resolveToWrite(folder);
 		const { extract, list } = await import("tar");
 		const file = typeof archive === "string" ? await requireRegularFile(archive) : null;
 		const open = () => (file ? createReadStream(file) : Readable.from([Buffer.from(archive)]));
-		// Looked through first: a damaged one would go on writing files for a while after its error was told.
+		// Checked first: otherwise, a damaged archive would still be unpacked for a while after its error was reported.
 		await pipeline(open(), list({ strict: true }));
 		await pipeline(open(), extract({ cwd, strip, strict: true }));
 	},

@@ -8,7 +8,7 @@ export interface ChildResult {
 	stderr: string;
 }
 
-/** A program with its list of arguments: no shell reads them. It ends with whoever owns it. */
+/** Runs a program with a list of arguments, without a shell. It ends with its owner. */
 export class Child implements PageResource {
 	readonly result: Promise<ChildResult>;
 	private readonly process: ChildProcess;
@@ -35,7 +35,7 @@ export class Child implements PageResource {
 				onOutput?.(text, name);
 			});
 		}
-		// A program that reads nothing may have ended before its input was written.
+		// A program that reads no input may have ended before the input was written.
 		stdin?.on("error", () => {});
 		stdin?.end(input ?? "");
 		const late = timeout ? setTimeout(() => this.end(), timeout) : undefined;
@@ -55,7 +55,7 @@ export class Child implements PageResource {
 			});
 	}
 
-	/** The system's number of the process. */
+	/** The process id. */
 	get id(): number | undefined {
 		return this.process.pid;
 	}

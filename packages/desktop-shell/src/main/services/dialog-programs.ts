@@ -1,4 +1,4 @@
-// The system's own dialog programs: how each is asked, always with a list of arguments.
+// The system's own dialog programs: how to run each of them, always with a list of arguments.
 import { statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { DialogOptions } from "../../messages.ts";
@@ -22,16 +22,16 @@ export interface Command {
 }
 
 export interface DialogProgram {
-	/** Prints one line a path. */
+	/** Prints one path per line. */
 	files(kind: FileDialogKind, options: DialogOptions): Command;
 	question(question: Question): Command;
-	/** Index of the button that ended it; undefined: none, the box was closed. */
+	/** Index of the pressed button; undefined when the box was closed. */
 	pressed(result: { code: number; stdout: string }, buttons: string[]): number | undefined;
 }
 
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
-/** A folder needs its last separator, or the dialogs take its name for a file's. */
+/** The path of a folder has to end with a separator, or the dialogs take its name for that of a file. */
 const toStartFolder = (path: string) => (isFolder(path) && !path.endsWith("/") ? `${path}/` : path);
 
 const patterns = (extensions: string[]) => extensions.map((extension) => (extension === "*" ? "*" : `*.${extension}`));
@@ -96,7 +96,7 @@ const kdialog: DialogProgram = {
 	pressed: ({ code }) => (code === 0 ? 0 : code === 1 ? 1 : undefined),
 };
 
-// The scripts below are fixed texts; what comes from outside reaches them as arguments or environment, never as code.
+// The scripts below never change. Values from outside are passed as arguments or environment variables, never as code.
 
 const appleFiles = `
 on run {kind, prompt, place, fileName, types}
@@ -210,7 +210,7 @@ const powerShell: DialogProgram = {
 
 export const windowsProgram = (name: string) => join(process.env.SystemRoot ?? process.env.WINDIR ?? "C:\\Windows", "System32", name);
 
-/** Looked up each time: a program may be installed while the application runs. */
+/** Checked each time: a program may be installed while the application runs. */
 export function findDialogProgram(): DialogProgram {
 	if (process.platform === "darwin") {
 		return appleScript;

@@ -10,7 +10,7 @@ import { type Command, type FileDialogKind, findDialogProgram, type Question } f
 import type { HandlersOf } from "./handlers.ts";
 import { keepAbove } from "./keep-above.ts";
 
-/** `window` waits for it. */
+/** The dialog stays above `window`. */
 function start(reaper: ProcessReaper, { program, args, input, env }: Command, window: Window | undefined): Child {
 	const child = new Child(reaper, program, args, { input, env: env ? { ...process.env, ...env } : process.env });
 	if (window) {
@@ -19,7 +19,7 @@ function start(reaper: ProcessReaper, { program, args, input, env }: Command, wi
 	return child;
 }
 
-/** A dialog that nobody has seen ends like one that was cancelled. */
+/** A dialog that couldn't be shown counts as cancelled. */
 async function finish({ result }: Child): Promise<ChildResult> {
 	const ended = await result;
 	if (/(can ?not open|not connect to) display/i.test(ended.stderr)) {
@@ -28,7 +28,7 @@ async function finish({ result }: Child): Promise<ChildResult> {
 	return ended;
 }
 
-/** The page waits for it; a page that goes away takes its dialog along. Fails when no dialog can be shown. */
+/** Closes the dialog when its page ends. Fails when no dialog can be shown. */
 async function askForFiles(
 	reaper: ProcessReaper,
 	{ page, window }: Sender,
@@ -43,13 +43,13 @@ async function askForFiles(
 		console.error(`The file dialog failed: ${stderr.trim()}`);
 	}
 	const paths = stdout.split(/\r?\n/).filter(Boolean);
-	// A chosen folder may come with a separator at its end.
+	// The path of a chosen folder may end with a separator.
 	const chosen = code === 0 ? paths.map((path) => slashes(path).replace(/(?<=[^:/])\/+$/, "")) : [];
 	await window.fileAccess.choose(chosen);
 	return chosen;
 }
 
-/** Not every system's dialog completes a name that was typed without its extension: no program would know the file later. */
+/** Some dialogs don't add the extension to a name that was typed without it, and no program would recognize the file later. */
 function complete(path: string, { filters = [] }: DialogOptions): string {
 	const extensions = filters.flatMap(({ extensions }) => extensions);
 	const isComplete =
@@ -61,7 +61,7 @@ async function askForTarget(reaper: ProcessReaper, sender: Sender, options: Dial
 	const [typed = ""] = await askForFiles(reaper, sender, "saveFile", options);
 	const path = typed && complete(typed, options);
 	if (path !== typed && existsSync(path)) {
-		// The dialog itself asks before it lets a file be replaced, now that it knows which.
+		// The dialog has asked before replacing a file, but it didn't know about the added extension.
 		return askForTarget(reaper, sender, { ...options, defaultPath: path });
 	}
 	await sender.window.fileAccess.choose([path].filter(Boolean));
@@ -84,7 +84,7 @@ export async function showMessageBox(options: MessageBoxOptions, reaper: Process
 		return program.pressed(await finish(start(reaper, program.question(question), window)), buttons);
 	};
 	try {
-		// Not every version knows how to show an icon; without it the question must still be asked.
+		// Some versions can't show an icon. The question is then asked without one.
 		return (await ask({ ...options, icon })) ?? (icon ? await ask(options) : undefined) ?? cancelId;
 	} catch (error) {
 		console.error(`"${options.message}" could not be asked.`, error instanceof Error ? error.message : error);

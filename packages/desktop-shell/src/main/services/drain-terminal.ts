@@ -1,15 +1,15 @@
 import { readSync } from "node:fs";
 import type { ReadStream } from "node:tty";
 
-/** A terminal holds less than this; a program that goes on in the background could print for ever. */
+/** Bytes. More than a terminal's buffer, but limited, because a program that continues in the background could print for ever. */
 const maxUnread = 1024 * 1024;
 
 /**
- * node-pty closes a terminal when its program has ended, also where it has not read everything by then. What gets lost are
- * the last lines, which tell how it went. So the rest is read before: at the stream's end, and at the closing of one that was paused.
+ * node-pty closes a terminal when its program has ended, even if there is unread output. This would lose the last lines, which
+ * tell how it went. So the rest is read before: at the end of the stream, and when a paused terminal is closed.
  */
 export function drainTerminal(terminal: object): void {
-	const { _socket: stream, _fd: file } = terminal as { _socket: ReadStream; _fd: number }; // it has no public access to either
+	const { _socket: stream, _fd: file } = terminal as { _socket: ReadStream; _fd: number }; // there is no public access to either
 	const { push, destroy } = stream;
 	let hasEnded = false;
 
@@ -19,7 +19,7 @@ export function drainTerminal(terminal: object): void {
 			try {
 				length = readSync(file, piece);
 			} catch {
-				return; // nothing is left
+				return; // everything is read
 			}
 			push.call(stream, Buffer.from(piece.subarray(0, length)));
 		}
@@ -37,7 +37,7 @@ export function drainTerminal(terminal: object): void {
 		if (!hasEnded) {
 			stream.push(null);
 		}
-		while (stream.read() !== null); // tells its listeners of each
+		while (stream.read() !== null); // notifies the listeners of each event
 		return destroy.call(stream, error);
 	};
 }

@@ -16,7 +16,7 @@ import { takeQuickSteps } from "./quick-steps.ts";
 import { noFile, readRegularFile, readRegularText, readSmallFileNow, requireRegularFile } from "./regular-file.ts";
 import { copyFile, writeFile } from "./write-file.ts";
 
-/** Is read while the others wait. */
+/** Files up to this size are read synchronously. */
 const smallFile = 256 * 1024;
 const filesAtOnce = 16;
 
@@ -35,7 +35,7 @@ async function readFile(fileAccess: FileAccess, path: string): Promise<Uint8Arra
 
 type Content = Uint8Array | LargeFile | Error;
 
-/** Where a folder is known to be open, only a file that is a link needs another look. */
+/** If the folder is known to be accessible, only files that are links have to be checked. */
 async function readMany(fileAccess: FileAccess, paths: string[]): Promise<Content[]> {
 	const { O_NOFOLLOW } = constants;
 	const folders = [...new Set(paths.map((path) => dirname(path)))];
@@ -55,14 +55,14 @@ async function removeTree(fileAccess: FileAccess, path: string, root: string): P
 	if (!path || !root || !isAbsolute(path) || !isAbsolute(root)) {
 		throw new Error(`"${path}" is not removed: it needs an absolute path below a root.`);
 	}
-	// The folder itself may be a link; then the link goes, not what it leads to.
+	// If the folder itself is a link, the link is removed, not its target.
 	if (!isBelow(await realPath(root), join(await realPath(dirname(path)), basename(path)))) {
 		throw new Error(`${path} was not removed: it is not inside ${root}.`);
 	}
 	await fs.rm(await fileAccess.resolveToChange(path), { recursive: true, force: true });
 }
 
-/** Overwrites. A link is copied as a link; what is no file has nothing to copy. */
+/** Overwrites. Links are copied as links; devices, pipes and sockets are left out. */
 async function copy(fileAccess: FileAccess, from: string, to: string): Promise<void> {
 	if (!(await fs.stat(from)).isDirectory()) {
 		await requireRegularFile(from);
@@ -77,7 +77,7 @@ async function copyTree(fileAccess: FileAccess, from: string, to: string): Promi
 	await fs.cp(from, to, {
 		recursive: true,
 		force: true,
-		// Those that lead to neighbours lead to their copies then.
+		// Links to files that are copied as well then lead to the copies.
 		verbatimSymlinks: true,
 		filter: async (source, target) => {
 			// The target's folders and files may be links as well.
@@ -95,7 +95,8 @@ async function copyTree(fileAccess: FileAccess, from: string, to: string): Promi
 			return stats.isFile() || stats.isDirectory() || stats.isSymbolicLink();
 		},
 	});
-	// Those of a read-only disk, for one: in the copy the user can rename and remove what they hold.
+	// Read-only folders, such as those of a read-only disk, become writable in the copy, so that the user can rename and remove
+	// files in them.
 	await Promise.all([...closed].map(([folder, mode]) => fs.chmod(folder, mode)));
 	// "../wood.png" would be another file there, or none.
 	for (const [link, path] of leadingOut) {
@@ -104,7 +105,7 @@ async function copyTree(fileAccess: FileAccess, from: string, to: string): Promi
 	}
 }
 
-/** Where small letters and capitals count as the same, an entry that gets others is in its own way. */
+/** On systems that ignore upper and lower case, renaming "a" to "A" finds the entry itself in its way. */
 async function isSameEntry(from: string, to: string): Promise<boolean> {
 	const [moved, found] = await Promise.all([fs.lstat(from), fs.lstat(to)]);
 	return from.toLowerCase() === to.toLowerCase() && moved.ino === found.ino && moved.dev === found.dev;
@@ -116,7 +117,7 @@ async function requireFree(from: string, to: string): Promise<void> {
 	}
 }
 
-/** The folder has its name only when all of it is there: a full disk would leave half a copy in the way of the next try. */
+/** The folder only gets its name when it is complete. Otherwise, if the disk is full, an incomplete copy would block the next attempt. */
 async function moveToOtherDisk(from: string, to: string): Promise<void> {
 	const draft = join(dirname(to), `.${randomUUID()}.tmp`);
 	try {
@@ -167,7 +168,7 @@ function writerOf(writer: FileWriter | undefined): FileWriter {
 	return writer;
 }
 
-/** Links have been followed; a pipe or device at the file's path is refused at once. */
+/** Links have been resolved. Fails at once if the path is a pipe or a device. */
 async function openToWrite(path: string): Promise<fs.FileHandle> {
 	const { O_WRONLY, O_CREAT, O_TRUNC, O_NONBLOCK = 0, O_NOFOLLOW = 0 } = constants;
 	const file = await fs.open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NONBLOCK | O_NOFOLLOW, 0o666);
@@ -208,7 +209,7 @@ export const files: HandlersOf<"files"> = {
 		),
 	"files.stat": async ({ window: { fileAccess } }, path) => (fileAccess.isElsewhere(path) ? null : fs.stat(path).then(toStat, () => null)),
 	"files.getTags": async ({ window: { fileAccess } }, paths) => {
-		// No file has an empty name.
+		// names of files are never empty
 		const stats = await statAll(paths.map((path) => (fileAccess.isElsewhere(path) ? "" : path)));
 		return stats.map((file) => (file.isFile() ? toFileTag(file) : null));
 	},
@@ -230,7 +231,7 @@ export const files: HandlersOf<"files"> = {
 		return listTree(
 			folder,
 			linkedFolders.filter((name) => !fileAccess.leadsOut(join(folder, name))),
-			// Names the link.
+			// Also reports the link.
 			(linkedFolder) => fileAccess.leadsOut(linkedFolder),
 		);
 	},
@@ -249,7 +250,7 @@ export const files: HandlersOf<"files"> = {
 	"files.createFolder": async ({ window: { fileAccess } }, path) => {
 		const resolvedPath = await fileAccess.resolveToWrite(path);
 		await fs.mkdir(resolvedPath, { recursive: true }).catch((error) => {
-			// With parents, a disk that can only be read is reported as a missing folder.
+			// When creating parents as well, Node reports a read-only disk as a missing folder.
 			return error.code === "ENOENT" ? fs.mkdir(resolvedPath) : Promise.reject(error);
 		});
 	},

@@ -2,8 +2,8 @@ import { accessSync, constants, statSync } from "node:fs";
 import { delimiter, isAbsolute, join } from "node:path";
 
 /**
- * Where a program given by its bare name lies, as the system would find it. On Windows batch programs count too, before
- * scripts of the same name for other systems.
+ * The path of a program, found by its name as the system would do it. On Windows this includes batch files, which take precedence
+ * over scripts of the same name for other systems.
  */
 export function findProgram(name: string, env: NodeJS.ProcessEnv = process.env): string | undefined {
 	const extensions = process.platform === "win32" ? [...(env.PATHEXT ?? ".COM;.EXE;.BAT;.CMD").split(";"), ""] : [""];

@@ -3,17 +3,17 @@ import { promises as fs } from "node:fs";
 import { dirname } from "node:path";
 import { promisify } from "node:util";
 
-/** With more, waiting for each of them would take minutes on a slow disk. */
+/** With more files, waiting for each of them would take minutes on a slow disk. */
 const maxAlone = 16;
 
-/** Waits until a power cut can no longer take what files hold, and which entries folders have. */
+/** Resolves when the content of files, and the entries of folders, would survive a power failure. */
 export async function flush(paths: string[]): Promise<void> {
 	if (paths.length <= maxAlone || !(await flushDisks(paths))) {
 		await Promise.all(paths.map(flushAlone));
 	}
 }
 
-/** All that anybody has written there, at once. Only Linux has a program that does it, and waits for the end. */
+/** Flushes the whole disk at once. Only Linux has a program for this that waits for the end. */
 function flushDisks(paths: string[]): Promise<boolean> {
 	const folders = [...new Set(paths.map((path) => dirname(path)))];
 	return promisify(execFile)("sync", ["--file-system", ...folders]).then(
@@ -31,7 +31,7 @@ async function flushAlone(path: string): Promise<void> {
 			await file.close();
 		}
 	} catch (error) {
-		// Not every system does it for folders.
+		// Not every system supports this for folders.
 		if (!(await fs.stat(path)).isDirectory()) {
 			throw error;
 		}

@@ -1,7 +1,7 @@
 import { isAbsolute } from "node:path";
 import type { GlobOptions } from "../../messages.ts";
 
-/** Names that begin with "." are neither found nor entered; the order is always the same. Absolute patterns find absolute paths. */
+/** Ignores names that begin with ".". The order is always the same. Absolute patterns return absolute paths. */
 export async function findByPattern(patterns: string[], { cwd, ignore, absolute, nodir }: GlobOptions): Promise<string[]> {
 	const { glob } = await import("tinyglobby");
 	const found = await glob(patterns, {

@@ -6,7 +6,7 @@ export type Handler<K extends keyof ShellRequests> = (
 	...args: Parameters<ShellRequests[K]>
 ) => ReturnType<ShellRequests[K]> | Promise<ReturnType<ShellRequests[K]>>;
 
-/** Every request of a subject: `HandlersOf<"files">`. */
+/** The handlers for all requests of a subject: `HandlersOf<"files">`. */
 export type HandlersOf<Subject extends string> = {
 	[K in Extract<keyof ShellRequests, `${Subject}.${string}`>]: Handler<K>;
 };

@@ -5,14 +5,14 @@ import type { Sender } from "../http/server.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { requireRegularFile } from "./regular-file.ts";
 
-/** Loaded with the first image: half of all starts never need it. */
+/** Loaded when it is first used, because half of all sessions never need it. */
 async function open(fileAccess: FileAccess, input: string | Uint8Array): Promise<Sharp> {
 	if (typeof input === "string") {
 		await fileAccess.mayRead(input);
 		await requireRegularFile(input);
 	}
 	const { default: sharp } = await import("sharp");
-	// Photos of phones lie on their side, with a note how to rotate them. Pages and textures heed it.
+	// Many phones store photos unrotated, with their orientation in the metadata. Pages and textures apply it, so this does, too.
 	return sharp(input, { limitInputPixels: false, autoOrient: true });
 }
 
@@ -49,7 +49,7 @@ export const images: HandlersOf<"images"> = {
 
 /** The same for threads and programs, which have no window. */
 export function createImages(fileAccess: FileAccess) {
-	const sender = { window: { fileAccess } } as Sender; // images ask for nothing else
+	const sender = { window: { fileAccess } } as Sender; // images only use the window's access rights
 	return {
 		metadata: async (input: string | Uint8Array): Promise<ImageInfo> => images["images.metadata"](sender, input),
 		resize: async (input: string | Uint8Array, width: number, height: number, format?: string, fit?: ImageFit): Promise<Uint8Array> =>

@@ -16,7 +16,7 @@ import { watchers } from "./watchers.ts";
 import { createWindowActions } from "./window-actions.ts";
 import { createWorkers } from "./workers.ts";
 
-/** Who answers which request. */
+/** Request → the function that answers it. */
 export function createHandlers(shell: RunningShell): { [K in keyof ShellRequests]: Handler<K> } {
 	const { reaper, options } = shell;
 	return {

@@ -4,8 +4,8 @@ import type { Child } from "./child.ts";
 import { XDisplay } from "./x-display.ts";
 
 /**
- * A dialog is the window of a program of its own. One click into the window that waits for its answer would cover it, and
- * the application would seem to hang. Window managers keep it above once they are told whose it is.
+ * A dialog is the window of another program. A click on the window that waits for it would cover it, and the application would
+ * seem to hang. Window managers keep a dialog above its window once they know that it belongs to it.
  */
 export async function keepAbove(dialog: Child, window: Window): Promise<void> {
 	if (process.platform !== "linux" || !process.env.DISPLAY) {
@@ -15,7 +15,7 @@ export async function keepAbove(dialog: Child, window: Window): Promise<void> {
 	try {
 		display = await XDisplay.open();
 		const { root } = display;
-		// The browser names its windows after the first URL.
+		// The browser names its windows after their first URL.
 		const owner = `__~shell_window_${window.id}\0`;
 		for (let patience = 100; patience > 0 && !dialog.hasEnded; patience--) {
 			const found: { owner?: number; dialog?: number } = {};
@@ -33,7 +33,7 @@ export async function keepAbove(dialog: Child, window: Window): Promise<void> {
 			await setTimeout(50);
 		}
 	} catch {
-		// It works without, only less well.
+		// The dialog also works without it, but can be covered.
 	} finally {
 		display?.close();
 	}

@@ -2,20 +2,20 @@ import { type Dirent, promises as fs, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 
-/** How long the main process may work for one window without looking at the others. */
+/** Milliseconds for which the main process may work for one window before it serves the others. */
 const maxSlice = 8;
 
 const compareNames = (a: [key: string, name: string], b: [key: string, name: string]) => (a[0] < b[0] ? -1 : a[0] > b[0] ? 1 : 0);
 
 /**
- * All folders below one, each behind the folder that holds it and sorted without regard to case. Hidden ones are left out with
- * all that they hold, and so are those with certain extensions. Links are not followed: they may lead back.
+ * All folders below a folder: parents first, sorted without regard to case. Leaves out hidden folders and those with certain
+ * extensions, including everything below them. Doesn't follow links, which may lead back.
  */
 export async function listFolders(root: string, excludedExtensions: readonly string[]): Promise<string> {
 	const found: string[] = [];
 	let sliceStart = performance.now();
 	let isQuick = true;
-	/** Asking at once takes a part of the time, but a disk that answers slowly must block nobody. */
+	/** Synchronous calls are much faster, but a slow disk must not block other windows. */
 	const read = async (folder: string): Promise<Dirent[]> => {
 		if (!isQuick) {
 			return fs.readdir(folder, { withFileTypes: true });
@@ -34,7 +34,7 @@ export async function listFolders(root: string, excludedExtensions: readonly str
 			await setImmediate();
 			sliceStart = performance.now();
 		}
-		// One that vanished, or that nobody may read, holds nothing.
+		// A folder that was removed meanwhile, or can't be read, counts as empty.
 		const entries = await read(join(root, folder)).catch(() => []);
 		const names = entries
 			.filter((entry) => entry.isDirectory() && isListed(entry))

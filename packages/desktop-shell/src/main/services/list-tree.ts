@@ -7,7 +7,7 @@ import { takeQuickSteps } from "./quick-steps.ts";
 const statFile = promisify(stat);
 const filesAtOnce = 64;
 
-/** Of a file that has gone since its folder was read, and of a link to nothing. */
+/** For a file that was removed after its folder was read, and for a broken link. */
 const nothing = { isFile: () => false, isDirectory: () => false, size: 0, mtimeMs: 0 };
 type FileStats = Pick<Stats, keyof typeof nothing>;
 
@@ -19,11 +19,11 @@ function statNow(path: string): FileStats {
 	}
 }
 
-/** Of thousands at once, each nothing where there is no file. */
+/** The state of thousands of files at once; undefined for missing ones. */
 export const statAll = (paths: string[]) =>
 	takeQuickSteps(paths, filesAtOnce, statNow, (path): Promise<FileStats> => statFile(path).catch(() => nothing));
 
-/** Every ordinary file below a folder. What a page compares with it may have changed a moment ago: nothing is remembered. */
+/** Every regular file below a folder. Nothing is cached, because pages use this to find files that have just changed. */
 export async function listTree(
 	root: string,
 	linkedFolders: readonly string[],
@@ -31,7 +31,7 @@ export async function listTree(
 ): Promise<FileTree> {
 	const names: string[] = [];
 	const values: number[] = [];
-	// In the order of the folders, which is the same each time.
+	// In the order of the folders, which is always the same.
 	const listFolder = async (folder: string): Promise<void> => {
 		const entries = (await fs.readdir(join(root, folder), { withFileTypes: true })).filter(({ name }) => !name.startsWith("."));
 		const others = entries.filter((entry) => !entry.isDirectory());

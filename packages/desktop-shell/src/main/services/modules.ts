@@ -27,7 +27,7 @@ function toPlain(value: unknown): unknown {
 	return value;
 }
 
-/** Which arguments name what an operation changes. The rest only reads. */
+/** Operation → indices of the arguments with paths that it changes. All other operations only read. */
 const changed: Record<string, number[]> = {
 	...Object.fromEntries(["appendFile", "chmod", "mkdir", "truncate", "utimes", "writeFile", "mkdtemp"].map((name) => [name, [0]])),
 	...Object.fromEntries(["rm", "rmdir", "unlink"].map((name) => [name, [0]])),
@@ -37,7 +37,7 @@ const changed: Record<string, number[]> = {
 	symlink: [1],
 };
 
-/** Of the project itself only once the user trusts it; then its code may do what any program may. */
+/** Code of the project can only be loaded once the user trusts it, and may then do what any program may. */
 async function requireAccess(fileAccess: FileAccess, operation: string, args: unknown[]): Promise<void> {
 	if (fileAccess.isTrusted) {
 		return;

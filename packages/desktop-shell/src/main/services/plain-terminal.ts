@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 
-/** What a terminal needs of its program. */
+/** The parts of a process that a terminal needs. */
 export interface TerminalProcess {
 	readonly pid: number;
 	write(text: string): void;
@@ -13,18 +13,18 @@ export interface TerminalProcess {
 }
 
 /**
- * Where the terminals' native part is missing, single commands still run, over pipes: without them the editor could
- * neither look for Node.js nor install a project's packages.
+ * Runs single commands over pipes when the native module for terminals is missing. Without this, the editor could neither look
+ * for Node.js nor install a project's packages.
  */
 export function startWithoutTerminal(program: string, args: string[], cwd: string, env: NodeJS.ProcessEnv): TerminalProcess {
 	const child = spawn(program, args, { cwd, env, detached: process.platform !== "win32", windowsHide: true });
-	child.stdin.on("error", () => {}); // it has ended before it read everything
+	child.stdin.on("error", () => {}); // it has ended before it has read everything
 	const streams = [child.stdout.setEncoding("utf8"), child.stderr.setEncoding("utf8")];
 	const failed = new Promise<number>((resolve) => child.once("error", () => resolve(127)));
 	const closed = new Promise<number>((resolve) => child.once("close", (code) => resolve(code ?? 1)));
 	return {
 		pid: child.pid ?? -1,
-		// A pipe has no line discipline: what ends a line on the keyboard is no line end to a program.
+		// A terminal would convert the Enter key's "\r" to a line end, but a pipe doesn't.
 		write: (text) => void child.stdin.write(text.replaceAll("\r", "\n")),
 		resize() {},
 		kill: () => void child.kill(),

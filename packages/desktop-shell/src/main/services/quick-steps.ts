@@ -3,9 +3,9 @@ import { setImmediate } from "node:timers/promises";
 const maxBatch = 4;
 
 /**
- * Thousands of small steps in the file system, such as looks at files. One after the other, right here, they take a fifth of
- * the time that the file system's threads need for them. Only a disk that answers slowly is left to those: nobody else may
- * wait for it. `now` returns undefined for what it had better leave to `later`.
+ * Runs thousands of small file operations, such as `stat`. Synchronous calls, one after the other, take a fifth of the time of
+ * asynchronous ones, but a slow disk would block all windows. So the rest is left to asynchronous calls if it takes long. `now`
+ * returns undefined for a step that should be done by `later`.
  */
 export async function takeQuickSteps<T, R>(
 	items: readonly T[],

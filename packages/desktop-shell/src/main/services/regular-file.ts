@@ -1,18 +1,19 @@
 import { close, closeSync, constants, promises as fs, fstat, fstatSync, open, openSync, read, readSync } from "node:fs";
 import { promisify } from "node:util";
 
-// Scenes have thousands of small files; Node's file handles would take three times as long for them.
+// Scenes have thousands of small files, for which Node's file handles would take three times as long.
 const openFile = promisify(open);
 const statFile = promisify(fstat);
 const readInto = promisify(read);
 const closeFile = promisify(close);
 
-// A pipe would otherwise hold one of the few threads that read files until somebody writes to it, and all windows with it.
+// Opening a pipe would otherwise block one of the few threads that read files until another program writes to it, and so all
+// windows.
 const flags = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
 export const noFile = (path: string) => Object.assign(new Error(`${path} is not a regular file.`), { code: "EINVAL" });
 
-/** For those who open a file by its name themselves: fails for pipes, devices and folders. */
+/** For callers that open a file by its path themselves. Fails for pipes, devices and folders. */
 export async function requireRegularFile(path: string): Promise<string> {
 	if (!(await fs.stat(path)).isFile()) {
 		throw noFile(path);
@@ -20,7 +21,10 @@ export async function requireRegularFile(path: string): Promise<string> {
 	return path;
 }
 
-/** As many bytes as the file had when it was opened: some files of the system have no end. Above `limit` only their number. */
+/**
+ * Reads as many bytes as the file had when it was opened, because some system files never end. For a file above `limit`, only
+ * returns its size.
+ */
 export async function readRegularFile(path: string, limit = Number.POSITIVE_INFINITY, linkFlag = 0): Promise<Buffer | { large: number }> {
 	const file = await openFile(path, flags | linkFlag);
 	try {
@@ -46,7 +50,7 @@ export async function readRegularFile(path: string, limit = Number.POSITIVE_INFI
 	}
 }
 
-/** The same, while everybody waits. Nothing for a file above `limit`. */
+/** The same, synchronously. Undefined for a file above `limit`. */
 export function readSmallFileNow(path: string, limit: number, linkFlag: number): Buffer | undefined {
 	const file = openSync(path, flags | linkFlag);
 	try {

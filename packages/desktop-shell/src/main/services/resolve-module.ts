@@ -2,7 +2,7 @@ import { readFileSync, realpathSync, statSync } from "node:fs";
 import { dirname, isAbsolute, join } from "node:path";
 import { exports as resolveExports } from "resolve.exports";
 
-// Small synchronous reads: a search touches a dozen files, and blocks the page that asks.
+// Uses synchronous calls: a search only reads a dozen small files, and the page is blocked meanwhile.
 
 interface Manifest {
 	name: string;
@@ -16,10 +16,10 @@ const statOf = (path: string) => statSync(path, { throwIfNoEntry: false });
 
 const findFile = (path: string) => extensions.map((extension) => path + extension).find((file) => statOf(file)?.isFile());
 
-/** Read afresh each time: a package may have been updated since. */
+/** Not cached, because packages may be updated. */
 function readManifest(folder: string): Manifest | undefined {
 	const file = join(folder, "package.json");
-	// Reading a pipe would halt the whole application.
+	// Reading a pipe would block the whole application.
 	if (!statOf(file)?.isFile()) {
 		return undefined;
 	}
@@ -44,12 +44,12 @@ function findInPackage(folder: string, inside: string): string | undefined {
 	if (!manifest?.exports) {
 		return findFileOrFolder(inside ? join(folder, inside) : folder);
 	}
-	// Throws for a path that the package does not offer; so does Node.
+	// Throws for a path that the package doesn't export, as Node does.
 	const found = resolveExports(manifest, inside ? `./${inside}` : ".", { unsafe: true, conditions: ["node", "require", "default"] });
 	return found?.map((target) => join(folder, target)).find((file) => statOf(file)?.isFile());
 }
 
-/** Where `require(request)` in the file or folder `from` leads; null when nowhere. */
+/** The file that `require(request)` loads in the file or folder `from`; null when there is none. */
 export function resolveModule(request: string, from: string): string | null {
 	const start = statOf(from)?.isDirectory() ? from : dirname(from);
 	let found: string | undefined;
@@ -67,6 +67,6 @@ export function resolveModule(request: string, from: string): string | null {
 			}
 		}
 	}
-	// One file, one instance: linked packages are known by where they really lie.
+	// Links are resolved, so that a linked package is only loaded once.
 	return found ? realpathSync(found).replaceAll(process.platform === "win32" ? "\\" : "/", "/") : null;
 }

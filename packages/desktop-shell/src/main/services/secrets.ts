@@ -6,14 +6,14 @@ import { windowsProgram } from "./dialog-programs.ts";
 import { findProgram } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";
 
-/** Where the system keeps secrets under its user's own key. They travel through pipes, never as arguments. */
+/** The system's storage for secrets, encrypted with the user's key. Secrets are passed through pipes, never as arguments. */
 interface Vault {
 	read(name: string): Promise<string | null>;
 	write(name: string, secret: string): Promise<void>;
 	remove(name: string): Promise<void>;
 }
 
-/** A key ring that is locked asks its user first. */
+/** Milliseconds. If the key ring is locked, the system asks the user first. */
 const patience = 60_000;
 
 type Run = (program: string, args: string[], input?: string) => Promise<string | null>;
@@ -46,7 +46,7 @@ function keychain(run: Run, service: string): Vault {
 	const quote = (text: string) => `"${text.replace(/["\\]/g, "\\$&")}"`;
 	const item = (name: string) => ["-s", service, "-a", name];
 	return {
-		// As base64, since the keychain prints other characters in a form of its own.
+		// Encoded as base64, because the keychain prints other characters in its own format.
 		read: async (name) => {
 			const text = await run(program, ["find-generic-password", ...item(name), "-w"]);
 			return text && Buffer.from(text.trim(), "base64").toString();
@@ -60,7 +60,7 @@ function keychain(run: Run, service: string): Vault {
 	};
 }
 
-/** Windows encrypts with the account's key; the result lies in a file. */
+/** Windows encrypts with the account's key. The result is stored in a file. */
 function encryptedFiles(run: Run, folder: string): Vault {
 	const fileOf = (name: string) => join(folder, `${Buffer.from(name).toString("hex")}.secret`);
 	const powerShell = (script: string, input: string) =>
@@ -94,7 +94,7 @@ function findVault(run: Run, service: string, profileFolder: string): Vault | un
 	return findProgram("secret-tool") ? secretService(run, service) : undefined;
 }
 
-/** Without protected storage, secrets are kept in memory and end with the application. */
+/** Without protected storage, secrets are kept in memory until the application ends. */
 export function createSecrets(reaper: ProcessReaper, service: string, profileFolder: string): HandlersOf<"secrets"> {
 	const run = createRun(reaper);
 	const known = new Map<string, string | null>();

@@ -37,7 +37,7 @@ let lastRequestId = 0;
 
 function pass(page: Page, id: number, body: BodyOptions, request: IncomingMessage, response: ServerResponse): void {
 	const requestId = ++lastRequestId;
-	// The client may go away, and so may the page: neither harms the other.
+	// The client may disconnect, and so may the page. Neither affects the other.
 	request.on("error", () => {});
 	response.on("error", () => {});
 	response.on("close", () => {
@@ -81,7 +81,8 @@ export const servers: HandlersOf<"servers"> = {
 		const { request, response } = open;
 		const bytes = Buffer.from(body as Uint8Array);
 		if (!request.complete) {
-			// What the page did not read: a little is read away, a body that was too large ends with its connection.
+			// If the page didn't read the whole body, a small rest is read and dropped; after a body that was too large, the
+			// connection is closed.
 			response.setHeader("connection", "close");
 			request.resume();
 		}

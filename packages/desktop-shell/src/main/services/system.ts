@@ -8,7 +8,7 @@ import { findProgram } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { trashItem } from "./trash.ts";
 
-/** A program of the system that goes on when the application ends, such as its browser. Resolves with its exit code. */
+/** Runs a program of the system, such as the browser, which continues when the application ends. Resolves with its exit code. */
 function startAlone(program: string, args: string[], verbatim = false): Promise<number> {
 	return new Promise((resolve) => {
 		const child = spawn(program, args, { stdio: "ignore", detached: true, windowsVerbatimArguments: verbatim });
@@ -18,7 +18,7 @@ function startAlone(program: string, args: string[], verbatim = false): Promise<
 	});
 }
 
-/** Web URLs and mail addresses only: anything else could start a program. */
+/** Only web URLs and mail addresses, because anything else could start a program. */
 export function openUrl(text: string): void {
 	const url = URL.canParse(text) ? new URL(text) : undefined;
 	if (!url || !["http:", "https:", "mailto:"].includes(url.protocol)) {
@@ -44,11 +44,11 @@ async function showItem(path: string): Promise<void> {
 		return;
 	}
 	if (process.platform === "win32") {
-		// The file manager reads its command line itself. A file name can't hold a quote.
+		// Explorer parses its command line itself. File names can't contain quotes.
 		await startAlone("explorer.exe", [`/select,"${path.replaceAll("/", "\\")}"`], true);
 		return;
 	}
-	// The message splits its list at commas.
+	// The message uses commas to separate the items.
 	const url = pathToFileURL(path).href.replaceAll(",", "%2C");
 	const service = ["--dest=org.freedesktop.FileManager1", "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1.ShowItems"];
 	const code = await startAlone("dbus-send", ["--session", "--print-reply", ...service, `array:string:${url}`, "string:"]);
@@ -82,7 +82,7 @@ function isProcessAlive(id: number): boolean {
 	}
 }
 
-/** A process that lives exactly as long as the window: it ends when its input closes, whatever ended this one. */
+/** A process that runs exactly as long as the window is open. It ends when its input is closed, even if this process is killed. */
 function startCompanion(window: Window): number {
 	const [program, args] = process.platform === "win32" ? [process.execPath, ["-e", "process.stdin.resume()"]] : ["/bin/cat", []];
 	const companion = spawn(program, args, {

@@ -2,15 +2,16 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Page, PageResource } from "../windows/page.ts";
 import type { TerminalProcess } from "./plain-terminal.ts";
 
-/** In milliseconds: half of a frame. */
+/** Milliseconds: half a frame. */
 const pause = 8;
 const maxInLink = 32 * 1024;
 const worthFetching = 2 * 1024 * 1024;
 const maxWaiting = 6 * 1024 * 1024;
 
 /**
- * Brings what a program prints to its page: what is typed appears at once. Developer tools, and the loop guard of a project that isn't
- * trusted, get copies of all that comes through the page's link, so the page fetches longer texts, as fast as it can read them.
+ * Sends the output of a program to its page. Short output is sent at once, so that typed text appears immediately. Developer
+ * tools, and the loop guard of untrusted projects, get copies of everything that is sent by the link, so the page fetches longer
+ * output as fast as it can process it.
  */
 export class TerminalOutput implements PageResource {
 	private text = "";
@@ -26,9 +27,9 @@ export class TerminalOutput implements PageResource {
 		program.onData((text) => this.add(text));
 	}
 
-	/** Nothing left: what comes from now on is sent again. */
+	/** Everything has been fetched. From now on, output is sent again. */
 	async read(): Promise<Uint8Array> {
-		// Each answer costs the page something, however short it is: few long ones are read sooner than many short ones.
+		// Each answer has a cost for the page, however short it is: a few long ones are processed faster than many short ones.
 		for (let waited = 0; waited < 6 * pause && this.text.length < worthFetching && this.exitCode === undefined; waited += pause) {
 			await sleep(pause);
 		}
@@ -40,7 +41,7 @@ export class TerminalOutput implements PageResource {
 		return text;
 	}
 
-	/** The page hears of it once it has the whole output. */
+	/** The page is only told once it has the whole output. */
 	hasExited(code: number): void {
 		this.send();
 		this.exitCode = code;
@@ -53,7 +54,7 @@ export class TerminalOutput implements PageResource {
 
 	private add(text: string) {
 		if (!this.text && !this.isFetched) {
-			// A long text comes in thousands of pieces, each of which costs the page.
+			// Long output arrives in thousands of pieces, each of which has a cost for the page.
 			const rest = this.lastSent + pause - performance.now();
 			rest > 0 ? setTimeout(() => this.send(), rest) : setImmediate(() => this.send());
 		}

@@ -18,7 +18,7 @@ interface TerminalRequest {
 
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
 
-/** The forced shell is the user's choice on Windows; one that has been removed since does not count. */
+/** The forced shell is the user's choice on Windows. It is ignored if it has been removed since. */
 function chooseShell(forced: string | undefined): string | undefined {
 	const system = process.platform === "win32" ? process.env.COMSPEC : process.env.SHELL;
 	return forced && forced !== "Automatic" && isFile(forced) ? forced : system || undefined;
@@ -51,7 +51,7 @@ class Terminal implements PageResource {
 		this.pty.resize(Math.max(1, Math.floor(columns)), Math.max(1, Math.floor(rows)));
 	}
 
-	/** With all that was started in it: a development server would keep its port. */
+	/** Also ends all processes of the terminal: a development server would otherwise keep its port. */
 	end(): void {
 		if (this.ended || this.pty.pid <= 0) {
 			return;
@@ -68,30 +68,30 @@ class Terminal implements PageResource {
 	}
 }
 
-/** One text is a ready command line, which only Windows knows. */
+/** A single string is a complete command line, which only exists on Windows. */
 const listArguments = (args: string[] | string) => (typeof args === "string" && process.platform !== "win32" ? [args] : args);
 
 let terminalPart: ReturnType<typeof loadTerminalPart> | undefined;
 
-/** With the first terminal, to keep the application's start short. It is compiled on the user's machine, if that can. */
+/** Loaded with the first terminal, so that the application starts quickly. The module is compiled during installation, if possible. */
 async function loadTerminalPart() {
 	try {
 		return (await import("node-pty")).spawn;
 	} catch {
 		console.warn(
-			"There are no terminals. For them, install python3, make and g++ (Debian: sudo apt-get install -y python3 make g++) and start again.",
+			"Terminals are not available. To enable them, install python3, make and g++ (Debian: sudo apt-get install -y python3 make g++) and restart.",
 		);
 		return undefined;
 	}
 }
 
-/** Without terminals the program runs all the same, and only its look is missing. */
+/** Without it, programs still run, but without the features of a terminal. */
 function startProgram(spawn: Awaited<typeof terminalPart>, program: string, request: TerminalRequest & { cwd: string }): TerminalProcess {
 	const { file, args = [], interactive, cwd, env, ...settings } = request;
 	const programArguments = file ? listArguments(args) : shellArguments;
 	const options = {
 		cwd,
-		// What is typed for the user must not fill his shell's history.
+		// Commands that the application types must not appear in the history of the user's shell.
 		env: { ...(env ?? process.env), ...(file || interactive ? {} : { HISTFILE: "" }) },
 	};
 	if (!spawn) {
@@ -128,7 +128,7 @@ export function createTerminals(reaper: ProcessReaper): HandlersOf<"terminals"> 
 			}
 			const pty = startProgram(spawn, program, { ...request, cwd });
 			const terminal = page.own(id, new Terminal(reaper, pty));
-			// Its first text comes after this answer: the acknowledgement is sent before.
+			// The first output is sent after the answer to this request.
 			const output = page.own(id, new TerminalOutput(page, id, pty));
 			pty.onExit(({ exitCode }) => {
 				terminal.hasEnded();
@@ -144,7 +144,7 @@ export function createTerminals(reaper: ProcessReaper): HandlersOf<"terminals"> 
 		"terminals.write": ({ page }, id, text) => page.find(Terminal, id)?.write(text),
 		"terminals.resize": ({ page }, id, columns, rows) => page.find(Terminal, id)?.resize(columns, rows),
 		"terminals.kill": ({ page }, id) => {
-			// Its exit code still comes.
+			// The exit code is still reported.
 			page.find(Terminal, id)?.end();
 			page.release(Terminal, id);
 		},

@@ -19,14 +19,14 @@ async function findMountPoint(path: string): Promise<string> {
 	return folder;
 }
 
-/** A disk's own trash: the shared folder that its owner prepared, else one of the user's. */
+/** The trash folder of a disk: the shared one, if an administrator has created it, else the user's own. */
 async function prepareTrashOfDisk(top: string): Promise<string> {
 	const shared = await fs.lstat(join(top, ".Trash")).catch(() => undefined);
 	const isSafe = shared?.isDirectory() && (shared.mode & 0o1000) !== 0;
 	const folder = isSafe ? join(top, ".Trash", String(userId())) : join(top, `.Trash-${userId()}`);
 	for (const path of foldersOf(folder)) {
 		await fs.mkdir(path, { recursive: true, mode: 0o700 });
-		// The disk may be a stranger's: a link would lead what is trashed into any folder of the user's.
+		// The disk may belong to a stranger: if the trash were a link, files would be moved to any folder of the user.
 		if (!(await fs.lstat(path)).isDirectory()) {
 			throw new Error(`${path} is a link.`);
 		}
@@ -57,7 +57,7 @@ function localTime(date: Date): string {
 
 const encodePath = (path: string) => path.split("/").map(encodeURIComponent).join("/");
 
-/** Claims a free name by writing its record first, as the freedesktop trash wants it. */
+/** Reserves a free name by writing its info file first, as the freedesktop.org specification requires. */
 async function claimName(trash: string, name: string, originalPath: string): Promise<string> {
 	const record = `[Trash Info]\nPath=${encodePath(originalPath)}\nDeletionDate=${localTime(new Date())}\n`;
 	for (let number = 1; ; number++) {
@@ -73,7 +73,7 @@ async function claimName(trash: string, name: string, originalPath: string): Pro
 	}
 }
 
-/** The trash that an item goes to, and the folder that its record counts from. */
+/** The trash for an item, and the folder to which the path in its info file is relative. */
 async function chooseTrash(item: string): Promise<{ trash: string; top: string }> {
 	const home = join(process.env.XDG_DATA_HOME || join(homedir(), ".local/share"), "Trash");
 	for (const path of foldersOf(home)) {
@@ -81,7 +81,7 @@ async function chooseTrash(item: string): Promise<{ trash: string; top: string }
 	}
 	if ((await deviceOf(item)) !== (await deviceOf(home))) {
 		const top = await findMountPoint(dirname(item));
-		// Where the user may not write at the top of a disk, the home trash takes a copy.
+		// If the user can't write to the top folder of a disk, the item is copied to the trash in the home folder.
 		const trash = await prepareTrashOfDisk(top).catch(() => undefined);
 		if (trash) {
 			return { trash, top };
@@ -117,7 +117,7 @@ async function trashWith(child: Child, path: string): Promise<void> {
 	}
 }
 
-/** One file or folder into the system's trash. A name's backslashes are separators on Windows only. */
+/** Moves a file or a folder to the system's trash. Backslashes in a path are only separators on Windows. */
 export function trashItem(path: string, reaper: ProcessReaper): Promise<void> {
 	if (process.platform === "darwin") {
 		return trashWith(new Child(reaper, "/usr/bin/osascript", ["-e", appleScript, path]), path);

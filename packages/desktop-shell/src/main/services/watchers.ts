@@ -21,7 +21,7 @@ async function ignoreTest(
 	const { default: picomatch } = await import("picomatch");
 	const matches = patterns.map((pattern) => ({ isFull: isAbsolute(pattern), match: picomatch(pattern, { dot: true }) }));
 	return (path) => {
-		// Where the folder itself lies says nothing.
+		// Only the path below the watched folder counts, not that of the folder itself.
 		const inside = slashes(relative(folder, path));
 		return inside !== "" && (matches.some(({ isFull, match }) => match(isFull ? slashes(path) : inside)) || leadsOut(path));
 	};
@@ -45,7 +45,7 @@ async function startWatcher(
 		depth: recursive ? undefined : 0,
 		ignored: await ignoreTest(path, ignore, leadsOut),
 		awaitWriteFinish: settle ? { stabilityThreshold: settle, pollInterval: 50 } : false,
-		// A file that an editor saves by replacing it is the same file to its user.
+		// Some editors save a file by replacing it. For the user, this is still the same file.
 		atomic: true,
 	});
 	const wanted = new Set<string>(events ?? ["add", "addDir", "change", "unlink", "unlinkDir"]);

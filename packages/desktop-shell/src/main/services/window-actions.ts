@@ -6,7 +6,7 @@ interface RemoteValue {
 	result: { objectId?: string; value?: unknown };
 }
 
-/** All of them act on the window whose page asks. */
+/** All of them apply to the window of the page that has sent the request. */
 export function createWindowActions(shell: RunningShell): HandlersOf<"window"> {
 	return {
 		"window.minimize": ({ window }) => window.minimize(),
@@ -36,7 +36,7 @@ export function createWindowActions(shell: RunningShell): HandlersOf<"window"> {
 		"window.hidden": ({ window }) => window.keepFramesGoing(),
 		"window.openDevTools": ({ window }) => window.openDevTools(),
 		"window.accelerator": ({ window }, name) => shell.pressAccelerator(name, window),
-		/** The page keeps the dropped files under `key`; only the browser knows where they lie. */
+		/** The page stores the dropped files in the global `key`. Only the browser knows their paths. */
 		"window.droppedPaths": async ({ window }, key) => {
 			const paths: string[] = [];
 			for (let index = 0; ; index++) {

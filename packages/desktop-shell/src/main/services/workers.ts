@@ -5,7 +5,7 @@ import type { PageResource } from "../windows/page.ts";
 import type { HandlersOf } from "./handlers.ts";
 
 class Thread implements PageResource {
-	/** Until the page has fetched them. */
+	/** Large messages that the page hasn't fetched yet. */
 	readonly largeMessages = new Map<number, Uint8Array>();
 
 	constructor(readonly worker: Worker) {}
@@ -18,8 +18,8 @@ class Thread implements PageResource {
 const megabyte = 2 ** 20;
 
 /**
- * The engine itself ends a thread whose objects pass the limit. Buffers lie beside them, and only the process as a whole tells
- * how much they are. It may do other work meanwhile, and so has as much again.
+ * The JavaScript engine ends a thread whose objects exceed the limit. Buffers aren't included, and can only be measured for the
+ * whole process. It may need memory for other work, too, so its limit is twice as high.
  */
 function watchBuffers(worker: Worker, limit: number, onPassed: () => void): void {
 	const start = process.memoryUsage.rss();
@@ -33,7 +33,7 @@ function watchBuffers(worker: Worker, limit: number, onPassed: () => void): void
 	worker.once("exit", () => clearInterval(timer));
 }
 
-/** Pages start nothing but what the application names. */
+/** Pages can only start scripts that the application has registered. */
 export function createWorkers({ workers: scripts = {}, workerMemory = {} }: ShellOptions): HandlersOf<"workers"> {
 	let lastMessageId = 0;
 	return {
@@ -71,7 +71,8 @@ export function createWorkers({ workers: scripts = {}, workerMemory = {} }: Shel
 				}
 			});
 			worker.on("exit", (code) => {
-				// Whoever waits for an answer learns that none will come. Ended from outside, it is released already.
+				// Tells the page that there will be no more answers. If the worker was terminated by the page, it isn't
+				// registered any more.
 				if (page.find(Thread, id)) {
 					page.release(Thread, id);
 					page.tell("workers.error", id, new Error(`The worker "${name}" ended with code ${code}.`));

@@ -5,17 +5,20 @@ import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { readRegularText } from "./regular-file.ts";
 
-/** A name beside the target, so that the final rename stays on one disk. A character may take three of its 255 bytes. */
+/** A name for a temporary file beside the target, so that it can be renamed. A character may take three of the 255 bytes of a name. */
 const temporaryName = (path: string) => join(dirname(path), `.${basename(path).slice(0, 50)}.${randomUUID().slice(0, 8)}.tmp`);
 
-/** Writes beside the target, then renames: a write that fails, or a crash, leaves the old file whole. */
+/**
+ * Writes a temporary file beside the target, then renames it: if the write fails, or the application crashes, the old file stays
+ * intact.
+ */
 async function replaceFile(
 	path: string,
 	mode: number | undefined,
 	write: (temporary: string, mode: number) => Promise<void>,
 	rename: (temporary: string, target: string) => void | Promise<void> = fs.rename,
 ) {
-	// A link stays a link: the file behind it is replaced.
+	// If the path is a link, its target is replaced.
 	const target = await fs.realpath(path).catch(() => path);
 	const previous = await fs.stat(target).catch(() => undefined);
 	if (previous?.isDirectory()) {
@@ -29,14 +32,14 @@ async function replaceFile(
 			await fs.chmod(temporary, finalMode);
 		}
 		if (previous && process.getuid?.() === 0 && previous.uid !== 0) {
-			// Its user would otherwise be locked out of his own file.
+			// Otherwise, the user could lose access to the file.
 			await fs.chown(temporary, previous.uid, previous.gid);
 		}
 		await rename(temporary, target);
 	} catch (error) {
 		await fs.rm(temporary, { force: true });
 		if (error instanceof Error) {
-			// Nobody knows the other name.
+			// The temporary name would mean nothing to the user.
 			error.message = error.message.replaceAll(temporary, target);
 		}
 		throw error;
@@ -44,8 +47,8 @@ async function replaceFile(
 }
 
 /**
- * A computer that loses its power would otherwise keep the names of files written in the last half minute, but nothing in
- * them. Who writes thousands flushes them together.
+ * After a power failure, files that were written in the last half minute could otherwise be empty. Callers that write thousands
+ * of files flush them together.
  */
 export function writeFile(path: string, content: string | Uint8Array, mode?: number, flush = true): Promise<void> {
 	return replaceFile(path, mode, (temporary, finalMode) => fs.writeFile(temporary, content, { mode: finalMode, flag: "wx", flush }));
@@ -64,18 +67,18 @@ export function copyFile(from: string, to: string): Promise<void> {
 export interface ChangedText {
 	before: string;
 	after: string;
-	/** How the file lies there now. */
+	/** The current state of the file. */
 	info: { size: number; modified: number };
 }
 
-/** Somebody else has written the file meanwhile. */
+/** Another program has written the file meanwhile. */
 class NewerFileError extends Error {}
 
 const isSame = (a: Stats, b: Stats) => a.ino === b.ino && a.size === b.size && a.mtimeMs === b.mtimeMs;
 
 /**
- * Changes a text of which others may write a new version at any time: it replaces only the version that it was made of, and begins
- * anew with a newer one. Returns what the file said before and after; null when there was nothing to change.
+ * Changes a file that other programs may write at any time: only replaces the version that was read, and starts again if there is
+ * a newer one. Returns the content before and after; null when there was nothing to change.
  */
 export async function changeText(path: string, change: (text: string) => string): Promise<ChangedText | null> {
 	for (;;) {
@@ -88,7 +91,7 @@ export async function changeText(path: string, change: (text: string) => string)
 		let written: Stats | undefined;
 		const write = (temporary: string, mode: number) => fs.writeFile(temporary, after, { mode, flag: "wx", flush: true });
 		try {
-			// In one go: nobody comes between the look and the new name.
+			// Synchronous, so that there is no time for others between the check and the rename.
 			await replaceFile(path, undefined, write, (temporary, target) => {
 				if (!isSame(previous, statSync(target))) {
 					throw new NewerFileError();

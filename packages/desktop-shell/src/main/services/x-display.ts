@@ -1,17 +1,17 @@
 import { promisify } from "node:util";
 import x11, { type Client } from "x11";
 
-/** The properties of windows by which window managers go. Windows are numbers. */
+/** Access to the window properties that window managers use. Windows are identified by numbers. */
 export class XDisplay {
 	private constructor(
 		private readonly client: Client,
 		readonly root: number,
 	) {}
 
-	/** Fails where there is no X server, or none that lets us in. */
+	/** Fails when there is no X server, or when it refuses the connection. */
 	static async open(): Promise<XDisplay> {
 		const { client, screen } = await promisify(x11.createClient)({ shm: false, disableBigRequests: true });
-		// Whoever waits for an answer hears of it, too.
+		// Also rejects pending requests.
 		client.on("error", () => {});
 		return new XDisplay(client, screen[0].root);
 	}
@@ -24,7 +24,7 @@ export class XDisplay {
 		return promisify(this.client.InternAtom).call(this.client, false, name);
 	}
 
-	/** Empty for a property that isn't there. */
+	/** Empty when the property doesn't exist. */
 	async read(window: number, property: string): Promise<Buffer> {
 		const { data } = await promisify(this.client.GetProperty).call(this.client, 0, window, await this.atom(property), 0, 0, 65536);
 		return data;
@@ -35,7 +35,7 @@ export class XDisplay {
 		return Array.from({ length: bytes.length / 4 }, (_, index) => bytes.readUInt32LE(index * 4));
 	}
 
-	/** A property that names another window. Resolves when the server has it. */
+	/** Sets a property to the id of another window. Resolves when the server has received it. */
 	async writeWindow(window: number, property: string, value: number): Promise<void> {
 		this.client.ChangeProperty(0, window, await this.atom(property), this.client.atoms.WINDOW, 32, [value]);
 		await this.read(window, property);
