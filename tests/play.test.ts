@@ -528,6 +528,38 @@ test("a game that treats the window as its own begins anew and ends in it, and l
 	await expect.poll(() => inspector().getByLabel("Position y").inputValue()).toBe("0");
 });
 
+const hasty = `
+import { type Mesh, Scene } from "@korvale/core";
+export default class {
+	constructor(private readonly mesh: Mesh) {}
+	async onStart() {
+		const engine = this.mesh.getScene().getEngine();
+		const next = new Scene(engine);
+		console.log("next level");
+		await (window as never as { level: Promise<void> }).level;
+		engine.stopRenderLoop();
+		engine.runRenderLoop(() => next.render());
+	}
+}`;
+
+test("a game that ends while it loads its next level doesn't show it in place of the edited scene", async () => {
+	write("src/first.ts", hasty);
+	const readLoops = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.activeRenderLoops.map(String));
+	const loops = await readLoops();
+	const load = await editor.page.evaluateHandle(() => {
+		const page = Object.assign(window, { finishLevel() {} });
+		const level = new Promise<void>((resolve) => {
+			page.finishLevel = resolve;
+		});
+		return Object.assign(page, { level });
+	});
+	await startGame();
+	await editor.sees("[LOG] next level");
+	await endGame();
+	await load.evaluate((page) => page.finishLevel());
+	expect(await readLoops()).toEqual(loops);
+});
+
 const failures: Record<string, [code: string, message: RegExp]> = {
 	"a constructor": [
 		`export default class { constructor() { throw new Error("no wheels"); } }`,

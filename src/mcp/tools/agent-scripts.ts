@@ -12,6 +12,7 @@ import { createLimiter } from "../../tools/limiter.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { compileScript } from "../../tools/scripts/compile-script.ts";
+import { createOwnPromise } from "../../tools/scripts/own-promise.ts";
 import { wait } from "../../tools/tools.ts";
 import type { agentScriptsTools } from "../descriptions/agent-scripts.ts";
 import { editorReference } from "../editor-reference.ts";
@@ -61,17 +62,7 @@ const createWaits = (signal?: AbortSignal, scene?: Scene) => {
 		(...values: unknown[]) =>
 			signal?.aborted || task(...values);
 	return {
-		Promise: class extends Promise<unknown> {
-			// biome-ignore lint/suspicious/noThenProperty: each `await` of the script calls it
-			override then(onDone?: Task | null, onFailed?: Task | null): Promise<never> {
-				const next = super.then(onDone && whileWanted(onDone), onFailed && whileWanted(onFailed));
-				return next as Promise<never>; // scripts are not typed
-			}
-			/** Promises of the editor's functions have to stop, too. */
-			static override [Symbol.hasInstance](value: unknown): boolean {
-				return value instanceof Promise;
-			}
-		},
+		Promise: createOwnPromise(() => signal?.aborted === true),
 		setTimeout: (task: Task, ...rest: [number?, ...unknown[]]) => setTimeout(whileWanted(task), ...rest),
 		setImmediate: (task: Task, ...rest: unknown[]) => setTimeout(whileWanted(task), 0, ...rest),
 		requestAnimationFrame(task: Task) {

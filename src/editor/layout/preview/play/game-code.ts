@@ -4,8 +4,10 @@ import { toast } from "sonner";
 import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
 import { compileScript } from "../../../../tools/scripts/compile-script.ts";
+import { createOwnPromise } from "../../../../tools/scripts/own-promise.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { GameSources } from "./game-sources.ts";
+import type { Run } from "./run.ts";
 
 /** What the compiled game exports: its scripts, and its own copy of the runtime package. */
 type PlayBundle = typeof runtime & { scriptsMap: runtime.ScriptsMap };
@@ -44,6 +46,7 @@ export class GameCode {
 			await compileScript({
 				entryPoints: [paths.join(this._projectFolder, "src/scripts.ts")],
 				outfile: this._path,
+				ownPromise: true,
 				onTransformSource: (source) => line.setState({ message: `Compiling source: ${paths.basename(source)}` }),
 			});
 			line.setState({ done: true, message: "Scripts compiled" });
@@ -56,8 +59,11 @@ export class GameCode {
 		}
 	}
 
-	/** Read anew each time: its modules begin as they do in a game that starts. */
-	load(): PlayBundle {
-		return modules.requireAnew(this._path) as PlayBundle; // the index of the scripts passes them on
+	/**
+	 * Read anew each time: its modules begin as they do in a game that starts. Whatever it waits for when that run ends, it doesn't go
+	 * on afterwards: a level that was just loading would be shown in place of the edited scene.
+	 */
+	load(run: Run): PlayBundle {
+		return modules.requireAnew(this._path, { Promise: createOwnPromise(() => run.isOver) }) as PlayBundle; // the index of the scripts passes them on
 	}
 }

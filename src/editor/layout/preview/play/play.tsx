@@ -299,7 +299,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	private async _loadScene(run: Run) {
 		const { editor } = this.props;
 		const { preview, graph, inspector } = editor.layout;
-		const bundle = await runtime.runInOwnTurn(() => this._code.load());
+		const bundle = await runtime.runInOwnTurn(() => this._code.load(run));
 		if (run.isOver) {
 			return;
 		}
