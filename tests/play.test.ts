@@ -521,7 +521,7 @@ test("a game that treats the window as its own begins anew and ends in it, and l
 	await play().click();
 	await editor.sees("[LOG] round 1");
 	await editor.sees("[LOG] round 2");
-	await editor.sees(/The game wants to open .*credits\.html in its place/);
+	await editor.sees(/The game tried to open .*credits\.html/);
 	await play().waitFor();
 	expect(await read()).toEqual(before);
 	await editor.keys("Control+Z");

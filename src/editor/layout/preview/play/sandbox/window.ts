@@ -29,7 +29,7 @@ export function keepWindow(sandbox: Sandbox) {
 			if (navigationType === "reload") {
 				leave(control.restart);
 			} else {
-				editor.layout.console.warn(`The game wants to open ${destination.url} in its place. While it is played here, it stays.`);
+				editor.layout.console.warn(`The game tried to open ${destination.url}. It can't leave its page while it runs in the editor.`);
 			}
 		},
 		{ signal: listening.signal },
