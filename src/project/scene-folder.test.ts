@@ -1,4 +1,4 @@
-import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
 	Color3,
@@ -179,12 +179,17 @@ test("an edit of one object changes one file, and its removal removes its files 
 	expect(removed["attributes.json"]).toBeDefined();
 });
 
-test("a material that two branches left in different versions is told of once", async () => {
+test("a material that two branches left in different versions is told of once, unless a file of its own decides", async () => {
 	await createScene();
 	const path = join(scenePath(), "meshes/ground.json");
 	const record = JSON.parse(await readFile(path, "utf8"));
-	record.materials.find(({ name }: { name: string }) => name === "Wood").albedoColor = [1, 0, 0];
+	const wood = record.materials.find(({ name }: { name: string }) => name === "Wood");
+	wood.albedoColor = [1, 0, 0];
 	await writeFile(path, JSON.stringify(record));
+	const materialFile = join(project(), "assets/wood.material");
+	await writeFile(materialFile, JSON.stringify(wood));
+	expect(trouble((await openScene()).lines)).toEqual([]);
+	await rm(materialFile);
 	const { save, lines } = await openScene();
 	expect(trouble(lines)).toEqual([expect.stringMatching(/different versions of the material "Wood".*"Box"/)]);
 	expect(await save()).toBe(true);

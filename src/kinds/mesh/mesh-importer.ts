@@ -325,13 +325,13 @@ class MeshImporter {
 				this._compareVersions(record);
 				continue;
 			}
-			this._versions.set(record.uniqueId, { record, mesh: file.meshes[0].name });
+			const newest = this._loading.getNewest(record);
+			// Where the material has a file of its own, all meshes show that, whatever their copies say.
+			if (newest === record) {
+				this._versions.set(record.uniqueId, { record, mesh: file.meshes[0].name });
+			}
 			const fail = (error: Error) => this._loading.fail("material", record.name, error);
-			let material = materialWatch.read(
-				this._loading.getNewest(record),
-				(sound) => Material.Parse(sound, this._scene, this._loading.rootUrl),
-				fail,
-			);
+			let material = materialWatch.read(newest, (sound) => Material.Parse(sound, this._scene, this._loading.rootUrl), fail);
 			if (!material) {
 				fail(new Error(explainUnread(record, this._scene)));
 				material = new UnreadMaterial(record, this._scene);
