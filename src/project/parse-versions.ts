@@ -7,7 +7,28 @@ import { isRecord } from "../kinds/files/unread-values.ts";
  * of both: two people who add meshes to a small scene always conflict in the lists of what throws shadows.
  */
 export function parseVersions(text: string, unordered: readonly string[]): unknown {
-	return joinVersions(text, unordered) ?? parseJson(text);
+	const joined = joinVersions(text, unordered);
+	if (joined) {
+		return joined;
+	}
+	try {
+		return parseJson(text);
+	} catch (error) {
+		const name = chooseFirstVersion(text) === text ? null : readObjectName(text);
+		// Nobody knows an object by the name of its file.
+		throw name ? new Error(`it holds two versions of "${name}" that git could not merge`) : error;
+	}
+}
+
+/** What the object in a file of a scene folder is called, also where git has left two versions. */
+export function readObjectName(text: string): string | null {
+	try {
+		const record = JSON.parse(chooseFirstVersion(text));
+		const name: unknown = record.name ?? record.meshes?.[0]?.name;
+		return typeof name === "string" ? name : null;
+	} catch {
+		return null;
+	}
 }
 
 function joinVersions(text: string, unordered: readonly string[]): unknown {

@@ -3,6 +3,7 @@ import { files, paths } from "desktop-shell/page";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { TransactionFailures } from "../folder-transaction.ts";
+import { readObjectName } from "../parse-versions.ts";
 
 /** What a save has met of other people's work, by the names of files. */
 interface MetFiles {
@@ -36,16 +37,10 @@ export async function describeExternalChanges(scenePath: string, met: MetFiles):
 }
 
 function describeFile(name: string, content: Uint8Array | Error): string {
-	try {
-		const text = new TextDecoder().decode(content as Uint8Array); // an error is no JSON either
-		const firstVersion = chooseFirstVersion(text);
-		const record = JSON.parse(firstVersion);
-		const label: unknown = record.name ?? record.meshes?.[0]?.name;
-		const place = firstVersion === text ? name : `${name}, which git could not merge`;
-		return typeof label === "string" ? `${label} (${place})` : place;
-	} catch {
-		return name;
-	}
+	const text = content instanceof Error ? "" : new TextDecoder().decode(content);
+	const label = readObjectName(text);
+	const file = chooseFirstVersion(text) === text ? name : `${name}, which git could not merge`;
+	return label === null ? file : `${label} (${file})`;
 }
 
 /** Thousands of names would push everything else off the console. */
