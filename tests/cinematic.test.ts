@@ -88,6 +88,8 @@ const readScene = () =>
 
 test("keys of all kinds are added, dragged and edited, and the scene stays the user's", async () => {
 	await cinematic.closeCinematic();
+	// The user goes on where he has opened it.
+	await editor.page.getByTestId("assets-browser").waitFor();
 	await editor.save();
 	const [before, rest] = [readScene(), await cinematic.positionOf("Sphere")];
 	const key = (frame: number, x: number) => ({ type: "key", frame, value: [x, 0, 0] });

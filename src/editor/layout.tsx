@@ -83,6 +83,8 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	/** The stored arrangement has a maximized tabset, behind which the panels would not even be created. */
 	private _maximizedAtStart: string | null = null;
 	private readonly _model: Model = this._restoreModel();
+	/** The tab that each added tab has covered: it comes back to the front when that one is closed. */
+	private readonly _coveredTabs = new Map<string, string>();
 
 	override componentDidMount() {
 		this._updateOpenedTabs();
@@ -143,6 +145,10 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 			this.forceUpdate();
 		} else {
 			const target = this._getTab(options.neighborId)?.getParent() ?? this._model.getActiveTabset() ?? this._model.getFirstTabSet()!;
+			const covered = target instanceof TabSetNode && target.getSelectedNode()?.getId();
+			if (covered) {
+				this._coveredTabs.set(id, covered);
+			}
 			const tab = { type: "tab", id, name, component: id, enableClose, closeType: ICloseType.Always, enableRenderOnDemand: false };
 			this._model.doAction(Actions.addTab(tab, target.getId(), DockLocation.CENTER, -1, true));
 		}
@@ -154,8 +160,15 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	}
 
 	removeLayoutTab(id: string): void {
-		if (this._getTab(id)) {
-			this._model.doAction(Actions.deleteTab(id));
+		const tab = this._getTab(id);
+		if (!tab) {
+			return;
+		}
+		const neighbors = tab.isSelected() ? tab.getParent()!.getChildren() : [];
+		const next = neighbors.find((neighbor) => neighbor.getId() === this._coveredTabs.get(id)) ?? neighbors[0];
+		this._model.doAction(Actions.deleteTab(id));
+		if (next) {
+			this.selectTab(next.getId());
 		}
 	}
 
