@@ -52,6 +52,20 @@ test("what was moved while no picture was shown stays", () => {
 	expect(door.position.asArray()).toEqual([7, 8, 9]);
 });
 
+test("what is moved by hand while another film plays stays, too", () => {
+	show(50, 20, 20);
+	state.rest();
+	state.take(new AnimationGroup("another film", door.getScene()), cinematic);
+	state.remember();
+	door.position.set(7, 8, 9);
+	const showAgain = state.visitRest(true);
+	expect(door.position.asArray()).toEqual([7, 8, 9]);
+	showAgain();
+	state.remember();
+	state.rest();
+	expect(door.position.asArray()).toEqual([7, 8, 9]);
+});
+
 test("what a film moves on two ways is taken for the user's work on neither", () => {
 	const paint = { alpha: 1 };
 	const addFloat = (path: string, target: object) =>

@@ -24,6 +24,8 @@ interface Moved {
 	resting: unknown;
 	/** The value when it was last read. */
 	shown: unknown;
+	/** By the present cinematic. What only an earlier one has animated is the user's, also while this one plays. */
+	isAnimated: boolean;
 }
 
 /** A change by the user while a frame was shown, converted to values without the preview. */
@@ -80,6 +82,7 @@ export class AnimatedState {
 		// them since.
 		for (const moved of this._list()) {
 			moved.resting = moved.shown = moved.read();
+			moved.isAnimated = false;
 		}
 		this._driven.clear();
 		for (const { animation, target } of targetedAnimations) {
@@ -113,9 +116,12 @@ export class AnimatedState {
 	private _take(object: object, name: string, access: Pick<Moved, "read" | "write">) {
 		const values = this._moved.get(object) ?? new Map<string, Moved>();
 		this._moved.set(object, values);
-		if (!values.has(name)) {
+		const known = values.get(name);
+		if (known) {
+			known.isAnimated = true;
+		} else {
 			const value = access.read();
-			values.set(name, { object, ...access, resting: value, shown: value });
+			values.set(name, { object, ...access, resting: value, shown: value, isAnimated: true });
 		}
 	}
 
@@ -139,6 +145,9 @@ export class AnimatedState {
 		this._isShown = true;
 		for (const moved of this._list()) {
 			moved.shown = moved.read();
+			if (!moved.isAnimated) {
+				moved.resting = moved.shown;
+			}
 		}
 	}
 
@@ -227,7 +236,7 @@ export class AnimatedState {
 			return () => {};
 		}
 		const returns = this._readAll().map(([moved, present]) => {
-			moved.write(isPlaying ? moved.resting : keepChanged(present, moved.shown, moved.resting));
+			moved.write(isPlaying && moved.isAnimated ? moved.resting : keepChanged(present, moved.shown, moved.resting));
 			return () => moved.write(present);
 		});
 		return () => {

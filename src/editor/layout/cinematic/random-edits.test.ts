@@ -8,7 +8,8 @@ import { createSelectingEditor, type SelectingEditor } from "../../../../tests/s
 import { isArcRotateCamera, isEditorCamera } from "../../../tools/guards/nodes.ts";
 import { onCameraSwitchedObservable } from "../../../tools/observables.ts";
 import { previewAnimations, readWithoutPreview, stopAnimations } from "../../../tools/scene/animation-preview.ts";
-import { clearUndoRedo, redo, registerSimpleUndoRedo, stack, undo } from "../../../tools/undoredo.ts";
+import { clearUndoRedo, endGesture, redo, registerSimpleUndoRedo, stack, undo } from "../../../tools/undoredo.ts";
+import { recordFlights, steerView } from "../../edits/flight.ts";
 import type { Editor } from "../../main.tsx";
 import { getEditableProperties, getEditablePropertyValue, setEditablePropertyValue } from "./curves/geometry.ts";
 import { CurveDrag, KeysMove } from "./edits/drags.ts";
@@ -116,6 +117,16 @@ function switchCamera({ window: { editor, scene } }: Pick<Work, "window">): void
 	onCameraSwitchedObservable.notify();
 }
 
+function flyCamera({ scene }: Pick<Work, "scene">): void {
+	const camera = scene.getCameraById("camera-1");
+	if (camera) {
+		recordFlights(camera);
+		steerView(camera);
+		camera.position.z += 5;
+		endGesture();
+	}
+}
+
 /** Whatever the order of the tracks. */
 const collectAnyOrder = (session: CinematicSession): string[] =>
 	session
@@ -139,7 +150,7 @@ function readScene({ editor }: SelectingEditor): string {
 
 test.each<[string, number, typeof edits, (session: CinematicSession) => unknown]>([
 	["just what was there", 80, edits, (session: CinematicSession) => session.collect()],
-	["all keys, also of an effect that comes and goes with the camera", 40, { ...edits, switchCamera }, collectAnyOrder],
+	["all keys, also of an effect that comes and goes with the camera", 40, { ...edits, switchCamera, flyCamera }, collectAnyOrder],
 ])("whatever is done to a film and its scene, each undo and redo brings back %s", async (_, seeds, edits, collect) => {
 	const window = createSelectingEditor();
 	const { editor, scene } = window;
