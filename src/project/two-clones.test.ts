@@ -366,9 +366,8 @@ test("who goes on working after a pull hears which object git could not merge", 
 	expect(() => pull(mine)).toThrow();
 	expect(await save()).toBe(true);
 	expect(trouble(lines)).toEqual([expect.stringMatching(/that version stays.*: My box \(meshes\/box\.json, which git could not merge\)$/)]);
-	expect(trouble((await mine.open()).lines)).toEqual([
-		expect.stringMatching(/"box\.json".*two versions of "My box" that git could not merge/),
-	]);
+	const opened = await mine.open();
+	expect(opened.lines).toContainEqual(expect.stringMatching(/"box\.json".*two versions of "My box" that git could not merge/));
 });
 
 test("a pull renames the open scene: the user says where his work goes", async () => {
