@@ -171,11 +171,11 @@ async function parseJournal(folder: string, text: string): Promise<Journal | nul
 	} catch {
 		return null;
 	}
-	return isRecord(journal) && (await isSound(folder, journal)) ? journal : null;
+	return isRecord(journal) && (await isValid(folder, journal)) ? journal : null;
 }
 
 /** The folder may have come from anywhere: its journal must not reach beyond it, by names or by links. */
-async function isSound(folder: string, journal: Journal): Promise<boolean> {
+async function isValid(folder: string, journal: Journal): Promise<boolean> {
 	const isFileName = (name: string) => !paths.isAbsolute(name) && !name.split(/[\\/]/).some((part) => part === "" || part.startsWith("."));
 	const names = Object.keys(journal);
 	if (!names.every(isFileName) || !Object.values(journal).every((change) => Number.isInteger(change?.number))) {

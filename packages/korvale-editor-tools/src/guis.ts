@@ -1,17 +1,17 @@
 import { type PlainRecord, ResolveUrl, type Scene } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 
-/** Layouts name their images relative to the project's folder. */
+/** Layouts refer to images by paths relative to the project. */
 export const resolveGuiImage =
 	(rootUrl: string) =>
 	(url: string): string =>
 		ResolveUrl(url, rootUrl);
 
-/** Lays a GUI over the view. One that the scene has already is that one. */
+/** Shows a GUI over the view. If the scene already has it, returns the existing one. */
 export function showGui({ name, uniqueId, content }: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture {
 	const present = scene.textures.find((texture) => texture instanceof AdvancedDynamicTexture && texture.uniqueId === uniqueId);
 	if (present) {
-		return present as AdvancedDynamicTexture; // just looked
+		return present as AdvancedDynamicTexture; // checked above
 	}
 	const gui = AdvancedDynamicTexture.CreateFullscreenUI(name ?? "", true, scene);
 	try {

@@ -1,4 +1,4 @@
-// The runtime package: compiled into every game, and used by the editor.
+// The runtime package, which is part of every game and also used by the editor.
 
 export { getAnimationTypeForObject } from "./animation/animation-type.ts";
 export { findAnimationGroup, getLinkOfAnimationGroup, setLinkOfAnimationGroup } from "./animation/find-group.ts";

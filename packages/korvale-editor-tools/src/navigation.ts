@@ -24,21 +24,22 @@ export class GameNavigation extends NavigationPlugin {
 		this.update();
 	}
 
-	/** What stands for a mesh, to be removed when that goes. */
+	/** The obstacle of a mesh, so that a script can remove both. */
 	getObstacle({ id }: { id: string }): NavigationObstacle | null {
 		return this.obstaclesById.get(id) ?? null;
 	}
 }
 
-/** What all of them are linked into the scene with, if they aren't the scene's own. They may have links among them. */
+/** The link that contains all of these meshes; null if they belong to the scene itself. There may be further links below it. */
 function findSharedLink(meshes: readonly Node[]): Node | null {
 	const links = meshes.map(findSceneLink);
 	return links.find((link) => !link || meshes.every((mesh) => mesh.isDescendantOf(link))) ?? null;
 }
 
 /**
- * The user moves and removes crates also while no tab shows the navigation mesh: its file then knows their former positions, which
- * count only in other scenes. A link to the scene may stand elsewhere, and the navigation mesh doesn't move with it.
+ * Obstacles may have been moved or removed while the navigation mesh wasn't open in the editor. Its file then has old positions,
+ * which are only used in scenes without these meshes. Positions are relative to the link, because the navigation mesh doesn't
+ * move with it.
  */
 function findObstacles({ meshes }: Scene, { staticMeshes = [], obstacleMeshes = [] }: PlainRecord): StoredObstacle[] {
 	const present = new Map(meshes.map((mesh) => [mesh.id, mesh] as const).reverse());
@@ -61,7 +62,7 @@ export async function loadNavMesh(folder: string, scene: Scene): Promise<GameNav
 		load("navmesh.bin").catch((error) => {
 			throw new Error(`${error.message}. Build the NavMesh in the editor, and save it.`);
 		}),
-		// Without one, there can be no obstacles.
+		// Without this file, there can't be any obstacles.
 		load("tilecache.bin").catch(() => new Uint8Array()),
 	]);
 	const navigation = new GameNavigation(library);

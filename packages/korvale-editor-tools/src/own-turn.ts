@@ -1,6 +1,6 @@
 /**
- * Runs code of a project in a task of its own, from a timer. Whoever ends a script that goes on for ever, ends with it all microtasks
- * that wait in the same turn of the event loop: after a promise that can be the work of others.
+ * Runs code of a project in a task of its own, from a timer. If the browser terminates an endless script, all microtasks of the
+ * same turn of the event loop are lost. After a promise, these could belong to other code.
  */
 export function runInOwnTurn<T>(run: () => T): Promise<T> {
 	return new Promise((resolve, reject) => {

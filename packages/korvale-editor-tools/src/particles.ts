@@ -3,7 +3,7 @@ import { type AbstractMesh, type NodeParticleSystemSet, ParticleSystem, type Par
 /** Effects are made in metres, scenes in centimetres. */
 const unitsPerMeter = 100;
 
-/** Builds what a graph describes, to fly from the mesh. It waits for its start; the mesh outlives it. */
+/** Creates the effect that a graph describes, with the mesh as emitter. It isn't started yet. Disposing it doesn't dispose the mesh. */
 export async function buildParticleSet(graph: NodeParticleSystemSet, mesh: AbstractMesh, rootUrl: string): Promise<ParticleSystemSet> {
 	const set = await graph.buildAsync(mesh.getScene(), false, rootUrl);
 	set.emitterNode = mesh;

@@ -13,21 +13,21 @@ import {
 	Vector3,
 } from "korvale";
 
-/** What a ".ragdoll" file holds, once `parseRagdollConfiguration` has been over it. */
+/** The content of a ".ragdoll" file, after `parseRagdollConfiguration`. */
 export interface RagdollConfiguration {
 	assetRelativePath?: string;
 	rootNodeId?: string;
 	skeletonName?: string;
-	/** How large the model was when its bodies were measured. */
+	/** The model's scale when its bodies were measured. */
 	scalingFactor: number;
-	/** The matrix of the space in which its bones were then. Older files don't have it. */
+	/** The world matrix of the node in whose space the bones were at that time. Older files don't have it. */
 	skeletonPlace?: number[];
 	runtimeConfiguration: RagdollBodyConfiguration[];
 }
 
 const axisNames = ["rotationAxis", "boneOffsetAxis"] as const;
 
-/** Makes vectors of the axes of a record that was just read, in place. */
+/** Converts the axes in a record from arrays to vectors, in place. */
 export function parseRagdollConfiguration(record: PlainRecord): void {
 	for (const entry of Array.isArray(record.runtimeConfiguration) ? record.runtimeConfiguration : []) {
 		for (const name of axisNames) {
@@ -40,7 +40,7 @@ export function parseRagdollConfiguration(record: PlainRecord): void {
 
 const radians = Math.PI / 180;
 
-/** Lets the hinges of a ragdoll that was just made rotate no further than its entries say. */
+/** Limits the hinges of a new ragdoll to the angles in its configuration. */
 export function applyRagdollJointLimits(ragdoll: Ragdoll, configurations: readonly RagdollBodyConfiguration[]): void {
 	for (const { joint, configuration } of ragdoll.parts) {
 		const { min = -180, max = 180 } = configuration;
@@ -59,7 +59,7 @@ export function applyRagdollJointLimits(ragdoll: Ragdoll, configurations: readon
 function getSpace(skeleton: Skeleton, character: TransformNode): TransformNode | null {
 	const joint = skeleton.bones.find((bone) => !bone.getParent())?.getTransformNode();
 	const skinned = character.getChildMeshes(false).find((mesh) => mesh.skeleton === skeleton);
-	return (joint?.parent as TransformNode | null | undefined) ?? skinned ?? null; // joints hang under nodes with a transform
+	return (joint?.parent as TransformNode | null | undefined) ?? skinned ?? null; // joints are children of nodes with a transform
 }
 
 function findSkeleton(character: TransformNode, { skeletonName, runtimeConfiguration }: RagdollConfiguration): Skeleton | null {
@@ -78,7 +78,7 @@ function decompose(matrix: Matrix): RagdollFrame {
 	return { rotation, scale: Math.cbrt(Math.abs(scaling.x * scaling.y * scaling.z)) };
 }
 
-/** How long the boxes are, compared with the distance from the bone above to theirs. No number where there is nothing to compare. */
+/** The length of the boxes relative to the distances between their bones and the bones above. NaN when there is nothing to compare. */
 function compareBoxes(skeleton: Skeleton, space: TransformNode, configurations: readonly RagdollBodyConfiguration[]): number {
 	let [boxes, distances] = [0, 0];
 	for (const { bones = [], width = 0, height = 0, depth = 0 } of configurations) {
@@ -92,9 +92,10 @@ function compareBoxes(skeleton: Skeleton, space: TransformNode, configurations: 
 }
 
 /**
- * How he stands, in his rest pose, compared with the model on which the bodies were measured. Where the file doesn't say how that
- * stood, it is the node that holds both script and bones, mostly the model's topmost. For one above or within the model, and for a
- * character whose bones count in other units, that can be 100 times too large or small: then the next counts whose boxes fit the bones.
+ * The character's scale and rotation in its rest pose, compared with the model on which the bodies were measured. Older files
+ * don't say how that model stood. Usually it was like the common ancestor of script and bones, mostly the root of the model. But
+ * if the script is on another node, or the bones use other units, this can be wrong by a factor of 100. So the first ancestor is
+ * used with which the boxes fit the bones.
  */
 function findFrame(configuration: RagdollConfiguration, character: TransformNode, skeleton: Skeleton, space: TransformNode): RagdollFrame {
 	const { skeletonPlace, scalingFactor, runtimeConfiguration } = configuration;
@@ -113,9 +114,9 @@ function findFrame(configuration: RagdollConfiguration, character: TransformNode
 }
 
 /**
- * Puts a ragdoll on a character, wherever he stands, however large he is, and in the middle of an animation. At first his bodies follow
- * him; `fall()` drops him, `rise()` gives him back to his animations, `dispose()` takes the bodies away. Of characters that share
- * a skeleton only the first gets bodies: two sets would throw each other out of the same bones.
+ * Creates a ragdoll for a character at any position, with any scale, even in the middle of an animation. At first, its bodies
+ * follow the character; `fall()` drops it, `rise()` returns it to its animations, and `dispose()` removes the bodies. If
+ * characters share a skeleton, only the first gets bodies, because two sets would push each other away.
  */
 export function createRagdoll(configuration: RagdollConfiguration, character: TransformNode): Ragdoll {
 	const skeleton = findSkeleton(character, configuration);

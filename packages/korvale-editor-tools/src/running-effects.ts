@@ -1,5 +1,5 @@
-// The effects of the scene that runs. Whoever builds them hands them over; scripts and the editor's inspector ask for
-// them. Null: the scene has none.
+// The effects of the running scene. Code that creates effects registers them here, for scripts and the editor's inspector. Null:
+// the scene doesn't have this effect.
 
 import type {
 	CameraEffect,
@@ -12,7 +12,7 @@ import type {
 } from "korvale";
 import type { VolumetricLightingRenderingPipeline } from "./volumetric-lighting/pipeline.ts";
 
-/** By class name. */
+/** Class name → effect. */
 interface RunningEffects {
 	DefaultRenderingPipeline: DefaultRenderingPipeline;
 	VolumetricLightScatteringPostProcess: VolumetricLightScatteringPostProcess;
@@ -25,7 +25,7 @@ interface RunningEffects {
 
 let running: Partial<RunningEffects> = {};
 
-/** Replaces all by those of one camera. */
+/** Replaces all effects by those of one camera. */
 export function shareEffects(effects: readonly CameraEffect[]): void {
 	running = Object.fromEntries(effects.map((effect) => [effect.getClassName(), effect]));
 }

@@ -6,12 +6,15 @@ export interface ImageSize {
 const isPowerOfTwo = (value: number) => value > 0 && (value & (value - 1)) === 0;
 const lowerToPowerOfTwo = (value: number) => 2 ** Math.floor(Math.log2(value));
 
-/** Of the copies that games with medium and low quality load. Where one side is a power of two, all are. */
+/**
+ * The sizes of the copies for games with medium and low quality. If one side of the original is a power of two, all sides of the
+ * copies are.
+ */
 export function getScaledSizes({ width, height }: ImageSize): ImageSize[] {
 	const isFitted = isPowerOfTwo(width) || isPowerOfTwo(height);
 	return [0.66, 0.33].map((factor) => {
 		const [scaledWidth, scaledHeight] = [width, height].map((side) => {
-			// A single pixel is a whole image: many models bring such ones.
+			// Many models contain images of a single pixel, which can't be scaled down.
 			const scaled = Math.max(1, Math.trunc(side * factor));
 			return isFitted ? lowerToPowerOfTwo(scaled) : scaled;
 		}) as [number, number];

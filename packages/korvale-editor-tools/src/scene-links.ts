@@ -1,6 +1,6 @@
 import type { Node } from "korvale";
 
-/** The nearest link to another scene among what a node hangs on. */
+/** The nearest link to another scene above a node; null when there is none. */
 export const findSceneLink = ({ parent }: Pick<Node, "parent">): Node | null =>
 	!parent || parent.metadata?.["isSceneLink"] ? parent : findSceneLink(parent);
 
@@ -9,12 +9,13 @@ interface Placed extends Pick<Node, "parent"> {
 }
 
 /**
- * Whether files mean this object by a path: the ids of the links on the way to it, and its own, as each has it in the files of its
- * own scene. `viewer`: the link that shows the scene of these files; without one any will do.
+ * Whether a path in a file refers to this object. A path consists of the ids of all links on the way to the object and its own
+ * id, each as saved in its own scene. `viewer`: the link that shows the scene to which the file belongs; without it, any link
+ * matches.
  */
 export function isAtPath(object: Placed, path: string, viewer?: Node | null): boolean {
 	const link = findSceneLink(object);
-	// Where a scene is linked several times, what the later links show has other ids.
+	// If a scene is linked several times, the objects of the later links have a suffix after their ids.
 	const suffix: string = link?.metadata?.["idSuffix"] ?? "";
 	for (let { id } = object; ; id = id.slice(0, -suffix.length)) {
 		const isWhole = path === id && (!viewer || viewer === link);

@@ -2,12 +2,12 @@ import { type PlainRecord, ResolveUrl, Sound, type TransformNode } from "korvale
 
 const nodeSounds = new WeakMap<object, Sound>();
 
-/** The sound that was placed in the scene with this node, for scripts to play. Null when there is none, or its file is missing. */
+/** The sound of a sound node, for scripts to play. Null when there is none, or its file is missing. */
 export function getPlacedSound(node: object): Sound | null {
 	return nodeSounds.get(node) ?? null;
 }
 
-/** Loads the sound that the record of a sound node names. It is heard from where the node is, and ends with it. */
+/** Loads the sound of a sound node. It is played at the node's position, and disposed with it. */
 export async function loadNodeSound(node: TransformNode, stored: PlainRecord, rootUrl: string): Promise<void> {
 	const path: string = stored.soundRelativePath;
 	const sound = await Sound.CreateAsync(path, ResolveUrl(path, rootUrl), node.getScene());

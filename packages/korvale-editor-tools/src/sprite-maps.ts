@@ -7,20 +7,20 @@ export interface SpriteMapTileConfiguration {
 	name: string;
 	layer: number;
 	position: { x: number; y: number };
-	/** How many more copies there are to the right and downwards. */
+	/** How many further copies there are to the right and downwards. */
 	repeatCount: { x: number; y: number };
-	/** Cells that stay empty between two copies. */
+	/** Number of empty cells between two copies. */
 	repeatOffset: { x: number; y: number };
-	/** Index of the frame in the list of the atlas. */
+	/** Index of the frame in the atlas. */
 	tile: number;
 }
 
-/** A longer stage would not fit into the memory of every GPU. */
+/** A longer side would exceed the memory of some GPUs. */
 export const maxStageSize = 2048;
 
 const toWhole = (size: number, max = Number.MAX_SAFE_INTEGER) => Math.min(max, Math.max(1, Math.round(size) || 1));
 
-/** Numbers between two sizes, or below the smallest, come up while somebody drags. */
+/** While the user drags, there may be fractions, or numbers below the minimum. */
 export function fitSpriteMapOptions({ layerCount, stageSize, outputSize, colorMultiply }: SpriteMapOptions): SpriteMapOptions {
 	return {
 		layerCount: toWhole(layerCount, 8),
@@ -31,7 +31,7 @@ export function fitSpriteMapOptions({ layerCount, stageSize, outputSize, colorMu
 	};
 }
 
-/** What a record leaves out was not there when it was written. */
+/** Keys that a record lacks didn't exist when it was written. */
 export function readSpriteMapOptions(record: PlainRecord | undefined): SpriteMapOptions {
 	const { layerCount = 1, stageSize = [10, 1], outputSize = [100, 100], colorMultiply = [1, 1, 1] } = record ?? {};
 	return {
@@ -42,7 +42,7 @@ export function readSpriteMapOptions(record: PlainRecord | undefined): SpriteMap
 	};
 }
 
-/** The cells of a row or column in which the copies stand, as far as it reaches. */
+/** The cells of a row or column that contain copies, as far as the map reaches. */
 function listCells(position: number, count: number, offset: number, length: number): number[] {
 	const step = Math.max(1, offset + 1);
 	const first = Math.max(0, Math.ceil(-position / step));
@@ -53,7 +53,7 @@ function listCells(position: number, count: number, offset: number, length: numb
 	return cells;
 }
 
-/** Draws tiles into the layers of a map, or into one of them. Later tiles lie over earlier ones. */
+/** Draws tiles on all layers of a map, or on one of them. Later tiles cover earlier ones. */
 export function drawTiles(map: SpriteMap, tiles: readonly SpriteMapTileConfiguration[], onlyLayer?: number): void {
 	const { stageSize } = map.options;
 	for (const { tile, layer, position, repeatCount, repeatOffset } of tiles) {
@@ -69,7 +69,7 @@ export function drawTiles(map: SpriteMap, tiles: readonly SpriteMapTileConfigura
 	}
 }
 
-/** Makes a map from an atlas of the project, which lies below `rootUrl`, and the image beside it. Rejects without them. */
+/** Creates a map from an atlas of the project, below `rootUrl`, and the atlas's image. Rejects if one of them is missing. */
 export async function loadSpriteMap(
 	name: string,
 	path: string,

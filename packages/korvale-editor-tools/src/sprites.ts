@@ -8,8 +8,8 @@ export async function loadSpriteAtlas(path: string): Promise<SpriteAtlas & { met
 }
 
 /**
- * The sprites that the record of a sprite manager node holds; null when there are none. They are there at once. Those of an
- * atlas show when it has arrived; without it they wait, and are saved as they are.
+ * Creates the sprites in the record of a sprite manager node; null when there are none. Returns immediately. Sprites of an atlas
+ * appear once it is loaded; if that fails, they stay invisible, and are saved unchanged.
  */
 export function readSpriteManager(
 	node: PlainRecord,

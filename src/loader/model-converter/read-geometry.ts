@@ -8,8 +8,8 @@ const influences = 4;
 export function readGeometry(meshes: readonly AssimpMesh[], findNode: (name: string) => number | undefined): ConvertedGeometry {
 	const vertexCount = meshes.reduce((sum, { vertices }) => sum + vertices.length / 3, 0);
 	const triangles = meshes.map(({ faces, vertices }) => {
-		const isSound = (index: number) => Number.isInteger(index) && index >= 0 && index < vertices.length / 3;
-		return faces.filter((face) => face.length === 3 && face.every(isSound)); // points and lines aren't drawn
+		const isValid = (index: number) => Number.isInteger(index) && index >= 0 && index < vertices.length / 3;
+		return faces.filter((face) => face.length === 3 && face.every(isValid)); // points and lines aren't drawn
 	});
 	const indices = new Uint32Array(triangles.reduce((sum, { length }) => sum + length * 3, 0));
 	const positions = new Float32Array(vertexCount * 3);

@@ -24,8 +24,8 @@ const refusal = (error: unknown, { fileName }: Partial<Entry> = {}) =>
 		? error
 		: new Error(`The archive is refused: ${fileName === undefined ? "" : `"${fileName.slice(0, 200)}" `}${(error as Error).message}`);
 
-function check(entry: Entry, isSound: boolean, fault: string): void {
-	if (!isSound) {
+function check(entry: Entry, isValid: boolean, fault: string): void {
+	if (!isValid) {
 		throw refusal(new Error(fault), entry);
 	}
 }

@@ -9,7 +9,7 @@ const typesByClassName: Record<string, number> = {
 	Color4: Animation.ANIMATIONTYPE_COLOR4,
 };
 
-/** The engine's number for the kind of an animated value; null for what can't be animated. */
+/** The engine's constant for the type of a value; null for values that can't be animated. */
 export function getAnimationTypeForObject(value: unknown): number | null {
 	if (typeof value === "number") {
 		return Animation.ANIMATIONTYPE_FLOAT;

@@ -1,17 +1,17 @@
 import type { AnimationGroup, Node, Scene } from "korvale";
 import { isAtPath } from "../scene-links.ts";
 
-// Scenes that are linked into another one bring animation groups of the same names. Each notes there with which link it came, and
-// goes on doing so in the game.
+// Scenes that are linked into another one may add animation groups with the same names. Each group stores in its metadata with
+// which link it came, both in the editor and in games.
 
-/** As the files of the edited scene name that link. */
+/** The path of that link, as the files of the edited scene refer to it. */
 export const getLinkOfAnimationGroup = ({ metadata }: AnimationGroup): string | undefined => metadata?.["sceneLink"];
 
 export function setLinkOfAnimationGroup(group: AnimationGroup, sceneLink: string): void {
 	group.metadata = { ...group.metadata, sceneLink };
 }
 
-/** Those of a name: the scene's own ones, or else what its links have brought. */
+/** All groups with a name: the scene's own ones if there are any, otherwise those of linked scenes. */
 export function listAnimationGroupsNamed({ animationGroups }: Scene, name: unknown): AnimationGroup[] {
 	const groups = animationGroups.filter((group) => group.name === name);
 	const own = groups.filter((group) => !getLinkOfAnimationGroup(group));
@@ -19,8 +19,8 @@ export function listAnimationGroupsNamed({ animationGroups }: Scene, name: unkno
 }
 
 /**
- * The one that came with a link; without one, the first that is meant by the name. `viewer`: the link that shows the scene whose
- * files say so.
+ * The group that came with a link; without `link`, the first one with this name. `viewer`: the link that shows the scene to whose
+ * files `name` and `link` belong.
  */
 export function findAnimationGroup(scene: Scene, name: unknown, link?: unknown, viewer?: Node | null): AnimationGroup | null {
 	const cameWith = (isIt: (path: string) => boolean) =>
@@ -30,6 +30,6 @@ export function findAnimationGroup(scene: Scene, name: unknown, link?: unknown, 
 	if (near || !link) {
 		return near ?? listAnimationGroupsNamed(scene, name)[0] ?? null;
 	}
-	// Where the scene that says so is linked itself, its own links have longer paths.
+	// If that scene is linked itself, its own links have longer paths here.
 	return cameWith((path) => path === link) ?? cameWith((path) => path.endsWith(`/${link}`)) ?? null;
 }

@@ -14,7 +14,7 @@ import { getCinematicTarget, getCinematicValueType } from "./read.ts";
 import { createTrackAnimation, toAnimationKeys } from "./track-animation.ts";
 import type { Cinematic, CinematicEventData, CinematicSound, CinematicTrack, PlayableSound } from "./types.ts";
 
-/** The last frame on which anything of the cinematic happens. */
+/** The last frame on which anything happens. */
 export function getLastCinematicFrame({ tracks }: Cinematic): number {
 	const ends = tracks.flatMap(({ keyFrameAnimations = [], keyFrameEvents = [], animationGroups = [], sounds = [] }) => [
 		...[...keyFrameAnimations, ...keyFrameEvents].map(getCinematicKeyFrame),
@@ -29,7 +29,7 @@ interface TargetedGroups {
 	target: object;
 }
 
-/** One for each property that animation groups of the scene animate in this cinematic. */
+/** One for each property that animation groups of the scene change in this cinematic. */
 function makeGroupsAnimations({ tracks }: Cinematic): TargetedGroups[] {
 	const made = new Map<object, Map<string, TargetedGroups>>();
 	for (const track of tracks.filter(({ animationGroup, animationGroups }) => animationGroup && animationGroups?.length)) {
@@ -46,18 +46,21 @@ function makeGroupsAnimations({ tracks }: Cinematic): TargetedGroups[] {
 }
 
 /**
- * A cinematic as an animation group. Going to a frame shows it; playing also lets sounds and events happen. Animation groups of the
- * scene move as the cinematic's frames say, and are never started themselves.
+ * A cinematic as an animation group. `goToFrame` only shows a frame, while playing also triggers sounds and events. Animation
+ * groups of the scene are evaluated by the cinematic, and never started themselves.
  */
 export class CinematicAnimationGroup extends AnimationGroup {
-	/** Told the names of events when their frames come. */
+	/** Notified with the name of each event when its frame is reached. */
 	readonly onEventObservable = new Observable<string>();
 
 	private readonly _sounds = new Set<PlayableSound>();
 	private readonly _moved = new Map<CinematicTrack, Animation[]>();
 	private readonly _groupsAnimations: readonly TargetedGroups[];
 	private _isSeeking = false;
-	/** Animated as the cinematic's clock. It ends with the cinematic, or whoever restores animated values would keep it for ever. */
+	/**
+	 * This object is animated as the cinematic's clock. `isDisposed` is set with the cinematic, so that code which restores
+	 * animated values doesn't keep it for ever.
+	 */
 	private readonly _hand = { frame: 0, isDisposed: false };
 
 	constructor(cinematic: Cinematic, scene: Scene, ignoreSounds: boolean) {
@@ -99,7 +102,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		}
 		const type = getCinematicValueType(target, propertyPath);
 		const first = keys[0]!;
-		// The property may have become another one since: a value of its previous type would spoil the object.
+		// The property may have another type by now. A value of the previous one would break the object.
 		if (type !== null && type === getCinematicValueType("key1" in first ? first.key1 : first, "value")) {
 			this._animate(track, target, createTrackAnimation(propertyPath, type, keys));
 		}
@@ -129,7 +132,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		}
 	}
 
-	/** A sound has one speed: where the cinematic has another, it goes on by itself. */
+	/** A sound is always played at normal speed. If the cinematic has another speed, they aren't kept in sync. */
 	private _getSoundTime(startOffset: number, start: number, end: number): SoundTime {
 		const { isStill, animationsEnabled, useConstantAnimationDeltaTime } = this.getScene();
 		const { frame } = this._hand;
@@ -155,13 +158,13 @@ export class CinematicAnimationGroup extends AnimationGroup {
 	private _push({ mesh, radius, force, contactPoint }: CinematicEventData & { type: "apply-impulse" }): void {
 		const scene = this.getScene();
 		const isNear = (node: TransformNode) => radius === 0 || Vector3.Distance(node.getAbsolutePosition(), contactPoint) <= radius;
-		const pushed = mesh ? [mesh as unknown as TransformNode] : [...scene.meshes, ...scene.transformNodes].filter(isNear); // only these have bodies
+		const pushed = mesh ? [mesh as unknown as TransformNode] : [...scene.meshes, ...scene.transformNodes].filter(isNear); // only these can have physics bodies
 		for (const { physicsBody } of pushed) {
 			physicsBody?.applyImpulse(force, contactPoint);
 		}
 	}
 
-	/** Takes over the keys of a track that were moved or changed. False when the cinematic must be built anew. */
+	/** Applies changed keys of a track. Returns false when the cinematic has to be generated again. */
 	renew(track: CinematicTrack): boolean {
 		const animations = this._moved.get(track);
 		const keys = track.keyFrameAnimations ?? track.soundVolume;
@@ -224,7 +227,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 	}
 }
 
-/** The cinematic as the scene can play it now: `generateCinematicAnimationGroup(this.intro, scene).play()`. */
+/** Makes a cinematic playable: `generateCinematicAnimationGroup(this.intro, scene).play()`. */
 export function generateCinematicAnimationGroup(
 	cinematic: Cinematic,
 	scene: Scene,

@@ -3,16 +3,16 @@ import { getCinematicGroupLength } from "./keys.ts";
 import { createTrackAnimation } from "./track-animation.ts";
 import type { CinematicGroup, CinematicTrack } from "./types.ts";
 
-/** One track's part in a property that animation groups move. */
+/** How one track contributes to a property that animation groups change. */
 interface Share {
 	animation: Animation;
 	group: AnimationGroup;
 	keys: readonly CinematicGroup[];
-	/** Null while nobody has set a weight: the group then moves the property alone. */
+	/** Null without weight keys: the group's value is then used as it is. */
 	weight: Animation | null;
 }
 
-/** The frame that a group shows at a frame of the cinematic, while the key plays it. */
+/** The frame of a group that is shown at a frame of the cinematic, during this key. */
 function getShownFrame(key: CinematicGroup, frame: number): number {
 	const { startFrame, endFrame, speed } = key;
 	const length = Math.abs(endFrame - startFrame);
@@ -25,18 +25,18 @@ function getShownFrame(key: CinematicGroup, frame: number): number {
 const copy = (value: unknown): unknown => (value as { clone?(): unknown } | null | undefined)?.clone?.() ?? value;
 
 /**
- * The animation of one property through a cinematic while animation groups move it. A value depends on the frame alone, however one
- * comes there. What the property is in between, `pauses` says.
+ * The values of one property in a cinematic while animation groups change it. They only depend on the frame, not on the frames
+ * before. Between the groups, `pauses` provides the values.
  */
 export class GroupsAnimation extends Animation {
 	private readonly _shares: Share[] = [];
-	/** Where groups end, and what they leave behind. */
+	/** The frames at which groups end, and the values that they leave. */
 	private _ends: number[] = [];
 	private readonly _left = new Map<number, unknown>();
 	private _rest: unknown;
-	/** The cinematic plays. Then the object is free while no group moves it: scripts may. */
+	/** The cinematic is playing. Scripts may then change the property while no group does. */
 	isPlaying = false;
-	/** Comes before the cinematic's own keys for the property, which count while no group moves it. */
+	/** To be added before the cinematic's own keys for the property, which take precedence while no group changes it. */
 	readonly pauses = new PausesAnimation(this);
 
 	constructor(
@@ -48,7 +48,7 @@ export class GroupsAnimation extends Animation {
 		this.takeRest();
 	}
 
-	/** What the property is while no group has moved it. */
+	/** Stores the property's value for the time before the first group. */
 	takeRest(): void {
 		this._rest = copy(GetPropertyByPath(this._target, this.targetProperty));
 		this._left.clear();
@@ -58,7 +58,7 @@ export class GroupsAnimation extends Animation {
 	add(animation: Animation, { animationGroup, animationGroups = [], animationGroupWeight = [] }: CinematicTrack): void {
 		const weight =
 			animationGroupWeight.length > 0 ? createTrackAnimation("weight", Animation.ANIMATIONTYPE_FLOAT, animationGroupWeight) : null;
-		this._shares.push({ animation, group: animationGroup!, keys: animationGroups, weight }); // whoever adds it has a group
+		this._shares.push({ animation, group: animationGroup!, keys: animationGroups, weight }); // only called for tracks with a group
 		const ends = animationGroups.map((key) => key.frame + getCinematicGroupLength(key));
 		this._ends = [...new Set([...this._ends, ...ends])].sort((a, b) => a - b);
 	}
@@ -71,19 +71,19 @@ export class GroupsAnimation extends Animation {
 		return this.isMoved(frame) ? this._getValue(frame) : undefined;
 	}
 
-	/** Animations never write null: a mesh that got a quaternion has none again before the first group. */
+	/** Animations never set null. But if a mesh had no quaternion before the first group, it must have none again. */
 	clearRest(frame: number): void {
 		if (this._rest === null && !this.isMoved(frame) && this.findEnd(frame) === undefined) {
 			SetPropertyByPath(this._target, this.targetProperty, null);
 		}
 	}
 
-	/** The end of the last group that is over by then. */
+	/** When the latest group before this frame has ended. */
 	findEnd(frame: number): number | undefined {
 		return this._ends.findLast((end) => end < frame);
 	}
 
-	/** What the last group has left behind; before the first one, what the property was. */
+	/** The value that the latest group has left, or the original one before the first group. */
 	getLeft(frame: number): unknown {
 		const end = this.findEnd(frame);
 		if (end === undefined) {
@@ -133,9 +133,9 @@ export class GroupsAnimation extends Animation {
 	}
 }
 
-/** The same property while no group moves it. */
+/** The values of the same property while no group changes it. */
 class PausesAnimation extends Animation {
-	/** After this one what it has left behind was written. */
+	/** The end whose remaining value was already applied. */
 	writtenEnd: number | undefined;
 
 	constructor(private readonly _groups: GroupsAnimation) {
@@ -145,14 +145,14 @@ class PausesAnimation extends Animation {
 	override evaluate(frame: number): unknown {
 		const groups = this._groups;
 		const end = groups.isMoved(frame) ? undefined : groups.findEnd(frame);
-		// Once after each end: the last frame before it may have come too early.
+		// Applied once after each end, because the last frame before it may have been drawn too early.
 		const isFree = groups.isPlaying && (end === undefined || end === this.writtenEnd);
 		this.writtenEnd = end;
 		return isFree || groups.isMoved(frame) ? undefined : groups.getLeft(frame);
 	}
 }
 
-/** The last one that has begun and isn't over. */
+/** The last key that has begun, unless it is over. */
 function findKey(keys: readonly CinematicGroup[], frame: number): CinematicGroup | undefined {
 	const begun = keys.findLast((key) => key.frame <= frame);
 	return begun && begun.speed !== 0 && frame <= begun.frame + getCinematicGroupLength(begun) ? begun : undefined;

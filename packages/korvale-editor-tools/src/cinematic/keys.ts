@@ -21,11 +21,11 @@ export const isCinematicKeyEvent = ofType<CinematicKeyEvent>("event");
 
 export const getCinematicKeyFrame = (key: AnyCinematicKey): number => (isCinematicKeyCut(key) ? key.key1.frame : key.frame);
 
-/** The values of a key: a cut has one for what comes before it and one for what follows. */
+/** The values of a key. A cut has two: one for the time before it and one for the time after it. */
 export const getCinematicValues = (key: CinematicKey | CinematicKeyCut): CinematicValue[] =>
 	isCinematicKeyCut(key) ? [key.key1, key.key2] : [key];
 
-/** How many of the cinematic's frames it plays. */
+/** For how many of the cinematic's frames it plays. */
 export const getCinematicGroupLength = ({ startFrame, endFrame, repeatCount = 0, speed }: CinematicGroup): number =>
 	speed === 0 ? 0 : (Math.abs(endFrame - startFrame) * (repeatCount + 1)) / Math.abs(speed);
 

@@ -17,15 +17,15 @@ import type {
 } from "./types.ts";
 import { parseCinematicKeyValue } from "./values.ts";
 
-/** What reading a cinematic needs to know. */
+/** What is needed to read a cinematic. */
 export interface CinematicContext {
-	/** The sound that is heard from this node. */
+	/** The sound that is played at this node. */
 	getSound(node: Node): PlayableSound | null;
-	/** Hears what of the file can't be used. */
+	/** Called for each part of the file that can't be used. */
 	tell(fault: string): void;
-	/** The editor knows by itself which object a path through links to other scenes leads to. */
+	/** In the editor, finds an object by its path through links to other scenes. */
 	findObject?(path: string): object | null;
-	/** In a game, the link that shows the scene which the cinematic was made for. */
+	/** In a game, the link that shows the scene for which the cinematic was made. */
 	link?: Node | null;
 }
 
@@ -33,7 +33,7 @@ const isRecord = (value: unknown): value is PlainRecord => typeof value === "obj
 const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-/** Nodes, the lights of a cluster among them, and particle systems. */
+/** Finds nodes, including lights of the clustered container, and particle systems. */
 export function findCinematicObject(
 	scene: Scene,
 	id: unknown,
@@ -42,7 +42,7 @@ export function findCinematicObject(
 	if (!isText(id)) {
 		return null;
 	}
-	const held = scene.lights.flatMap((light) => (light as { lights?: Node[] }).lights ?? []); // of a cluster
+	const held = scene.lights.flatMap((light) => (light as { lights?: Node[] }).lights ?? []); // of the clustered container
 	const findAtPath = (viewer?: Node) => {
 		const nodes = viewer ? viewer.getDescendants() : [...scene.transformNodes, ...scene.meshes, ...scene.lights, ...scene.cameras, ...held];
 		const isMeant = ({ id: own, emitter }: (typeof scene.particleSystems)[number]) =>
@@ -56,22 +56,22 @@ export function findCinematicObject(
 		held.find((light) => light.id === id) ??
 		scene.particleSystems.find((system) => system.id === id) ??
 		(id.includes("/") ? findAtPath() : null);
-	return (found as EnabledObject | undefined) ?? null; // each of them has a switch, or ignores events
+	return (found as EnabledObject | undefined) ?? null; // each of them can be enabled, or ignores such events
 }
 
-/** The object that a track animates at present. */
+/** The object that a track currently animates. */
 export function getCinematicTarget({ defaultRenderingPipeline, volumetricLightScattering, node }: CinematicTrack): object | null {
 	return (defaultRenderingPipeline ? getDefaultRenderingPipeline() : volumetricLightScattering ? getVLSPostProcess() : node) ?? null;
 }
 
-/** The engine's type of the animated property; null while there is none. */
+/** The engine's type of the animated property; null when the property doesn't exist. */
 export function getCinematicValueType(target: object | null, path: string | undefined): number | null {
 	return target && path ? getAnimationTypeForObject(GetPropertyByPath(target, path)) : null;
 }
 
 const isFrame = (frame: unknown): boolean => Number.isFinite(frame) && (frame as number) >= 0;
 
-/** Reads each of them that is sound, and tells of the others. */
+/** Reads all valid entries, and reports the others. */
 function readEach<T>(list: unknown, what: string, { tell }: CinematicContext, read: (record: PlainRecord) => T): T[] {
 	return listOf(list).flatMap((record, index) => {
 		try {
@@ -83,19 +83,19 @@ function readEach<T>(list: unknown, what: string, { tell }: CinematicContext, re
 			if (error instanceof UnknownKeyError) {
 				throw error;
 			}
-			tell(`${what} ${index + 1} is left out: ${(error as Error).message}.`); // thrown here and by the reader of values
+			tell(`${what} ${index + 1} is left out: ${(error as Error).message}.`); // only Errors are thrown here
 			return [];
 		}
 	});
 }
 
-function check(isSound: boolean, fault: string): void {
-	if (!isSound) {
+function check(isValid: boolean, fault: string): void {
+	if (!isValid) {
 		throw new Error(fault);
 	}
 }
 
-/** A file of another time or program. Nothing of it is used. */
+/** The file has a newer or foreign format. Nothing of it is used. */
 class UnknownKeyError extends Error {}
 
 const noFrame = (frame: unknown) => `${JSON.stringify(frame) ?? "nothing"} is not a frame`;
@@ -119,7 +119,7 @@ export function parseKeyFrameAnimations(list: unknown, type: number, context: Ci
 	const frameOf = (key: CinematicValueKey) => (key.type === "cut" ? key.key1.frame : key.frame);
 	return readEach(list, "Key", context, (record): CinematicValueKey => {
 		if (record.type === "key") {
-			return readValue(record, type) as CinematicValueKey; // with the type that the record has
+			return readValue(record, type) as CinematicValueKey; // the type of the record
 		}
 		if (record.type !== "cut") {
 			throw new UnknownKeyError(`Unknown key frame type: ${record.type}`);
@@ -132,7 +132,7 @@ export function parseKeyFrameAnimations(list: unknown, type: number, context: Ci
 
 const silent: CinematicContext = { getSound: () => null, tell: () => {} };
 
-/** More repeats than a cinematic has frames would only block everything. */
+/** A larger number has no effect in a cinematic, but would take very long. */
 const maxRepeats = 100_000;
 
 function readGroup(record: PlainRecord): CinematicGroup {
@@ -150,7 +150,10 @@ function readSound(record: PlainRecord): CinematicSound {
 	return record as CinematicSound;
 }
 
-/** Stands for an object that the scene lacks: without any, an impulse would push everything. It also keeps the id for the file. */
+/**
+ * Stands for an object that the scene doesn't have, because an impulse without an object would affect everything. It also keeps
+ * the id for the next save.
+ */
 const createMissing = (id: string): EnabledObject => ({ id, name: "Not in the scene", isEnabled: () => true, setEnabled() {} });
 
 function readEventData(data: PlainRecord, scene: Scene, context: CinematicContext): CinematicEventData {
@@ -186,7 +189,7 @@ function readEvent(record: PlainRecord, scene: Scene, context: CinematicContext)
 	return { ...(event as CinematicKeyEvent), ...(isRecord(data) && { data: readEventData(data, scene, context) }) };
 }
 
-/** Null for a track whose target the scene doesn't have. */
+/** Null for a track whose target isn't in the scene. */
 export function parseCinematicTrack(record: PlainRecord, scene: Scene, context: CinematicContext = silent): CinematicTrack | null {
 	if (!isRecord(record)) {
 		context.tell("It isn't a JSON object.");
@@ -203,7 +206,7 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, context: 
 	try {
 		type = getCinematicValueType(node, propertyPath);
 	} catch (error) {
-		context.tell((error as Error).message); // the path leads out of the object
+		context.tell((error as Error).message); // the path doesn't exist on the object
 		return null;
 	}
 	const soundNode = findCinematicObject(scene, soundId, context);
@@ -236,11 +239,11 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, context: 
 	add("keyFrameEvents", Array.isArray(record.keyFrameEvents), () =>
 		byFrame(readEach(record.keyFrameEvents, "Event", context, (event) => readEvent(event, scene, context))),
 	);
-	add("keyFrameAnimations", type !== null, () => parseKeyFrameAnimations(record.keyFrameAnimations, type!, context)); // asked just before
+	add("keyFrameAnimations", type !== null, () => parseKeyFrameAnimations(record.keyFrameAnimations, type!, context)); // checked above
 	return track;
 }
 
-/** Throws when the record is no cinematic. A track whose target the scene doesn't have is missing in it. */
+/** Throws when the record is not a cinematic. Tracks whose targets aren't in the scene are left out. */
 export function parseCinematic(data: PlainRecord, scene: Scene, context: CinematicContext = silent): Cinematic {
 	const { name, framesPerSecond, outputFramesPerSecond, tracks } = data;
 	if (!Array.isArray(tracks)) {

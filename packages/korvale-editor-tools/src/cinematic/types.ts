@@ -1,8 +1,8 @@
 import type { AnimationGroup, Scene, SoundPlayOptions, SoundTime, Vector3 } from "korvale";
 
-// A cinematic as it is edited and played. Frames are those of a timeline with sixty of them a second.
+// A cinematic as it is edited and played. Its timeline has 60 frames per second.
 
-/** Tangents are of the value's type, in value units per frame. A missing one is flat. */
+/** Tangents have the value's type, in value units per frame. Missing ones are flat. */
 export interface CinematicValue {
 	frame: number;
 	value: unknown;
@@ -14,7 +14,7 @@ export interface CinematicKey extends CinematicValue {
 	type: "key";
 }
 
-/** The value jumps from the first half to the second. Both stand on the same frame. */
+/** The value jumps from `key1` to `key2`. Both have the same frame. */
 export interface CinematicKeyCut {
 	type: "cut";
 	key1: CinematicValue;
@@ -29,10 +29,10 @@ export interface CinematicGroup {
 	frame: number;
 	/** Negative: backwards. */
 	speed: number;
-	/** Of the group's own frames. */
+	/** Frames of the group itself. */
 	startFrame: number;
 	endFrame: number;
-	/** Rounds after the first one. */
+	/** How often it is repeated after the first time. */
 	repeatCount?: number;
 }
 
@@ -41,7 +41,7 @@ export interface CinematicSound {
 	type: "sound";
 	frame: number;
 	speed: number;
-	/** Counted in the sound, at the cinematic's `framesPerSecond`. */
+	/** Frames of the sound, at the cinematic's `framesPerSecond`. */
 	startFrame: number;
 	endFrame: number;
 }
@@ -59,33 +59,33 @@ export interface CinematicKeyEvent {
 
 export type AnyCinematicKey = CinematicValueKey | CinematicGroup | CinematicSound | CinematicKeyEvent;
 
-/** What files know by its id. */
+/** Objects to which files refer by id. */
 export interface CinematicObject {
 	id: string;
 	name: string;
 }
 
-/** What can be switched off. */
+/** Objects that can be enabled and disabled. */
 export interface EnabledObject extends CinematicObject {
 	isEnabled(checkAncestors?: boolean): boolean;
 	setEnabled(isEnabled: boolean): void;
 }
 
-/** The editor has sound nodes, games the sounds themselves. */
+/** A sound node in the editor, the sound itself in games. */
 export interface PlayableSound {
 	volume: number;
 	play(options?: SoundPlayOptions): void;
-	/** Keeps what plays now in sync with the cinematic. */
+	/** Keeps the current playback in sync with the cinematic. */
 	keepInStep?(scene: Scene, getTime: () => SoundTime): void;
 	stop(): void;
 }
 
-/** The list that a track holds says what it animates. */
+/** Which of these lists a track has shows what it animates. */
 export interface CinematicTrack {
-	/** The object whose property it animates: a node, a particle system, an effect of the camera. */
+	/** The object with the animated property: a node, a particle system or a camera effect. */
 	node?: object | null;
 	propertyPath?: string;
-	/** The object is this effect of the scene, whichever it is at present. */
+	/** The object is the scene's current effect of this kind. */
 	defaultRenderingPipeline?: boolean;
 	volumetricLightScattering?: boolean;
 	keyFrameAnimations?: CinematicValueKey[];
@@ -103,9 +103,9 @@ export interface CinematicTrack {
 
 export interface Cinematic {
 	name: string;
-	/** Of the sounds: how many of the cinematic's frames one second of them has. */
+	/** For sounds: frames of the cinematic per second of sound. */
 	framesPerSecond: number;
-	/** Of the rendered frames, while it plays in the editor and as a video. */
+	/** Frames per second when it is played in the editor or rendered to a video. */
 	outputFramesPerSecond: number;
 	tracks: CinematicTrack[];
 }

@@ -14,7 +14,7 @@ const values: Record<number, Values> = {
 	[Animation.ANIMATIONTYPE_MATRIX]: { length: 16, FromArray: (array) => Matrix.FromArray(array) },
 };
 
-/** What a file holds as a value of this type. Null and undefined stay what they are; what doesn't fit throws. */
+/** Converts a value from a file to this type. Null and undefined stay the same; invalid values throw. */
 export function parseCinematicKeyValue(stored: unknown, type: number): unknown {
 	if (stored === null || stored === undefined) {
 		return stored;

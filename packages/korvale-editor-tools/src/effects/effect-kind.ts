@@ -3,35 +3,39 @@ import { type BaseTexture, type Camera, type CameraEffect, type PlainRecord, typ
 /** One key of an effect's record. */
 export interface EffectField {
 	key: string;
-	/** Dotted path from the effect to the value, where it isn't the key. While a stage on this path is off, the key is absent. */
+	/**
+	 * Dotted path from the effect to the value, if it differs from the key. While a stage on this path is disabled, the key is
+	 * left out.
+	 */
 	property?: string;
-	/** For records that were written before this key existed. Without one the effect keeps its own value. */
+	/** The value for records that were written before this key existed. Without one, the effect keeps its own value. */
 	fallback?: unknown;
-	/** Written for others; a value read from a file changes nothing. */
+	/** Only written for other programs; ignored when reading. */
 	isOnlyWritten?: true;
-	/** In files 0 means that the effect keeps its own value. */
+	/** In files, 0 means that the effect keeps its own value. */
 	isKeptAtZero?: true;
-	/** Holds a texture's own record. */
+	/** The value is the record of a texture. */
 	isTexture?: true;
 }
 
 /**
- * A class of effects as files and games know it. To add one, copy a file of this folder, add its line in `index.ts` and its
+ * How a class of effects is saved and loaded. To add one, copy a file of this folder, and add it to `index.ts` and `order.ts`.
+ * The editor and games then save and create it.
  * position in `order.ts`; editor and games then keep and build it.
  */
 export interface EffectKind<E extends CameraEffect = CameraEffect> {
-	/** Of the effect's record in a camera's entry. */
+	/** The key of the effect's record in a camera's entry. */
 	readonly key: string;
 	readonly className: string;
-	/** Builds it as new ones are. The record, when there is one, is applied afterwards. */
+	/** Creates an effect with default values. A record is applied afterwards. */
 	make(scene: Scene, camera: Camera, record: PlainRecord | null): E;
-	/** What the record names and the scene no longer has, for the user. The effect does without it. */
+	/** Messages for the user about objects in the record that are no longer in the scene. The effect is created without them. */
 	findLoss?(effect: E, record: PlainRecord): string | null;
-	/** In written order. */
+	/** In the order in which they are written. */
 	readonly fields: readonly EffectField[];
 }
 
-/** Fields that have the effect's own names. */
+/** Fields whose keys are the names of the effect's properties. */
 export const sameNames = (...keys: string[]): EffectField[] => keys.map((key) => ({ key }));
 
 interface Values {
@@ -42,18 +46,18 @@ interface Values {
 
 const isValues = (value: unknown): value is Values => typeof (value as Partial<Values> | null)?.asArray === "function";
 
-/** The object that holds the last name of a path, and this name; null while a stage along the path is off. */
+/** The object with the last property of a path, and the name of that property; null while a stage along the path is disabled. */
 function findHolder(effect: object, path: string): { holder: Record<string, unknown>; name: string } | null {
 	const names = path.split(".");
-	const name = names.pop()!; // a split text has at least one part
+	const name = names.pop()!; // `split` returns at least one part
 	let holder = effect as Record<string, unknown> | null | undefined;
 	for (const part of names) {
-		holder = holder?.[part] as typeof holder; // stages are objects or absent
+		holder = holder?.[part] as typeof holder; // stages are objects or undefined
 	}
 	return holder ? { holder, name } : null;
 }
 
-/** The effect as files hold it. */
+/** The record of an effect for files. */
 export function serializeEffect<E extends CameraEffect>(kind: EffectKind<E>, effect: E): PlainRecord {
 	const record: PlainRecord = {};
 	for (const { key, property = key, isTexture } of kind.fields) {
@@ -68,8 +72,8 @@ export function serializeEffect<E extends CameraEffect>(kind: EffectKind<E>, eff
 }
 
 /**
- * Takes over what a record says. A wrong value throws, and says where. `rootUrl`: the folder of all files, ending in "/";
- * without one textures stay as they are.
+ * Applies a record. Throws for an invalid value, with its key. `rootUrl`: the folder of all files, ending in "/"; without one,
+ * textures don't change.
  */
 export function applyEffectRecord<E extends CameraEffect>(
 	kind: EffectKind<E>,
@@ -100,7 +104,7 @@ export function applyEffectRecord<E extends CameraEffect>(
 const isNumbers = (value: unknown, length: number): value is number[] =>
 	Array.isArray(value) && value.length === length && value.every((number) => typeof number === "number");
 
-/** Builds the effect that a record describes, on a camera. A damaged record leaves nothing behind and throws. */
+/** Creates the effect that a record describes, on a camera. If the record is damaged, throws and removes the effect. */
 export function parseEffect<E extends CameraEffect>(
 	kind: EffectKind<E>,
 	scene: Scene,
@@ -119,5 +123,5 @@ export function parseEffect<E extends CameraEffect>(
 }
 
 export function findEffect<E extends CameraEffect>({ className }: EffectKind<E>, camera: Camera | null): E | null {
-	return (camera?.postProcesses.find((effect) => effect.getClassName() === className) as E | undefined) ?? null; // told by its class name
+	return (camera?.postProcesses.find((effect) => effect.getClassName() === className) as E | undefined) ?? null; // checked by the class name
 }

@@ -1,6 +1,6 @@
 import { Constants, type Engine } from "korvale";
 
-/** The kind of numbers that effects render to: every GPU on which an engine starts has half floats. */
+/** The texture type to which effects render. Every GPU that the engine supports has half floats. */
 export function getHdrTextureType(_engine: Engine): number {
 	return Constants.TEXTURETYPE_HALF_FLOAT;
 }

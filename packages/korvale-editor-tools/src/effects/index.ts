@@ -19,7 +19,7 @@ export * from "./ssao.ts";
 export * from "./ssr.ts";
 export * from "./taa.ts";
 
-/** In the order in which a camera's entry holds their records. */
+/** In the order in which a camera's entry contains their records. */
 export const effectKinds: readonly EffectKind[] = [
 	ssaoKind,
 	lightScatteringKind,
@@ -30,7 +30,7 @@ export const effectKinds: readonly EffectKind[] = [
 	iblShadowsKind,
 ];
 
-/** Builds what a camera's entry in a scene's file describes. A damaged record costs only its own effect; `onFailure` hears of it. */
+/** Creates the effects in a camera's entry of a scene file. An effect with a damaged record is left out and reported to `onFailure`. */
 export function buildCameraEffects(
 	scene: Scene,
 	camera: Camera,

@@ -1,6 +1,6 @@
 import { type CameraEffect, type Scene, WarnOnce } from "korvale";
 
-/** What the later ones show, the earlier ones have already done. */
+/** Each effect is applied to the result of those before it. */
 const classNames = [
 	"IblShadowsRenderPipeline",
 	"SSAO2RenderingPipeline",
@@ -12,7 +12,7 @@ const classNames = [
 	"TAARenderingPipeline",
 ];
 
-/** One that nobody has listed comes last: it can't have been made for what others do after it. */
+/** Unknown effects come last, because no other effect can rely on them. */
 function getEffectIndex(effect: CameraEffect): number {
 	const name = effect.getClassName();
 	const index = classNames.indexOf(name);
@@ -23,7 +23,7 @@ function getEffectIndex(effect: CameraEffect): number {
 	return index;
 }
 
-/** From now on the effects of each camera stay in this order, whichever is switched on first. */
+/** From now on, the effects of each camera stay in this order, whichever is enabled first. */
 export function keepRenderingPipelinesOrdered(scene: Scene): void {
 	scene.onBeforeRenderObservable.add(() => {
 		for (const { postProcesses } of scene.cameras) {

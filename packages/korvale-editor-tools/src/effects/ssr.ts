@@ -13,7 +13,7 @@ export const ssrKind: EffectKind<SSRRenderingPipeline> = {
 		{ key: "samples", isOnlyWritten: true },
 		...sameNames("step", "thickness", "strength", "reflectionSpecularFalloffExponent", "maxSteps", "maxDistance"),
 		...sameNames("roughnessFactor", "reflectivityThreshold"),
-		// All files spell it so.
+		// Misspelt, but existing files have it.
 		{ key: "blurDispersionStrehgth", property: "blurDispersionStrength" },
 		...sameNames("clipToFrustum", "enableSmoothReflections", "enableAutomaticThicknessComputation"),
 		...sameNames("attenuateFacingCamera", "attenuateScreenBorders", "attenuateIntersectionDistance", "attenuateBackfaceReflection"),

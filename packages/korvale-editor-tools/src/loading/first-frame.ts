@@ -1,15 +1,18 @@
 import type { Scene } from "korvale";
 
-/** Milliseconds from a scene's first frame on. Where new things come all the time, none is ever whole. */
+/** Milliseconds from the scene's first frame. If new objects keep coming, no frame is ever complete. */
 const completionTimeout = 5000;
-/** A slow machine makes fewer in that time, each with a few things more. It has longer, as long as others come. */
+/**
+ * A slow machine draws fewer frames in that time, each with a few more objects. Until it has drawn this many, the time starts
+ * again with each frame.
+ */
 const minFrames = 12;
 
-/** Calls `show` once the canvas shows a complete frame of a scene that is drawn from now on; never, when the scene ends before. */
+/** Calls `show` once the canvas shows a complete frame of the scene. Never calls it if the scene is disposed before. */
 export function onFirstPicture(scene: Scene, show: () => void): void {
 	const engine = scene.getEngine();
 	let frames = engine.renderer?.frameCount;
-	// An earlier frame may still have been pending. In a game that never stands still, another one always is.
+	// The first complete frame may have been started earlier. In a game that is always moving, there is always a second one.
 	let missing = 2;
 	let count = 0;
 	let first = Number.POSITIVE_INFINITY;
@@ -33,19 +36,19 @@ export function onFirstPicture(scene: Scene, show: () => void): void {
 }
 
 /**
- * A game's time begins when it is seen: its first frame can take seconds, and an opening cinematic would be over by then. Until
- * then the scene stands still in its first moment.
+ * A game's time starts when the player can see it: the first frame can take seconds, and an opening cinematic would be over by
+ * then. Until then, the scene stays at its first moment.
  */
 export function startWithFirstFrame(scene: Scene): void {
 	scene.onBeforeRenderObservable.addOnce(() => {
 		const engine = scene.getEngine();
-		// Whoever draws without the engine's loop has the frame at once.
+		// Code that draws without the engine's loop gets the frame immediately.
 		if (!engine.renderer || !engine.isInFrame) {
 			return;
 		}
 		scene.isStill = true;
 		onFirstPicture(scene, () => {
-			// The next frame still counts the time that the first frame took.
+			// The next frame still includes the time that the first one took.
 			scene.onAfterRenderObservable.addOnce(() => {
 				scene.isStill = false;
 			});

@@ -1,2 +1,3 @@
-// Imported by games for its effect: the formats of models and splats can be read while the game runs.
+// Games import this module for its side effect: it registers the formats of models and splats, so that they can be loaded while
+// the game runs.
 import "korvale-loaders";

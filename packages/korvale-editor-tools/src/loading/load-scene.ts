@@ -1,4 +1,4 @@
-// Scenes name these by their classes.
+// Registers classes that scene files refer to.
 import "korvale-materials";
 import { FileReading, LoadFile, type PlainRecord, ResolveUrl, type Scene, SceneLoader } from "korvale";
 import { runInOwnTurn } from "../own-turn.ts";
@@ -14,25 +14,25 @@ import { recordReaders } from "./readers/index.ts";
 import { ScaledTextures } from "./scaled-textures.ts";
 
 export interface LoadSceneOptions {
-	/** How large the textures of materials are, where an optimized export has put smaller ones beside them. */
+	/** The size of the materials' textures, if an optimized export has created smaller ones. */
 	quality?: "low" | "medium" | "high";
-	/** Told how much is there, from 0 to 1. */
+	/** Called with the loaded fraction, from 0 to 1. */
 	onProgress?: (fraction: number) => void;
 }
 
-/** Shares of the progress, as far as a loader can know them: the file, then all that it names. */
+/** Fractions of the progress: after the file, then after everything to which it refers. */
 const shares = { file: 0.4, objects: 0.6 };
 
 /**
- * On a web server "/scene/" is a URL, whose names are percent-encoded. Where something else reads the files, as the
- * editor does when it plays, the same may be a path on the disk.
+ * On a web server, "/scene/" is a URL with percent-encoded names. If files are read in another way, as in the editor's play mode,
+ * it may also be a path on the disk.
  */
 const findFolder = (folder: string): string =>
 	FileReading.read || !globalThis.document ? folder : new URL(folder || ".", document.baseURI).href;
 
 /**
- * Reads an exported scene into an empty one and starts its scripts. `folder` ends in "/". When the scene ends meanwhile,
- * this ends too and touches nothing else.
+ * Loads an exported scene into an empty one and starts its scripts. `folder` ends in "/". If the scene is disposed meanwhile,
+ * this stops without any further effect.
  */
 export async function loadScene(
 	folder: string,
@@ -42,7 +42,7 @@ export async function loadScene(
 	{ quality = "high", onProgress }: LoadSceneOptions = {},
 ): Promise<void> {
 	const rootUrl = findFolder(folder);
-	// Pages may ask for the newest version by a query.
+	// Pages may add a query to get the newest version.
 	const [, name = "", query = ""] = /^(.*?)((?<=\.korvale)\?.*)?$/.exec(fileName) ?? [];
 	const bytes = await LoadFile(
 		ResolveUrl(name, rootUrl) + query,
@@ -60,7 +60,7 @@ export async function loadScene(
 			return;
 		}
 	}
-	await SceneLoader.GetPluginForExtension(".korvale")!.loadAsync(scene, record as never, rootUrl, undefined, fileName); // the engine's own format
+	await SceneLoader.GetPluginForExtension(".korvale")!.loadAsync(scene, record as never, rootUrl, undefined, fileName); // the engine has it
 	textures.claim(scene);
 	scene.activeCamera ??= scene.cameras[0] ?? null;
 	for (const read of recordReaders) {
@@ -87,7 +87,7 @@ export async function loadScene(
 	});
 }
 
-/** Many servers answer with their start page where a file is missing. */
+/** Many servers answer with their start page when a file is missing. */
 function parseScene(bytes: ArrayBuffer, fileName: string): PlainRecord {
 	try {
 		return JSON.parse(new TextDecoder().decode(bytes));
@@ -97,8 +97,8 @@ function parseScene(bytes: ArrayBuffer, fileName: string): PlainRecord {
 }
 
 /**
- * The editor's own kinds of nodes are the engine's plain ones here, with what the readers add. A game that is played in the
- * editor's page would get the editor's otherwise, and be another one than its players have.
+ * Replaces the editor's own kinds of nodes by plain ones of the engine; the readers add the rest. Otherwise, a game that is
+ * played in the editor would get the editor's classes, and could behave differently than for players.
  */
 function useOwnNodes(record: PlainRecord): void {
 	for (const node of record.transformNodes ?? []) {
@@ -112,7 +112,7 @@ function useOwnNodes(record: PlainRecord): void {
 	}
 }
 
-/** Textures and geometry load by themselves; a game begins when they are there, or have failed. */
+/** Waits until textures and geometry are loaded, or have failed. */
 async function whenReady(scene: Scene, textures: ScaledTextures, onProgress: (fraction: number) => void): Promise<void> {
 	while (!scene.isDisposed && (textures.mend() || !scene.isReady())) {
 		const arrived = scene.textures.filter((texture) => texture.isReady() || texture.loadingError).length;

@@ -1,10 +1,10 @@
 import { type Engine, LoadFile, type PlainRecord, ResolveUrl, type Scene, type Texture } from "korvale";
 import { getScaledName, getScaledSizes } from "../scaled-images.ts";
 
-/** Index of each quality's size among the scaled ones. */
+/** For each quality, the index in the list of scaled sizes. */
 const levels = { medium: 0, low: 1 } as const;
 
-/** Of materials only: sprites and particles are cut out of their sheets by pixels. */
+/** Only for materials: the frames of sprites and particles are defined in pixels of the original. */
 function findTextures(value: unknown): PlainRecord[] {
 	if (typeof value !== "object" || value === null) {
 		return [];
@@ -15,8 +15,8 @@ function findTextures(value: unknown): PlainRecord[] {
 }
 
 /**
- * What optimized exports put beside the textures, for players with a small device or a slow line: scaled copies, and the same
- * compressed for the GPU. Any of them may be missing; then the original is shown.
+ * Uses the copies that optimized exports put beside the textures, for players with small devices or slow connections: scaled
+ * ones, and the same compressed for the GPU. If a copy is missing, the original is shown.
  */
 export class ScaledTextures {
 	/** Name of a copy → name of its original. */
@@ -25,7 +25,7 @@ export class ScaledTextures {
 
 	constructor(private readonly rootUrl: string) {}
 
-	/** Lets the materials of a scene's record name the copies. */
+	/** Replaces texture names in a scene's record by those of the copies. */
 	async choose(record: PlainRecord, quality: keyof typeof levels, engine: Engine): Promise<void> {
 		const textures = findTextures(record.materials).filter(({ metadata }) => metadata?.baseSize);
 		const copies = textures.map(({ name, metadata }) => getScaledName(name, getScaledSizes(metadata.baseSize)[levels[quality]]!));
@@ -37,7 +37,7 @@ export class ScaledTextures {
 		}
 	}
 
-	/** All compressed copies were made together, so one of them tells. Servers may answer with a page where no file is. */
+	/** All compressed copies are made together, so checking one is enough. Servers may answer with a page where no file exists. */
 	private async findCompression(copy: string | undefined, engine: Engine): Promise<string | null> {
 		const [extension] = engine.getCaps().textureFormats;
 		if (!copy || !extension) {
@@ -47,7 +47,7 @@ export class ScaledTextures {
 		return file && new TextDecoder().decode(new Uint8Array(file).subarray(0, 4)).endsWith("KTX") ? extension : null;
 	}
 
-	/** The textures were made. For scripts they have the names of the originals. */
+	/** Called once the textures are created. Gives them the names of the originals again, for scripts. */
 	claim(scene: Scene): void {
 		for (const texture of scene.textures) {
 			const original = this.originals.get(texture.name);
@@ -59,7 +59,7 @@ export class ScaledTextures {
 		}
 	}
 
-	/** Loads the originals of copies that could not be loaded. Returns whether there were any. */
+	/** Loads the originals of copies that couldn't be loaded. Returns whether there were any. */
 	mend(): boolean {
 		const failed = [...this.waiting].filter(([texture]) => texture.loadingError);
 		for (const [texture, original] of failed) {

@@ -10,7 +10,7 @@ import {
 	Vector3,
 } from "korvale";
 
-/** A body with its shape, as files hold it under `metadata.physicsAggregate`. Values that are not set are left out. */
+/** A physics body with its shape, as saved in `metadata.physicsAggregate`. Values that aren't set are left out. */
 export interface SerializedPhysicsAggregate {
 	shape: { type: PhysicsShapeType; density: number };
 	body: { motionType: PhysicsMotionType };
@@ -37,7 +37,7 @@ function dropUnset<T extends object>(record: T): T {
 	return JSON.parse(JSON.stringify(record));
 }
 
-/** Puts a body on a node. An instance takes the triangles of its source. */
+/** Adds a physics body to a node. For an instance, uses the triangles of its source. */
 export function parsePhysicsAggregate(node: TransformNode, record: SerializedPhysicsAggregate): PhysicsAggregate {
 	const mesh = node instanceof InstancedMesh ? node.sourceMesh : node instanceof Mesh ? node : undefined;
 	const { mass, inertia, centerOfMass, inertiaOrientation } = record.massProperties ?? {};

@@ -3,20 +3,23 @@ import { preloadScriptAssets } from "./script-assets.ts";
 import { getUsualScriptValue, makeScriptValue, type ScriptAttachmentValue, type ScriptContext } from "./script-values.ts";
 import { getVisibleInInspector, type VisibleInInspectorEntry } from "./visible-in-inspector.ts";
 
-/** A script on an object, as its metadata holds it. */
+/** A script on an object, as saved in its metadata. */
 export interface ScriptAttachment {
-	/** Path below "src", with its extension. */
+	/** Path below "src", including the extension. */
 	key: string;
 	enabled: boolean;
 	debugOnly?: boolean;
 	values?: Record<string, ScriptAttachmentValue>;
 }
 
-/** What a script's class may have. Its constructor gets the object that the script is attached to, and no values yet. */
+/**
+ * The methods that a script's class may have. Its constructor receives the object to which the script is attached. Values are set
+ * later.
+ */
 export interface ScriptInstance {
-	/** Once, when all scripts of the scene have been made and have their values. */
+	/** Called once, when all scripts of the scene exist and have their values. */
 	onStart?(): void;
-	/** Before each frame. */
+	/** Called before each frame. */
 	onUpdate?(): void;
 }
 
@@ -26,26 +29,26 @@ interface ScriptModule {
 	onUpdate?(object: object): void;
 }
 
-/** Script key → what its module exports. */
+/** Script key → exports of its module. */
 export type ScriptsMap = Record<string, unknown>;
 
 export interface RunningScript {
 	key: string;
-	/** Of the script's class; for scripts made of functions a record that calls them. */
+	/** An instance of the script's class. For scripts that export functions, an object that calls them. */
 	instance: ScriptInstance;
 }
 
-/** What runs on which object. */
+/** Which script runs on which object. */
 export const scriptsDictionary = new Map<object, RunningScript[]>();
 
 type Scripted = { name?: string; metadata?: { scripts?: ScriptAttachment[] } | null; isDisposed?: boolean | (() => boolean) };
 
-/** The project's index holds the scripts that are switched on somewhere, so each attachment is checked once more. */
+/** The project's index contains all scripts that are enabled anywhere, so each object has to be checked. */
 function getAttachments(object: object, scriptsMap: ScriptsMap): ScriptAttachment[] {
 	const scripts = (object as Scripted).metadata?.scripts;
 	return (Array.isArray(scripts) ? scripts : []).filter(({ enabled, debugOnly, key }) => {
 		const isThere = Object.hasOwn(scriptsMap, key);
-		// Those for debugging are in no finished game.
+		// Debug scripts are left out of released games.
 		if (enabled && !isThere && !debugOnly) {
 			WarnOnce(`The script "${key}" doesn't run: the list of scripts that the game gives to loadScene lacks it.`);
 		}
@@ -65,16 +68,16 @@ function makeInstance(key: string, module: ScriptModule, object: object): Script
 
 const describe = (key: string, object: object) => `The script "${key}" of "${(object as Scripted).name ?? "scene"}"`;
 
-/** The same for all copies of this package in a page: a game in the editor has one of its own. */
+/** Global, because a game in the editor has its own copy of this package. */
 const page = globalThis as { _korvaleScriptAtWork?: { key: string; object: object } | null };
 
-/** The script whose code runs now. It stays after a loop without end that the browser has cut off. */
+/** The script whose code is running. Also set after the browser has terminated an endless loop. */
 export function describeScriptAtWork(): string | undefined {
 	const { _korvaleScriptAtWork: script } = page;
 	return script ? describe(script.key, script.object) : undefined;
 }
 
-/** A failure ends the game: it names the script and keeps the reason. */
+/** An error in a script ends the game. Its message names the script and contains the reason. */
 function call<T>(key: string, object: object, run: () => T): T {
 	page._korvaleScriptAtWork = { key, object };
 	try {
@@ -83,12 +86,12 @@ function call<T>(key: string, object: object, run: () => T): T {
 		const reason = error instanceof Error ? error.message : String(error);
 		throw new Error(`${describe(key, object)} has failed: ${reason}`, { cause: error });
 	} finally {
-		// Not even this runs in a script that is cut off.
+		// This doesn't run either when the browser terminates the script.
 		page._korvaleScriptAtWork = null;
 	}
 }
 
-/** Everything in a scene that can carry scripts. */
+/** All objects of a scene that can have scripts. */
 export function getScriptedObjects(scene: Scene): object[] {
 	const sprites = scene.spriteManagers.flatMap((manager) => (manager as { sprites?: object[] }).sprites ?? []);
 	const heldLights = scene.lights.flatMap((light) => (light as { lights?: object[] }).lights ?? []);
@@ -104,7 +107,7 @@ export function getScriptedObjects(scene: Scene): object[] {
 	];
 }
 
-/** Loads the files that the scripts of these objects name as values. */
+/** Loads the files that are values of these objects' scripts. */
 export function _preloadScriptsAssets(objects: readonly object[], scriptsMap: ScriptsMap, scene: Scene, rootUrl: string): Promise<void> {
 	const values = objects.flatMap((object) => getAttachments(object, scriptsMap)).flatMap(({ values }) => Object.values(values ?? {}));
 	const paths = values.flatMap(({ type, value }) => (type === "asset" && typeof value === "string" ? [value] : []));
@@ -113,7 +116,7 @@ export function _preloadScriptsAssets(objects: readonly object[], scriptsMap: Sc
 
 type Values = ScriptAttachment["values"];
 
-/** What was saved for a property that the script no longer shows stays away from it: its name may mean something else by now. */
+/** Doesn't set values of properties that the script no longer exposes, because the name may have another meaning by now. */
 function setValues(
 	instance: Record<string, unknown>,
 	values: Values = {},
@@ -134,7 +137,7 @@ function setValues(
 	}
 }
 
-/** Makes the scripts of an object and gives them their values. They start together with all others, in `startScripts`. */
+/** Creates the scripts of an object and sets their values. `startScripts` then starts those of all objects together. */
 export function _applyScriptsForObject(scene: Scene, object: object, scriptsMap: ScriptsMap, rootUrl: string): RunningScript[] {
 	const made = getAttachments(object, scriptsMap).map(({ key, values }) => {
 		const module = scriptsMap[key] as ScriptModule;
@@ -154,7 +157,7 @@ export function _removeRegisteredScriptInstance(object: object, instance?: Scrip
 	rest.length > 0 ? scriptsDictionary.set(object, rest) : scriptsDictionary.delete(object);
 }
 
-/** Starts all scripts of these objects, then lets them act once a frame for as long as their objects live. */
+/** Starts all scripts of these objects, then updates them once per frame until their objects are disposed. */
 export function startScripts(scene: Scene, objects: readonly object[]): void {
 	for (const object of objects) {
 		for (const { key, instance } of scriptsDictionary.get(object) ?? []) {
@@ -182,7 +185,7 @@ export function startScripts(scene: Scene, objects: readonly object[]): void {
 	});
 }
 
-/** Nodes tell by a function, the scene by a value. */
+/** a method of nodes, but a property of the scene */
 function isGone(object: object): boolean {
 	const { isDisposed } = object as Scripted;
 	return typeof isDisposed === "function" ? (object as { isDisposed(): boolean }).isDisposed() : isDisposed === true;

@@ -1,4 +1,4 @@
-// Files of the project that scripts name as values. They are loaded before any script starts.
+// Files of the project that are values of scripts. They are loaded before any script starts.
 
 import { GetClass, LoadFile, Material, Node, type PlainRecord, ResolveUrl, type Scene, WarnOnce } from "korvale";
 import { parseCinematic } from "../cinematic/read.ts";
@@ -36,7 +36,7 @@ async function loadRagdoll(source: ScriptAssetSource): Promise<unknown> {
 	return record;
 }
 
-/** What the game doesn't have costs only its own track. */
+/** If an object isn't in the game, only its own track is left out. */
 function readCinematic(record: PlainRecord, { scene, path }: ScriptAssetSource, link: Node | null): Cinematic {
 	const faults: string[] = [];
 	const cinematic = parseCinematic(structuredClone(record), scene, {
@@ -50,7 +50,10 @@ function readCinematic(record: PlainRecord, { scene, path }: ScriptAssetSource, 
 	return cinematic;
 }
 
-/** A scene that is linked several times has scripts for each link. Theirs are the cinematics that move what the same link shows. */
+/**
+ * If a scene is linked several times, its scripts exist for each link. Each of them gets a cinematic that animates the objects of
+ * the same link.
+ */
 const cinematicsOfLinks = new WeakMap<object, (link: Node) => Cinematic>();
 
 async function loadCinematic(source: ScriptAssetSource): Promise<unknown> {
@@ -65,12 +68,12 @@ async function loadCinematic(source: ScriptAssetSource): Promise<unknown> {
 	return cinematic;
 }
 
-/** By file extension. Modules that are imported for their effect add theirs. */
+/** File extension → loader. Modules that are imported for their side effect add more. */
 const loaders = new Map<string, LoadAsset>([
 	[".material", loadMaterial],
 	[".ragdoll", loadRagdoll],
 	[".cinematic", loadCinematic],
-	// What `loadScene` takes as the name of the file.
+	// The file name to pass to `loadScene`.
 	[".scene", async ({ path }) => `${path.slice(path.lastIndexOf("/") + 1).replace(/\..*$/, "")}.korvale`],
 ]);
 
@@ -81,14 +84,14 @@ export function registerScriptAssetLoader(extension: string, load: LoadAsset): v
 /** Loaded assets by scene and path. */
 export const scriptAssetsCache = new Map<Scene, Map<string, unknown>>();
 
-/** As a script of this object gets it. */
+/** The asset for a script on this object. */
 export function getScriptAsset(scene: Scene, path: string, object: object): unknown {
 	const asset = scriptAssetsCache.get(scene)?.get(path) ?? null;
 	const link = object instanceof Node ? findSceneLink(object) : null;
 	return (link && cinematicsOfLinks.get(asset as object)?.(link)) ?? asset;
 }
 
-/** Loads what the scripts name. One that can't be loaded stays null, and the console says why. */
+/** Loads the assets of scripts. If one can't be loaded, it stays null and the console shows the reason. */
 export async function preloadScriptAssets(paths: Iterable<string>, scene: Scene, rootUrl: string): Promise<void> {
 	let assets = scriptAssetsCache.get(scene);
 	if (!assets) {

@@ -17,7 +17,7 @@ import { getPlacedSound } from "../sounds.ts";
 import { getScriptAsset } from "./script-assets.ts";
 import type { VisibleInInspectorConfiguration } from "./visible-in-inspector.ts";
 
-/** What the inspector has stored for a property of a script. */
+/** What the inspector has saved for a property of a script. */
 export interface ScriptAttachmentValue {
 	type: string;
 	description?: string;
@@ -26,7 +26,7 @@ export interface ScriptAttachmentValue {
 
 export interface ScriptContext {
 	scene: Scene;
-	/** What the script is attached to. */
+	/** The object to which the script is attached. */
 	object: object;
 	rootUrl: string;
 	/** How the script's class describes the property. */
@@ -35,7 +35,7 @@ export interface ScriptContext {
 
 type MakeLive = (value: never, context: ScriptContext) => unknown;
 
-/** Nodes and particle systems are known by their id, sounds by that of their node, animation groups by their name. */
+/** Nodes and particle systems are found by their id, sounds by that of their node, animation groups by their name. */
 function findEntity(value: string, { scene, object, configuration }: ScriptContext): unknown {
 	if (configuration?.type === "entity" && configuration.entityType === "sound") {
 		const node = scene.getNodeById(value);
@@ -50,7 +50,10 @@ function findEntity(value: string, { scene, object, configuration }: ScriptConte
 	);
 }
 
-/** Each copy of a character brings groups of the same names. A script means those that move something near its own object. */
+/**
+ * Each copy of a character has animation groups with the same names. This finds the one that animates something near the script's
+ * object.
+ */
 function findGroupFor(object: object, wanted: string, scene: Scene): AnimationGroup | null {
 	const isLinked = object instanceof Node && findSceneLink(object) !== null;
 	const groups = isLinked ? scene.animationGroups.filter(({ name }) => name === wanted) : listAnimationGroupsNamed(scene, wanted);
@@ -64,12 +67,12 @@ function findGroupFor(object: object, wanted: string, scene: Scene): AnimationGr
 	return groups[0] ?? null;
 }
 
-/** A node with all below it, and the bones and shapes of these. */
+/** A node with everything below it, including bones and morph targets. */
 function listMovable(tree: Node): Set<object> {
 	const movable = new Set<object>();
 	for (const node of [tree, ...tree.getDescendants()]) {
 		movable.add(node);
-		const { skeleton, morphTargetManager: shapes } = node as Partial<AbstractMesh>; // only meshes have some
+		const { skeleton, morphTargetManager: shapes } = node as Partial<AbstractMesh>; // only meshes have these
 		for (const bone of skeleton?.bones ?? []) {
 			movable.add(bone);
 		}
@@ -90,9 +93,9 @@ const makers: Record<string, MakeLive> = {
 	asset: (value: string, { scene, object }) => getScriptAsset(scene, value, object),
 };
 
-/** A property's value when neither the scene nor the script has one; null for objects and files, which no script can name beforehand. */
+/** The value of a property that has none, neither saved nor in the script. Null for objects and files, which have no default. */
 export function getUsualScriptValue(configuration: VisibleInInspectorConfiguration): unknown {
-	const { min, max } = configuration as { min?: number; max?: number }; // some types have them
+	const { min, max } = configuration as { min?: number; max?: number }; // only some types have these
 	const limit = min ?? max ?? 0;
 	const usual: Record<VisibleInInspectorConfiguration["type"], unknown> = {
 		boolean: false,
@@ -110,7 +113,7 @@ export function getUsualScriptValue(configuration: VisibleInInspectorConfigurati
 	return usual[configuration.type] ?? null;
 }
 
-/** Converts a stored value to what a running script works with. Types without a maker are stored as they are. */
+/** Type → converts a saved value to the one for a running script. Types without a converter use the saved value. */
 export function makeScriptValue({ type, value }: ScriptAttachmentValue, context: ScriptContext): unknown {
 	if (value === null || value === undefined) {
 		return null;

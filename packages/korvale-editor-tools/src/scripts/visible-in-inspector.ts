@@ -8,13 +8,13 @@
 // The editor reads them from the static list `_VisibleInInspector` of the default export.
 
 interface Common {
-	/** Shown when the pointer rests on the label. */
+	/** Shown as a tooltip of the label. */
 	description?: string;
-	/** Heading under which the property stands. */
+	/** Heading above the property. */
 	group?: string;
 }
 
-/** Of a number. A vector only begins with them, when the script gives it no value. */
+/** The limits of a number. A vector only uses them for its initial value, if the script sets none. */
 interface Limits {
 	min?: number;
 	max?: number;
@@ -28,25 +28,25 @@ export type VisibleInInspectorConfiguration = Common &
 		| { type: "string"; multiline?: boolean }
 		| ({
 				type: "vector2" | "vector3";
-				/** The property holds radians, the inspector shows degrees. */
+				/** The property is in radians, but the inspector shows degrees. */
 				asDegrees?: boolean;
 		  } & Limits)
 		| {
 				type: "color3" | "color4";
-				/** Takes channels below 0 and above 1, too. */
+				/** Allows channels below 0 and above 1. */
 				noClamp?: boolean;
 				noColorPicker?: boolean;
 		  }
 		| { type: "entity"; entityType: EntityType }
 		| {
 				type: "texture";
-				/** Takes panoramas and cube textures, too. */
+				/** Also accepts panoramas and cube textures. */
 				acceptCubes?: boolean;
 		  }
 		| {
 				type: "asset";
 				assetType: AssetType;
-				/** The only class of materials that is taken, such as "PBRMaterial". */
+				/** Only accepts materials of this class, such as "PBRMaterial". */
 				typeRestriction?: string;
 		  }
 	);
@@ -62,18 +62,18 @@ export interface VisibleInInspectorEntry {
 
 const listName = "_VisibleInInspector";
 
-/** What a compiler hands to a decorator of a field: the class's prototype and the name, or a description of the field. */
+/** Compilers call a decorator either with the class's prototype and the property's name, or with a context object. */
 type PropertyDecorator = (target: unknown, context: unknown) => void;
 
-/** Subclasses show the properties of their bases, too, and leave the bases' lists alone. */
+/** Subclasses also show the properties of their base classes, without changing the lists of those. */
 function getOwnList(holder: Record<string, VisibleInInspectorEntry[] | undefined>): VisibleInInspectorEntry[] {
 	if (!Object.hasOwn(holder, listName)) {
 		Object.defineProperty(holder, listName, { value: [...(holder[listName] ?? [])], enumerable: true, configurable: true });
 	}
-	return holder[listName]!; // just made
+	return holder[listName]!; // created above
 }
 
-/** "@visibleAsNumber speed" would hand over the property itself, and show nothing. */
+/** "@visibleAsNumber speed" would pass the property itself to this function, and have no effect. */
 function checkCall(first: unknown, second: unknown): void {
 	if ((first !== undefined && typeof first !== "string") || (second as { kind?: unknown } | undefined)?.kind === "field") {
 		throw new TypeError('Decorators of properties are written with brackets: "@visibleAsNumber()" instead of "@visibleAsNumber".');
@@ -84,7 +84,7 @@ function makeDecorator(label: string | undefined, configuration: VisibleInInspec
 	return (target, context) => {
 		const isDescribed = typeof context === "object" && context !== null;
 		const propertyKey = String(isDescribed ? (context as { name: unknown }).name : context);
-		// Standard decorators of fields are not handed the class; what they note down here the class carries as its metadata.
+		// Standard decorators don't receive the class, but `metadata`, which later becomes a property of the class.
 		const holder = isDescribed ? (context as { metadata?: object }).metadata : (target as object | null)?.constructor;
 		if (holder) {
 			getOwnList(holder as never).push({ propertyKey, ...(label === undefined ? {} : { label }), configuration });
@@ -92,7 +92,7 @@ function makeDecorator(label: string | undefined, configuration: VisibleInInspec
 	};
 }
 
-/** Some types share their options: each is looked for among those that a configuration names. */
+/** Some types share their options, so this finds them in each part of the union. */
 type OptionsAmong<C, T> = C extends { type: infer Types } ? (T extends Types ? Omit<C, "type"> : never) : never;
 type Options<T extends VisibleInInspectorConfiguration["type"]> = OptionsAmong<VisibleInInspectorConfiguration, T>;
 
@@ -100,10 +100,10 @@ const decorate =
 	<T extends VisibleInInspectorConfiguration["type"]>(type: T) =>
 	(label?: string, options?: Options<T>): PropertyDecorator => {
 		checkCall(label, options);
-		return makeDecorator(label, { type, ...options } as unknown as VisibleInInspectorConfiguration); // put together again
+		return makeDecorator(label, { type, ...options } as unknown as VisibleInInspectorConfiguration); // the same parts as in the union
 	};
 
-// Without a label the property's own name is shown.
+// Without a label, the name of the property is shown.
 
 export const visibleAsBoolean = decorate("boolean");
 export const visibleAsNumber = decorate("number");
@@ -112,23 +112,23 @@ export const visibleAsVector2 = decorate("vector2");
 export const visibleAsVector3 = decorate("vector3");
 export const visibleAsColor3 = decorate("color3");
 export const visibleAsColor4 = decorate("color4");
-/** A key of the keyboard; the property holds its code. */
+/** A key of the keyboard; the property contains its code. */
 export const visibleAsKeyMap = decorate("keymap");
-/** The property holds a `Texture` of its own, or null. */
+/** The property contains its own `Texture`, or null. */
 export const visibleAsTexture = decorate("texture");
 
-/** An object of the scene. A property for a "sound" holds the engine's `Sound`, ready to be played. */
+/** An object of the scene. For "sound", the property contains the engine's `Sound`, ready to be played. */
 export const visibleAsEntity = (entityType: EntityType, label?: string, options?: Common): PropertyDecorator =>
 	makeDecorator(label, { type: "entity", entityType, ...options });
 
 /**
- * A file of the project, loaded before the script starts; null while none is chosen. The property holds what the file says
- * ("json", "ragdoll"), a ready object ("material", "gui", "navmesh", "cinematic"), or the name that `loadScene` takes ("scene").
+ * A file of the project, loaded before the script starts; null if none is selected. The property contains the content of the file
+ * ("json", "ragdoll"), a ready object ("material", "gui", "navmesh", "cinematic"), or the name to pass to `loadScene` ("scene").
  */
 export const visibleAsAsset = (assetType: AssetType, label?: string, options?: Common & { typeRestriction?: string }): PropertyDecorator =>
 	makeDecorator(label, { type: "asset", assetType, ...options });
 
-/** The list of a class, however its decorators were compiled; null when it shows nothing. */
+/** The list of a class, however its decorators were compiled; null when it has none. */
 export function getVisibleInInspector(type: unknown): VisibleInInspectorEntry[] | null {
 	const holder = type as Record<string | symbol, unknown> | null | undefined;
 	const metadata = holder?.[(Symbol as { metadata?: symbol }).metadata ?? Symbol.for("Symbol.metadata")];

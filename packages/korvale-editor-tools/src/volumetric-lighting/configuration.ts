@@ -1,13 +1,13 @@
 import type { PlainRecord, VolumetricSettings } from "korvale";
 
-/** How transmittance falls with distance. Scene files hold the numbers. */
+/** How transmittance falls with distance. Scene files contain these numbers. */
 export enum VolumetricFogMode {
 	Exponential = 0,
 	ExponentialSquared = 1,
 	Linear = 2,
 }
 
-/** What the view shows instead of the scene. Scene files hold the numbers. */
+/** What the view shows instead of the scene. Scene files contain these numbers. */
 export enum VolumetricDebugMode {
 	None = 0,
 	Scattering = 1,
@@ -20,11 +20,11 @@ export interface VolumetricLightingConfiguration extends VolumetricSettings {
 	debugMode: VolumetricDebugMode;
 	/** Replaced as a whole when it changes. */
 	ambientColor: number[];
-	/** Lights without a shadow map are shadowed by what is on the screen. */
+	/** Lights without a shadow map use shadows of what is on the screen. */
 	screenSpaceShadows: boolean;
 }
 
-/** In the order of files. Distances are those of a room; a pipeline measures its scene. */
+/** In the order of files. Distances fit a room; a pipeline adapts them to its scene. */
 const defaults: VolumetricLightingConfiguration = {
 	intensity: 1,
 	steps: 24,
@@ -43,13 +43,13 @@ const defaults: VolumetricLightingConfiguration = {
 	screenSpaceShadowMaxDistance: 1000,
 };
 
-/** A whole configuration made of what a record holds. Missing and damaged values become the usual ones. */
+/** Creates a complete configuration from a record. Missing and damaged values are replaced by defaults. */
 export function normalizeVolumetricLightingConfiguration(record: PlainRecord | null | undefined): VolumetricLightingConfiguration {
 	const entries = Object.entries(defaults).map(([key, usual]) => [key, takeOver(record?.[key], usual)]);
 	return Object.fromEntries(entries);
 }
 
-/** The stored value if it is of the same kind as the usual one. */
+/** The saved value if it has the same type as the default. */
 export function takeOver(stored: unknown, usual: number | boolean | readonly number[]): unknown {
 	if (Array.isArray(usual)) {
 		const isWhole = Array.isArray(stored) && stored.length === usual.length && stored.every(Number.isFinite);

@@ -4,17 +4,17 @@ import { takeOver } from "./configuration.ts";
 /** Volumetric settings of one light. */
 export interface VolumetricLightConfiguration {
 	enabled: boolean;
-	/** Strength of its shafts, as a factor of the light's own. */
+	/** Intensity of the light shafts, relative to that of the light. */
 	volumeIntensity: number;
-	/** From -0.95 to 0.95. Below 0 more light goes back to where it comes from, above 0 more goes on. */
+	/** Anisotropy, from -0.95 to 0.95: below 0, more light is scattered back; above 0, more is scattered forward. */
 	anisotropy: number;
 	useCustomColor: boolean;
 	/** Red, green and blue from 0 to 1. Replaced as a whole when it changes. */
 	color: number[];
 	castVolumetricShadows: boolean;
-	/** How dark it is behind what stands in the light, for lights with a shadow map. */
+	/** How dark the shadows of objects are, for lights with a shadow map. */
 	shadowDarkness: number;
-	/** A factor of the light's range. */
+	/** Relative to the light's range. */
 	rangeMultiplier: number;
 }
 
@@ -32,12 +32,12 @@ const defaults: VolumetricLightConfiguration = {
 };
 const keys = Object.keys(defaults) as Key[]; // of a constant
 
-/** Where the metadata of a light hold what differs, so that it travels with files, copies and games. */
+/** The key in a light's metadata for all changed values, so that they are included in files, copies and games. */
 const storedAs = "volumetricLighting";
 
 const configurations = new WeakMap<Light, VolumetricLightConfiguration>();
 
-/** The settings of a light, the same object on every call. A light that was only looked at stores nothing. */
+/** The settings of a light, always the same object. Only changed values are saved. */
 export function ensureVolumetricLightConfiguration(light: Light): VolumetricLightConfiguration {
 	const known = configurations.get(light);
 	if (known) {

@@ -1,9 +1,9 @@
 import type { Camera, Light } from "korvale";
 
 export interface VolumetricOcclusion {
-	/** By the light's own shadow map; else by what is on the screen, or by nothing. */
+	/** By the light's own shadow map, by what is on the screen, or not at all. */
 	usesShadowMap: boolean;
-	/** For the user. */
+	/** Explanations for the user. */
 	reason: string;
 }
 

@@ -17,12 +17,12 @@ export interface VolumetricLightingStats {
 	perLight: Record<number, { reason: string }>;
 }
 
-/** Not among the values of the effect, which drawing and animations go through. */
+/** Not enumerable, because drawing and animations iterate over the values of an effect. */
 const seen = Symbol("seen");
 
-/** Volumetric light: shafts through windows, cones under lamps. */
+/** Volumetric light: light shafts through windows, cones below lamps. */
 export class VolumetricLightingRenderingPipeline extends VolumetricLighting {
-	/** Edited in place; each frame reads it anew. */
+	/** Can be changed in place; each frame reads it again. */
 	readonly configuration: VolumetricLightingConfiguration;
 	/** The lights of the last frame, and whether they are clustered. */
 	[seen]: ReadonlyMap<Light, boolean> | null = null;
@@ -36,7 +36,7 @@ export class VolumetricLightingRenderingPipeline extends VolumetricLighting {
 		return 0.3 / VolumetricLightingRenderingPipeline.GetDefaultFogEnd(scene, camera);
 	}
 
-	/** Where the scene ends for this camera. */
+	/** The distance from this camera to the far end of the scene. */
 	static GetDefaultFogEnd(scene: Scene, camera: Camera): number {
 		let end = 0;
 		for (const mesh of scene.meshes) {
@@ -63,7 +63,7 @@ export class VolumetricLightingRenderingPipeline extends VolumetricLighting {
 		return "VolumetricLightingRenderingPipeline";
 	}
 
-	/** The scene that it was made in. */
+	/** the scene in which it was created */
 	get scene(): Scene {
 		return this.getScene();
 	}
@@ -76,7 +76,7 @@ export class VolumetricLightingRenderingPipeline extends VolumetricLighting {
 		Object.assign(this.configuration, normalizeVolumetricLightingConfiguration(record));
 	}
 
-	/** Tells of changes of lights or their settings. */
+	/** Notified when lights or their settings change. */
 	markLightsDirty(): void {
 		this.lightsVersion++;
 	}

@@ -41,8 +41,8 @@ const numericParameters = ["ch", "cs", "walkableHeight", "walkableRadius", "walk
 /** Takes the valid values of a file, and returns the names of the others. */
 export function readNavMeshConfiguration(stored: unknown): { configuration: NavMeshConfiguration; faults: string[] } {
 	const faults: string[] = [];
-	const expect = <T>(value: T, isSound: boolean, name: string, instead: T): T => {
-		if (isSound) {
+	const expect = <T>(value: T, isValid: boolean, name: string, instead: T): T => {
+		if (isValid) {
 			return value;
 		}
 		faults.push(name);

@@ -253,7 +253,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		if (faults.length > 0) {
 			console.error(`${fileNames.configuration} of "${this.file.name}" holds what can't be used: ${faults.join(", ")}.`);
 		}
-		const isSound = (name: string, data: unknown, isWhole: (data: Uint8Array) => boolean): data is Uint8Array => {
+		const isValid = (name: string, data: unknown, isWhole: (data: Uint8Array) => boolean): data is Uint8Array => {
 			if (data instanceof Uint8Array && !isWhole(data)) {
 				console.error(`${name} of "${this.file.name}" is damaged. Rebuild the NavMesh to replace it.`);
 				return false;
@@ -263,12 +263,12 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		// A navigation mesh without obstacles is saved with an empty tile cache.
 		const isTileCache = (data: Uint8Array) =>
 			isTileCacheData(data) || (data.length === 0 && configuration.navMeshParameters.maxObstacles === 0);
-		const areSound = [isSound(fileNames.navMesh, navMesh, isNavMeshData), isSound(fileNames.tileCache, tileCache, isTileCache)];
+		const areValid = [isValid(fileNames.navMesh, navMesh, isNavMeshData), isValid(fileNames.tileCache, tileCache, isTileCache)];
 		this.configuration = configuration;
 		this.source.isOver = true;
 		this.source = { isOver: false };
 		this._others = others;
-		this._data = areSound.every(Boolean) ? { navMesh: navMesh as Uint8Array, tileCache: tileCache as Uint8Array } : null; // looked at above
+		this._data = areValid.every(Boolean) ? { navMesh: navMesh as Uint8Array, tileCache: tileCache as Uint8Array } : null; // looked at above
 		this._hide();
 		this._disposePlugin();
 		this._read();

@@ -1,7 +1,7 @@
 import { ClusteredLightContainer, type Light } from "korvale";
 import type { ExportedScene } from "./exported-scene.ts";
 
-/** Many small lights that are drawn together. One that was kept out of the file is missing. */
+/** Many small lights that are drawn together. Ignores lights that weren't exported. */
 export function readClusteredLights({ scene }: ExportedScene): void {
 	const settings = scene.metadata?.clusteredLight;
 	if (!settings) {

@@ -1,6 +1,6 @@
 import type { ExportedScene } from "./exported-scene.ts";
 
-/** Shapes that only stop things. Their material stays out of the file. */
+/** Invisible meshes that only collide. Their materials aren't exported. */
 export function readColliders({ scene }: ExportedScene): void {
 	for (const mesh of scene.meshes) {
 		const source = "sourceMesh" in mesh ? (mesh.sourceMesh as typeof mesh) : mesh; // only instances have one

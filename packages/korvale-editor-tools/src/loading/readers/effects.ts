@@ -4,7 +4,7 @@ import { shareEffects } from "../../running-effects.ts";
 import { VolumetricLightingRenderingPipeline } from "../../volumetric-lighting/pipeline.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
-/** Gives every camera the effects that it has in the editor. */
+/** Creates the effects that each camera has in the editor. */
 export function readEffects({ scene, rootUrl }: ExportedScene): void {
 	keepRenderingPipelinesOrdered(scene);
 	for (const entry of (scene.metadata?.rendering ?? []) as PlainRecord[]) {
@@ -20,7 +20,7 @@ export function readEffects({ scene, rootUrl }: ExportedScene): void {
 	if (configuration && activeCamera && VolumetricLightingRenderingPipeline.IsSupported(scene.getEngine())) {
 		const pipeline = new VolumetricLightingRenderingPipeline("VolumetricLightingRenderingPipeline", scene, activeCamera);
 		pipeline.applyConfiguration(configuration);
-		// Whichever camera looks, it has the same volumetric lighting.
+		// All cameras share the scene's volumetric lighting.
 		for (const camera of scene.cameras) {
 			camera.attachPostProcess(pipeline);
 		}

@@ -4,6 +4,6 @@ export interface ExportedScene {
 	scene: Scene;
 	/** The whole file. */
 	record: PlainRecord;
-	/** Folder of all files that the record names, ending in "/". */
+	/** Folder of all files to which the record refers, ending in "/". */
 	rootUrl: string;
 }

@@ -2,7 +2,7 @@ import type { PlainRecord } from "korvale";
 import { showGui } from "../../guis.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
-/** Interfaces that lie over the whole view. */
+/** User interfaces that cover the whole view. */
 export function readGuis({ scene, record, rootUrl }: ExportedScene): void {
 	for (const gui of (record.guis ?? []) as PlainRecord[]) {
 		try {

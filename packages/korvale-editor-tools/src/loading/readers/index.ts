@@ -1,5 +1,5 @@
-// What an exported scene says beyond the engine's own format. Each kind of record has a reader; to add one, write its
-// file and its line here.
+// What an exported scene contains beyond the engine's own format. Each kind of record has a reader. To add one, write a file for
+// it and add it here.
 
 import { readClusteredLights } from "./clustered-lights.ts";
 import { readColliders } from "./colliders.ts";
@@ -15,7 +15,7 @@ import { freezeStaticGroups } from "./static-groups.ts";
 
 export type SceneRecordReader = (exported: ExportedScene) => void | Promise<void>;
 
-/** In their order, once the engine's own objects are there. */
+/** Called in this order, after the engine's own objects are loaded. */
 export const recordReaders: SceneRecordReader[] = [
 	readClusteredLights,
 	readColliders,

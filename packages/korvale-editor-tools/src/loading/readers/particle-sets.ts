@@ -2,7 +2,7 @@ import { NodeParticleSystemSet, type PlainRecord } from "korvale";
 import { buildParticleSet } from "../../particles.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
-/** Effects whose graph stands in the record of the mesh that they fly from. One that can't be built costs only itself. */
+/** Particle effects whose graph is in the record of the mesh that emits them. Effects that can't be created are left out. */
 export async function readParticleSets({ scene, record, rootUrl }: ExportedScene): Promise<void> {
 	const holders = ((record.meshes ?? []) as PlainRecord[]).filter(({ nodeParticleSystemSet }) => nodeParticleSystemSet);
 	for (const stored of holders) {

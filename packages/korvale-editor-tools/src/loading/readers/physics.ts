@@ -2,7 +2,7 @@ import { startPhysics, Vector3 } from "korvale";
 import { parsePhysicsAggregate } from "../../physics/aggregate-record.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
-/** Bodies, and gravity. Jolt is only loaded where something uses it. */
+/** Physics bodies and gravity. Jolt is only loaded if the scene uses it. */
 export async function readPhysics({ scene }: ExportedScene): Promise<void> {
 	const nodes = [...scene.transformNodes, ...scene.meshes].filter(({ metadata }) => metadata?.physicsAggregate);
 	const gravity = scene.metadata?.physicsGravity;

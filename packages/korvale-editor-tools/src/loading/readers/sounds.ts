@@ -2,10 +2,10 @@ import { listenFrom, type PlainRecord } from "korvale";
 import { loadNodeSound } from "../../sounds.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
-/** Sounds wait in the scene for the scripts that play them, and are heard from where the player looks. */
+/** Sounds for scripts to play. The listener is at the active camera. */
 export async function readSounds({ scene, record, rootUrl }: ExportedScene): Promise<void> {
 	const engine = scene.getEngine();
-	// Any script may take another camera.
+	// Scripts may change the active camera at any time.
 	scene.onBeforeRenderObservable.add(() => listenFrom(engine, scene.activeCamera));
 
 	const holders = ((record.transformNodes ?? []) as PlainRecord[]).filter((node) => node.isSoundNode && node.soundRelativePath);

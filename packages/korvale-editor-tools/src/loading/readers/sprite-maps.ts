@@ -2,7 +2,7 @@ import { type PlainRecord, ResolveUrl } from "korvale";
 import { drawTiles, loadSpriteMap, readSpriteMapOptions } from "../../sprite-maps.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
-/** The plane of a sprite map hangs under its node. Without its atlas only that map is missing. */
+/** The plane of a sprite map is a child of its node. If its atlas is missing, only this map is left out. */
 export async function readSpriteMaps({ scene, record, rootUrl }: ExportedScene): Promise<void> {
 	const stored = ((record.transformNodes ?? []) as PlainRecord[]).filter((node) => node.isSpriteMap && node.atlasJsonRelativePath);
 	await Promise.all(

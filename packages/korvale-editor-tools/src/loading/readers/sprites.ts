@@ -2,7 +2,7 @@ import type { PlainRecord } from "korvale";
 import { readSpriteManager } from "../../sprites.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
-/** Sprites stand in the record of their node, and show while that is enabled. */
+/** Sprites are in the record of their node, and visible while that is enabled. */
 export function readSprites({ scene, record, rootUrl }: ExportedScene): void {
 	const holders = ((record.transformNodes ?? []) as PlainRecord[]).filter(({ isSpriteManager }) => isSpriteManager);
 	for (const stored of holders) {

@@ -1,4 +1,4 @@
-// Imported by games for its effect: scripts may name ".gui" files as values.
+// Games import this module for its side effect: scripts can then have ".gui" files as values.
 import { LoadFile, ResolveUrl } from "korvale";
 import { showGui } from "../../../../guis.ts";
 import { registerScriptAssetLoader } from "../../../../scripts/script-assets.ts";
