@@ -245,12 +245,12 @@ test("pages turn there and back, and only the newest search shows", async () => 
 	expect(await editor.page.getByRole("button", { name: "Next" }).isDisabled()).toBe(true);
 	services.spoil("/assets", 500);
 	await editor.click("Previous");
-	await editor.sees(/Marketplace search failed: Poly Haven can't be asked: 127.0.0.1 answered 500/);
+	await editor.sees(/Marketplace search failed: Poly Haven is not available: 127.0.0.1 answered 500/);
 	await editor.sees("11 results on page 3");
 	services.spoil("/assets", (response) => void response.destroy());
 	await editor.click("Previous");
 	await editor.sees("No connection to Poly Haven.");
-	await editor.sees(/Marketplace search failed: Poly Haven can't be asked: 127.0.0.1 can't be reached/); // on the console
+	await editor.sees(/Marketplace search failed: Poly Haven is not available: 127.0.0.1 can't be reached/); // on the console
 	services.mend();
 	await editor.click("Previous");
 	await editor.sees("20 results on page 2");

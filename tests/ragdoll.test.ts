@@ -118,7 +118,7 @@ test("entries are added, edited, reordered and removed by hand, and the console 
 	await editor.type("Height", "120");
 	await expect.poll(image).not.toBe(standing);
 	await editor.type("Mass", "0");
-	await editor.sees(/"Head": a body without weight can't fall/);
+	await editor.sees(/"Head": a body without mass can't fall/);
 	await editor.drag(entries().nth(8), entries().nth(0));
 	await expect.poll(async () => (await entries().allTextContents()).slice(0, 3)).toEqual(["Pelvis", "Configuration 9", "Torso"]);
 	await entries().nth(1).click();

@@ -110,7 +110,7 @@ test("a picture that another program has changed shows when it is dropped anew, 
 	writeFileSync(asset("green.webp"), blue.subarray(0, blue.length / 2));
 	await drop("green.webp");
 	await editor.click("Console");
-	await editor.sees(/green\.webp" has changed, but can't be read, so its former picture stays/);
+	await editor.sees(/green\.webp" has changed, but can't be read, so its previous version is still shown/);
 	expect((await readColor())![1]).toBeGreaterThan(250);
 
 	writeFileSync(asset("green.webp"), blue);
