@@ -83,7 +83,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	/** The stored arrangement has a maximized tabset, behind which the panels would not even be created. */
 	private _maximizedAtStart: string | null = null;
 	private readonly _model: Model = this._restoreModel();
-	/** The tab that each added tab has covered: it comes back to the front when that one is closed. */
+	/** For each added tab, the tab that was selected before. It is selected again when the added one is closed. */
 	private readonly _coveredTabs = new Map<string, string>();
 
 	override componentDidMount() {

@@ -77,11 +77,11 @@ let otherEdits = 0;
 /** Equal as long as nobody has edited the scene, and again when all of it is undone. */
 export type EditState = readonly [newestStep: object, otherEdits: number];
 
-/** What the user does for a while, such as flying a camera, and undoes as one step. */
+/** Something that the user does for a while, such as flying a camera, and that is one undo step. */
 export interface Gesture {
 	/** It counts as unsaved from the start. */
 	hasChanged(): boolean;
-	/** Registers the step. Called when the gesture is over, or earlier: before an undo, another edit and a save. */
+	/** Registers the undo step. Called at the end of the gesture, or earlier: before an undo, another edit or a save. */
 	finish(): void;
 }
 

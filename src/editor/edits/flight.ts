@@ -8,13 +8,13 @@ import { isLinked } from "../../tools/scene/contents.ts";
 import { beginGesture, endGesture, registerUndoRedo } from "../../tools/undoredo.ts";
 import { rememberTransform } from "./paste-transform.ts";
 
-/** Milliseconds without steering. What comes later is a flight of its own. */
+/** Milliseconds without steering that end a flight. */
 const rest = 500;
 const simpleName = "flightRecorder";
 
 /**
- * Who looks through a camera of the scene and steers it frames a shot: each flight is a step of the history. This input steers
- * nothing. It is attached with those that do, so whatever moves a camera that the user can't steer is no flight.
+ * Records each flight of a camera as one undo step. It is a camera input, so that it is attached and detached together with the
+ * inputs that steer: while the camera is locked or a game runs, nothing is recorded.
  */
 class FlightRecorder extends ElementInput {
 	private _isFlying = false;
@@ -28,7 +28,7 @@ class FlightRecorder extends ElementInput {
 		return simpleName;
 	}
 
-	/** Some inputs move the camera at once, and not with the next frame: they must not come first. */
+	/** In the capture phase: an orbiting camera's inputs move it directly in their event listeners. */
 	protected override listen(element: HTMLElement, signal: AbortSignal): void {
 		element.addEventListener("wheel", () => this.steer(), { signal, capture: true });
 		element.addEventListener("pointermove", ({ buttons }) => buttons > 0 && this.steer(), { signal, capture: true });
@@ -74,10 +74,10 @@ class FlightRecorder extends ElementInput {
 	}
 }
 
-/** What an animation or a cinematic shows at this moment is not where the user has put the camera. */
+/** Without the preview of an animation or a cinematic, which may move the camera at the moment. */
 const readTransform = (camera: TargetCamera) =>
 	readWithoutPreview(() => {
-		camera.getWorldMatrix(); // an orbiting camera follows its angles only when somebody asks where it is
+		camera.getWorldMatrix(); // updates the position of an orbiting camera
 		const { position, rotation, rotationQuaternion } = camera;
 		return {
 			numbers: [position, rotationQuaternion ?? rotation].flatMap((value) => value.asArray()).join(),
@@ -102,14 +102,14 @@ function recordFlight(camera: TargetCamera, goToStart: () => void, goToEnd: () =
 	registerUndoRedo({ objects: [camera], undo: () => move(goToStart), redo: () => move(goToEnd) });
 }
 
-/** For the camera that the viewport looks through. The editor's own is no content, and those of linked scenes belong to their files. */
+/** To be called when the viewport switches to a camera. Does nothing for the editor's own camera and those of linked scenes. */
 export function recordFlights(camera: Camera): void {
 	if (!isEditorCamera(camera) && !isLinked(camera)) {
 		camera.inputs.add(new FlightRecorder());
 	}
 }
 
-/** For whoever is about to move the view in another way than by its inputs. */
+/** To be called before code moves the view for the user, as the focus command does. */
 export function steerView(camera: Camera): void {
 	const recorder = camera.inputs.get(simpleName);
 	if (recorder instanceof FlightRecorder) {

@@ -24,7 +24,7 @@ interface Moved {
 	resting: unknown;
 	/** The value when it was last read. */
 	shown: unknown;
-	/** By the present cinematic. What only an earlier one has animated is the user's, also while this one plays. */
+	/** By the current cinematic. If only an earlier one has animated it, changes while this one plays are the user's. */
 	isAnimated: boolean;
 }
 
