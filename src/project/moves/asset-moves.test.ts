@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, renameSync } from "node:fs";
 import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
@@ -68,5 +68,25 @@ test("moves outlive the window, reach every kind of file, and stay for those tha
 	shell.beforeChange = () => {};
 	expect(await finishMoves(editor, project())).toBe(true);
 	expect(await readFile(inAssets("stubborn.material"), "utf8")).toBe('{"name":"assets/new.png"}');
+	expect(existsSync(inAssets(".assets-cache.json"))).toBe(false);
+});
+
+test("a file that another window moves while paths are updated learns them later", async () => {
+	await mkdir(inAssets("pack"));
+	await writeFile(inAssets("old.png"), "");
+	await writeFile(inAssets("pack/a.material"), '{"name":"assets/old.png"}');
+	await move("old.png", "new.png");
+	const { editor } = createSceneEditor();
+	let moving: Promise<void> | undefined;
+	shell.beforeChange = (operation) => {
+		if (operation === "worker.changeText" && !moving) {
+			renameSync(inAssets("pack"), inAssets("parts"));
+			moving = recordMoves(project(), new Map([["assets/pack/a.material", "assets/parts/a.material"]]), async () => []);
+		}
+	};
+	await finishMoves(editor, project());
+	await moving;
+	await finishMoves(editor, project());
+	expect(await readFile(inAssets("parts/a.material"), "utf8")).toBe('{"name":"assets/new.png"}');
 	expect(existsSync(inAssets(".assets-cache.json"))).toBe(false);
 });

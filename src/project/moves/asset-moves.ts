@@ -75,12 +75,16 @@ export function recordMoves(projectFolder: string, moves: Lines, move: () => Pro
 /** The lines of all moves that have happened or ended: whoever moves something holds the lock. */
 export const listRecordedMoves = (projectFolder: string): Promise<Lines> => withLock(projectFolder, () => readLines(projectFolder));
 
-/** All files of the project know of these moves. */
+/**
+ * All files of the project know of these moves. Where more has moved since, one of those files may have been on its way just when it
+ * was looked for: then the next save forgets them.
+ */
 export function forgetMoves(projectFolder: string, moves: Lines): Promise<void> {
 	return withLock(projectFolder, async () => {
-		// Others may have moved more meanwhile.
-		const lines = [...(await readLines(projectFolder))].filter(([oldPath, newPath]) => moves.get(oldPath) !== newPath);
-		await writeLines(projectFolder, new Map(lines));
+		const lines = [...(await readLines(projectFolder))];
+		if (lines.every(([oldPath, newPath]) => moves.get(oldPath) === newPath)) {
+			await writeLines(projectFolder, new Map());
+		}
 	});
 }
 
