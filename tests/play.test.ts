@@ -568,6 +568,17 @@ const failures: Record<string, [code: string, message: RegExp]> = {
 	"a start": [`export function onStart() { throw new Error("no fuel"); }`, /"first\.ts" of "Sphere" has failed: no fuel/],
 	"a frame": [`export function onUpdate() { throw new Error("no road"); }`, /"first\.ts" of "Sphere" has failed: no road/],
 	"a module": [`\n\nthrow new Error("no garage");`, /Failed to load scene: no garage \(src\/first\.ts:3\)/],
+	"a frame of the next level": [
+		`import { FreeCamera, Scene, Vector3 } from "@korvale/core";
+		export function onStart(mesh) {
+			const engine = mesh.getScene().getEngine();
+			const next = new Scene(engine);
+			new FreeCamera("Lookout", Vector3.Zero(), next);
+			engine.stopRenderLoop();
+			engine.runRenderLoop(() => { next.render(); throw new Error("no bridge"); });
+		}`,
+		/Error while playing the scene: no bridge \(src\/first\.ts:7\)/,
+	],
 	"the compiler": ["const = 3;", /first\.ts:1:\d+: ERROR/],
 };
 

@@ -285,7 +285,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		this._setActivity("loading");
 		try {
 			ForgetWarnings();
-			applyOverrides(this.props.editor, this._code.sources, { restart: () => void this.restart(), stop: () => this.stop() }, sceneFile);
+			const control = { restart: () => void this.restart(), stop: () => this.stop(), fail: (error: unknown) => this._failToDraw(error) };
+			applyOverrides(this.props.editor, this._code.sources, control, sceneFile);
 			// One would take the editor with it, and whatever the user has not saved.
 			this._stopEndingLoops = currentWindow.endLoops(() =>
 				this._failToDraw(new Error(`${runtime.describeScriptAtWork() ?? "A script"} went on without an end.`)),

@@ -1,4 +1,4 @@
-import { Observable, type Observer, TextureParsing } from "korvale";
+import { Engine, Observable, type Observer, TextureParsing } from "korvale";
 import { type Callable, isCalledByGame, replace, type Sandbox } from "./replace.ts";
 
 // What a game has begun in the engine, which the edited scene goes on using.
@@ -101,4 +101,36 @@ export function keepEngine(sandbox: Sandbox) {
 			scene.dispose();
 		}
 	});
+}
+
+/** A game draws its further levels itself. A script that fails there ends it like one of the first level: else the picture just stands still. */
+export function watchLoops(sandbox: Sandbox) {
+	const watched = new Map<unknown, Callable>();
+	replace(
+		sandbox,
+		Engine.prototype,
+		"runRenderLoop",
+		(original) =>
+			function (this: unknown, loop) {
+				if (!watched.has(loop) && isCalledByGame(sandbox)) {
+					watched.set(loop, () => {
+						try {
+							(loop as Callable)();
+						} catch (error) {
+							sandbox.control.fail(error);
+						}
+					});
+				}
+				return original.call(this, watched.get(loop) ?? loop);
+			},
+	);
+	replace(
+		sandbox,
+		Engine.prototype,
+		"stopRenderLoop",
+		(original) =>
+			function (this: unknown, loop) {
+				return original.call(this, watched.get(loop) ?? loop);
+			},
+	);
 }

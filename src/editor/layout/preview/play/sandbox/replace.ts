@@ -14,6 +14,8 @@ export interface EarlyFile {
 export interface GameControl {
 	restart(): void;
 	stop(): void;
+	/** Ends it, and tells why. */
+	fail(error: unknown): void;
 }
 
 export interface Sandbox {

@@ -3,7 +3,7 @@ import { temporaryDirectoryName } from "../../../../../tools/project.ts";
 import type { EditorWindow } from "../../../../editor-window.ts";
 import type { GameSources } from "../game-sources.ts";
 import { echoConsole, echoUncaughtErrors } from "./console.tsx";
-import { keepEngine, keepObservers } from "./engine.ts";
+import { keepEngine, keepObservers, watchLoops } from "./engine.ts";
 import { keepElements, keepPageEvents, keepSources, keepTimers } from "./page.ts";
 import type { EarlyFile, GameControl, Sandbox } from "./replace.ts";
 import { leadRequests, leadTextures } from "./requests.ts";
@@ -36,6 +36,7 @@ export function applyOverrides(editor: EditorWindow, sources: GameSources, contr
 		keepStorage,
 		leadTextures,
 		keepEngine,
+		watchLoops,
 		echoConsole,
 		echoUncaughtErrors,
 	]) {
