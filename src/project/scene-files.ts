@@ -1,6 +1,7 @@
 import type { FileInfo } from "desktop-shell/page";
 import type { PlainRecord, Scene } from "korvale";
 import type { SceneMemory, StoredData } from "../kinds/files/scene-file-kind.ts";
+import type { MovedPath } from "./moves/rewrite/replace-paths.ts";
 
 /** What this window knows about the files of the scene that it shows. Names are relative to the scene folder. */
 export class SceneFiles implements SceneMemory {
@@ -30,6 +31,8 @@ export class SceneFiles implements SceneMemory {
 	readonly unknownSections = new WeakMap<object, PlainRecord>();
 	/** What the scene folder was called in the project when its files were last read or written here, if that was another name. */
 	previousPath: string | null = null;
+	/** Present paths of assets that others have moved since then, with those that they had. */
+	movedByOthers: MovedPath[] = [];
 	/** What config.json holds, and what the scene itself serialized to when that was read or written. */
 	settings: { stored: PlainRecord; before: PlainRecord } = { stored: {}, before: {} };
 

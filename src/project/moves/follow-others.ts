@@ -14,6 +14,7 @@ import { type MovedPath, replaceMovedPaths } from "./rewrite/replace-paths.ts";
 /** What others have moved stands in the list of moves until somebody saves. */
 export async function followListedMoves(scene: Scene, projectFolder: string): Promise<void> {
 	const moves = await findMovedPaths(projectFolder);
+	getSceneFiles(scene).movedByOthers = moves.map(([oldPath, { newRelativePath }]) => [newRelativePath, { newRelativePath: oldPath }]);
 	if (moves.length > 0) {
 		const named = moves.map(([oldPath, { newRelativePath }]): [string, string] => [oldPath, newRelativePath]);
 		followMovesInScene(scene, listMovedNames({ projectFolder, named }));
@@ -58,6 +59,7 @@ export async function followSavedMoves(scene: Scene, projectFolder: string, scen
 
 	// Files in which nothing else has changed are no work of others.
 	const back = named.map(([oldName, present]): MovedPath => [present, { newRelativePath: oldName }]);
+	known.movedByOthers.push(...back);
 	for (const [name, text] of texts) {
 		if (digestFile(name, new TextEncoder().encode(replaceMovedPaths(text, back))) === known.digests.get(name)) {
 			known.digests.set(name, known.theirs.get(name)!); // others have changed it

@@ -8,6 +8,7 @@ import { Yielder } from "../../tools/yielder.ts";
 import { detectExternalChanges, type ExternalChanges } from "../external-changes.ts";
 import { FolderTransaction, NothingWritableError } from "../folder-transaction.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
+import { replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import { parseVersions } from "../parse-versions.ts";
 import { readAssets } from "../read-assets.ts";
 import type { SceneFiles } from "../scene-files.ts";
@@ -257,14 +258,17 @@ export class SceneWriter implements SceneSaving {
 		}
 	}
 
-	/** Records name the files beside them with the scene's folder. With another name of that they say what they said before. */
+	/** Records name assets, and files beside them with the scene's folder. With the names of before they say what they said before. */
 	private _followRename(name: string, digest: number, text: FileText) {
-		const { previousPath, digests, theirs } = this.files;
+		const { previousPath, movedByOthers, digests, theirs } = this.files;
 		const known = digests.get(name);
-		if (previousPath === null || known === digest) {
+		const moves = theirs.has(name) ? movedByOthers : [];
+		if ((previousPath === null && moves.length === 0) || known === digest) {
 			return;
 		}
-		if (digestText(toText(text).replaceAll(this.relativeScenePath, previousPath)) === known) {
+		const present = toText(text);
+		const renamed = previousPath === null ? present : present.replaceAll(this.relativeScenePath, previousPath);
+		if (digestText(replaceMovedPaths(renamed, moves)) === known) {
 			digests.set(name, digest);
 			if (theirs.get(name) === digest) {
 				theirs.delete(name);
@@ -351,6 +355,7 @@ export class SceneWriter implements SceneSaving {
 		}
 		files.seen = seen;
 		files.previousPath = null;
+		files.movedByOthers = [];
 		for (const name of added) {
 			files.added.add(name);
 		}
