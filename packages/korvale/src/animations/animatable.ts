@@ -11,13 +11,13 @@ export interface AnimatableOptions {
 	onEnd?: () => void;
 }
 
-/** All that runs in a scene. */
+/** Everything that is being animated in a scene. */
 interface Player {
 	readonly running: readonly Animatable[];
 	forget(animatable: Animatable): void;
 }
 
-/** Animations running on one object. Made by `Scene.beginAnimation` and its like. */
+/** The animations that are running on one object. Created by `Scene.beginAnimation` and similar functions. */
 export class Animatable {
 	target: object;
 	loopAnimation: boolean;
@@ -31,9 +31,9 @@ export class Animatable {
 	private _weight: number | null = null;
 	private _isPaused = false;
 	private _hasEnded = false;
-	/** The first frame shows the start itself. */
+	/** The first frame shows the start. */
 	private _isFresh = true;
-	/** It was paused. What lasts goes on. */
+	/** The animation was paused. Events that last longer than a frame, such as sounds, are then triggered again. */
 	private _isResumed = false;
 	private _onEnd?: () => void;
 	private _player: Player;
@@ -50,7 +50,7 @@ export class Animatable {
 		this._writeStart();
 	}
 
-	/** Share in the value when several animations work on one property; 1 when never set. */
+	/** The weight when several animations change the same property; 1 if it was never set. */
 	get weight(): number {
 		return this._weight ?? 1;
 	}
@@ -71,7 +71,7 @@ export class Animatable {
 		return this._running.map(({ animation }) => animation);
 	}
 
-	/** The frame that the first animation shows. */
+	/** The current frame of the first animation. */
 	get masterFrame(): number {
 		const passed = this._running[0]?.passed ?? 0;
 		return this.fromFrame + (this.toFrame >= this.fromFrame ? passed : -passed);
@@ -92,7 +92,7 @@ export class Animatable {
 		this._isPaused = true;
 	}
 
-	/** Goes on after a pause. */
+	/** Continues after a pause. */
 	restart(): void {
 		this._isResumed = this._isPaused;
 		this._isPaused = false;
@@ -104,7 +104,7 @@ export class Animatable {
 		this._show(this.speedRatio < 0 ? this.toFrame : this.fromFrame);
 	}
 
-	/** Writes the values of a frame at once; a playing animation goes on from there. */
+	/** Immediately sets the values of a frame. A playing animation continues from there. */
 	goToFrame(frame: number): void {
 		const passed = this.toFrame >= this.fromFrame ? frame - this.fromFrame : this.fromFrame - frame;
 		for (const running of this._running) {
@@ -114,7 +114,7 @@ export class Animatable {
 		this._show(frame);
 	}
 
-	/** One that has a weight shares the property with all others that have one, as while they play. */
+	/** An animation with a weight shares the property with all others that have one, as when they play. */
 	private _show(frame: number): void {
 		const mixer = new Mixer();
 		const isAlone = this._weight === null || this._hasEnded;
@@ -127,7 +127,7 @@ export class Animatable {
 		mixer.write();
 	}
 
-	/** Ends it where it is. The end is reported once, however it comes. */
+	/** Ends it at the current frame. The end is reported once, whatever the reason. */
 	stop(): void {
 		if (this._hasEnded) {
 			return;
@@ -149,7 +149,7 @@ export class Animatable {
 		});
 	}
 
-	/** Called by the scene once a frame. True when the end is reached; the caller then stops it. */
+	/** Called by the scene once per frame. Returns true when the end is reached; the caller then stops it. */
 	advance(milliseconds: number, mixer: Mixer, due: DueEvent[]): boolean {
 		if (this._isPaused || this._hasEnded) {
 			return false;

@@ -6,26 +6,26 @@ import { hermite, kindOf, matrixInterpolation, ValueType } from "./valueTypes.ts
 export interface AnimationKey {
 	frame: number;
 	value: unknown;
-	/** Of the value's type, in value units per frame. */
+	/** Has the type of the value, in value units per frame. */
 	inTangent?: unknown;
 	outTangent?: unknown;
 	/** `KEY_STEP`: the value holds until the next key. */
 	interpolation?: number;
 }
 
-/** What happens at a frame. */
+/** An action that is triggered at a frame. */
 export interface AnimationEvent {
 	frame: number;
 	/**
-	 * It lasts until here: an animation that begins in between, or goes on there after a pause, calls as well. Without it, the
-	 * event is over with its frame.
+	 * The end, for events that last longer than a frame. They are also triggered when an animation begins, or continues after a
+	 * pause, before this frame.
 	 */
 	end?: number;
-	/** Gets the frame that is shown now: a slow frame may have passed over some. */
+	/** Called with the current frame, which may be later than that of the event if a frame took long. */
 	action(frame: number): void;
 }
 
-/** Lists made by hand are shorter. Longer ones are recordings, which are sorted. */
+/** Shorter lists may be unsorted, because they are edited by hand. Longer ones are recordings, which are sorted. */
 const maxHandmadeKeys = 64;
 
 /** The number of keys up to a frame. */
@@ -42,7 +42,7 @@ function countUntil(keys: AnimationKey[], frame: number): number {
 	return low;
 }
 
-/** Animates one property through a list of keyframes. */
+/** Animates one property by a list of keyframes. */
 export class Animation {
 	static readonly ANIMATIONTYPE_FLOAT = ValueType.Float;
 	static readonly ANIMATIONTYPE_VECTOR3 = ValueType.Vector3;
@@ -52,10 +52,10 @@ export class Animation {
 	static readonly ANIMATIONTYPE_VECTOR2 = ValueType.Vector2;
 	static readonly ANIMATIONTYPE_COLOR4 = ValueType.Color4;
 
-	/** Each repetition starts where the last one ended. */
+	/** Each repetition begins with the last value of the one before. */
 	static readonly ANIMATIONLOOPMODE_RELATIVE = 0;
 	static readonly ANIMATIONLOOPMODE_CYCLE = 1;
-	/** Plays once and holds the end. */
+	/** Plays once and keeps the last value. */
 	static readonly ANIMATIONLOOPMODE_CONSTANT = 2;
 
 	static readonly KEY_STEP = 1;
@@ -68,7 +68,7 @@ export class Animation {
 		matrixInterpolation.isOn = value;
 	}
 
-	/** The mean of values of one type. The weights together are 1. */
+	/** The weighted mean of values of one type. The sum of the weights is 1. */
 	static Mix(dataType: number, values: readonly unknown[], weights: readonly number[]): unknown {
 		return kindOf(dataType).combine(values, weights);
 	}
@@ -78,14 +78,12 @@ export class Animation {
 	framePerSecond: number;
 	dataType: number;
 	loopMode: number;
-	/** Glides from the value found at the start into the animation. */
+	/** Blends from the property's value at the start to the animation. */
 	enableBlending = false;
-	/** Share of the remaining difference that each 1/60 s adds while it blends in. */
+	/** In each 1/60 s, the value approaches the animation by this part of the remaining difference. */
 	blendingSpeed = 0.01;
 
-	/**
-	 * Called in the order of their frames while the animation plays, each once whenever it passes. Going to a frame calls nothing.
-	 */
+	/** Triggered in the order of their frames while the animation plays. `goToFrame` triggers none. */
 	events: readonly AnimationEvent[] | null = null;
 
 	private _keys: AnimationKey[] = [];
@@ -113,7 +111,7 @@ export class Animation {
 		return this.targetProperty.split(".");
 	}
 
-	/** The live list: callers push to it, cut and sort it, and the next frame follows. */
+	/** The list itself: callers may add, remove and sort keys, which takes effect with the next frame. */
 	getKeys(): AnimationKey[] {
 		return this._keys;
 	}
@@ -135,8 +133,8 @@ export class Animation {
 	}
 
 	/**
-	 * The value at a frame; undefined without keys. May be a key's own value: copy it before keeping it. Between two keys it
-	 * is written into `result`, when that is an object of the keys' type.
+	 * The value at a frame; undefined without keys. This may be the value of a key itself, so copy it before you store it.
+	 * Interpolated values are written to `result`, if it is an object of the right type.
 	 */
 	evaluate(frame: number, result?: object | null): unknown {
 		const keys = this._keys;
@@ -147,7 +145,7 @@ export class Animation {
 			before = keys[count - 1];
 			after = keys[count];
 		} else {
-			// Editors may leave a list unsorted for a while, or with two keys on one frame, so this looks at all of them.
+			// Editors may leave a short list unsorted for a while, or with two keys on one frame, so this checks all keys.
 			for (let index = 0; index < keys.length; index++) {
 				const key = keys[index]!;
 				if (key.frame <= frame) {
@@ -217,7 +215,7 @@ export class Animation {
 
 RegisterClass("KORVALE.Animation", Animation);
 
-/** A copy of the key with its values changed; tangents that are absent stay absent. */
+/** A copy of the key with changed values. Missing tangents stay missing. */
 function mapKey(key: AnimationKey, change: (value: unknown) => unknown): AnimationKey {
 	const copy: AnimationKey = { frame: key.frame, value: change(key.value) };
 	if (key.inTangent !== undefined) {

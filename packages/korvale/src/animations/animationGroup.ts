@@ -22,7 +22,7 @@ export class AnimationGroup {
 	uniqueId = NextUniqueId();
 	metadata: PlainRecord | null = null;
 	doNotSerialize = false;
-	/** Follow from the keys when an animation is added; when written, they bound what plays. */
+	/** Set when an animation is added. If written, they limit what is played. */
 	from = 0;
 	to = 0;
 	targetedAnimations: TargetedAnimation[] = [];
@@ -69,7 +69,7 @@ export class AnimationGroup {
 		}
 	}
 
-	/** Share in the pose when several groups play on the same objects. */
+	/** The weight when several groups animate the same objects. */
 	get weight(): number {
 		return this._weight ?? 1;
 	}
@@ -112,14 +112,14 @@ export class AnimationGroup {
 		}
 	}
 
-	/** Makes every animation start at `from` and end at `to`, holding its outer values. */
+	/** Makes every animation start at `from` and end at `to`, by repeating its first and last values. */
 	normalize(from = this.from, to = this.to): this {
 		for (const { animation } of this.targetedAnimations) {
 			const keys = animation.getKeys();
 			if (keys.length === 0) {
 				continue;
 			}
-			// From a copy of the animation, so that the new key has a value of its own.
+			// From a copy of the animation, so that the new key doesn't share its value.
 			const valueAt = (frame: number) => animation.clone().evaluate(frame);
 			keys.sort((a, b) => a.frame - b.frame);
 			if (keys[0]!.frame > from) {
@@ -162,7 +162,7 @@ export class AnimationGroup {
 		}
 	}
 
-	/** Goes on after a pause, or starts. */
+	/** Continues after a pause, or starts. */
 	play(loop = this._loopAnimation): this {
 		if (!this.isStarted) {
 			return this.start(loop, this._speedRatio);
@@ -183,7 +183,7 @@ export class AnimationGroup {
 		return this;
 	}
 
-	/** Writes the pose of a frame at once; a playing group goes on from there. */
+	/** Immediately shows the pose of a frame. A playing group continues from there. */
 	goToFrame(frame: number): this {
 		if (this.isStarted) {
 			for (const animatable of this._animatables) {
@@ -196,7 +196,7 @@ export class AnimationGroup {
 		return this;
 	}
 
-	/** Back to the first frame. */
+	/** Returns to the first frame. */
 	reset(): this {
 		for (const animatable of this._animatables) {
 			animatable.reset();
@@ -204,7 +204,7 @@ export class AnimationGroup {
 		return this;
 	}
 
-	/** Ends it; the pose stays. */
+	/** Stops the group. The objects keep their pose. */
 	stop(): this {
 		if (this.isStarted) {
 			this._end();
@@ -222,7 +222,7 @@ export class AnimationGroup {
 		}
 	}
 
-	/** The same keys for other objects: `targetConverter` gives each target's counterpart. */
+	/** A copy of the group for other objects. `targetConverter` returns the new target for each old one. */
 	clone(
 		name: string,
 		targetConverter: (target: object) => object | null | undefined = (target) => target,
@@ -254,7 +254,7 @@ export class AnimationGroup {
 			speedRatio: this._speedRatio,
 			loopAnimation: this._loopAnimation,
 			targetedAnimations: this.targetedAnimations.map(({ animation, target }) => ({
-				targetId: (target as { id?: string }).id, // a target without an id can't be found again
+				targetId: (target as { id?: string }).id, // a target without an id couldn't be found again
 				animation: animation.serialize(),
 			})),
 		};
@@ -273,7 +273,7 @@ export class AnimationGroup {
 		this.getScene().removeAnimationGroup(this);
 	}
 
-	/** Finds the targets by id, and drops what it can't find. */
+	/** Finds the targets by id, and leaves out animations whose targets are missing. */
 	static Parse(record: PlainRecord, scene: Scene): AnimationGroup {
 		const group = new AnimationGroup(record.name, scene);
 		const targets = new Map<string, object>();

@@ -3,9 +3,9 @@ import type { Animation } from "./animation.ts";
 import { Mixer } from "./mixer.ts";
 import type { DueEvent } from "./runningAnimation.ts";
 
-/** The animations of one scene, which its frames move on. */
+/** The running animations of one scene, which are updated once per frame. */
 export class AnimationPlayer {
-	/** In the order in which they began. */
+	/** In the order in which they were started. */
 	readonly running: Animatable[] = [];
 	private readonly _mixer = new Mixer();
 
@@ -42,7 +42,7 @@ export class AnimationPlayer {
 		if (this.running.length === 0) {
 			return;
 		}
-		// What a callback begins now starts with the next frame.
+		// Animations that a callback starts now begin with the next frame.
 		const due: DueEvent[] = [];
 		const ended = this.running.slice().filter((animatable) => animatable.advance(milliseconds, this._mixer, due));
 		this._mixer.write();

@@ -4,11 +4,11 @@ import type { AnimationGroup } from "./animationGroup.ts";
 
 export interface RetargetOptions {
 	animationGroupName?: string;
-	/** The group's own root: what animates it animates the avatar's root. */
+	/** The root of the group's own hierarchy. Its animations are applied to the avatar's root. */
 	rootNodeName?: string;
 }
 
-/** A hierarchy that can take over the animations of another one with the same names. */
+/** A hierarchy that can use the animations of another one with the same names. */
 export class AnimatorAvatar {
 	name: string;
 	readonly rootNode: TransformNode;
@@ -20,7 +20,7 @@ export class AnimatorAvatar {
 		this._disposeSource = disposeSource;
 	}
 
-	/** A new group of the scene that moves this hierarchy as the given group moves its own. */
+	/** Creates a group that animates this hierarchy as the given group animates its own. */
 	retargetAnimationGroup(group: AnimationGroup, options: RetargetOptions = {}): AnimationGroup {
 		const parts = this._partsByName();
 		if (options.rootNodeName) {
@@ -28,7 +28,7 @@ export class AnimatorAvatar {
 		}
 		return group.clone(
 			options.animationGroupName ?? group.name,
-			(target) => parts.get((target as { name: string }).name), // everything that can be animated by a group has a name
+			(target) => parts.get((target as { name: string }).name), // everything that groups animate has a name
 			this.rootNode.getScene(),
 		);
 	}

@@ -1,4 +1,4 @@
-/** Shapes the interpolation between two keys. One object may serve many animations. */
+/** Easing functions change the interpolation between two keys. One object can be used by many animations. */
 export class EasingFunction {
 	static readonly EASINGMODE_EASEIN = 0;
 	static readonly EASINGMODE_EASEOUT = 1;
@@ -108,7 +108,7 @@ export class BounceEase extends EasingFunction {
 		return "BounceEase";
 	}
 
-	/** A ball that falls, and springs up three times to a quarter of the height before. */
+	/** Like a ball that falls, and bounces three times to a quarter of the previous height. */
 	protected override easeIn(gradient: number): number {
 		const rest = 1 - gradient;
 		for (const [end, middle, floor] of [
@@ -150,12 +150,12 @@ const valueNames = ["exponent", "amplitude", "oscillations", "springiness"] as c
 type EasingRecord = { type: string; mode: number } & Partial<Record<(typeof valueNames)[number], number>>;
 
 export function serializeEasing(easing: EasingFunction): EasingRecord {
-	const { _easingMode, ...values } = easing as unknown as Record<string, number>; // the rest are the plain values of the subclass
+	const { _easingMode, ...values } = easing as unknown as Record<string, number>; // all other keys are plain values of the subclass
 	return { type: easing.getClassName(), mode: easing.getEasingMode(), ...values };
 }
 
 export function parseEasing(record: EasingRecord): EasingFunction | null {
-	// A file may hold any word, "constructor" too.
+	// A file may contain any name, even "constructor".
 	if (!Object.hasOwn(types, record.type)) {
 		return null;
 	}

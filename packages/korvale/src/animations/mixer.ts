@@ -7,7 +7,7 @@ interface Share {
 	weights: number[];
 }
 
-/** Collects the values that weighted animations have for one property in one frame, and writes their mean. */
+/** Collects the values of weighted animations for one property in one frame, and sets the mean. */
 export class Mixer {
 	private _targets = new Map<object, Map<string, Share>>();
 
@@ -20,7 +20,7 @@ export class Mixer {
 		share.weights.push(weight);
 	}
 
-	/** Where the weights don't reach 1, the value from before the animations fills the rest. */
+	/** If the sum of the weights is below 1, the rest is the value from before the animations. */
 	write(): void {
 		for (const properties of this._targets.values()) {
 			for (const { running, values, weights } of properties.values()) {

@@ -11,27 +11,27 @@ interface Copyable {
 	constructor: unknown;
 }
 
-/** An event whose frame has come. */
+/** An event whose frame was reached. */
 export interface DueEvent {
 	event: AnimationEvent;
-	/** The frame that is shown now. */
+	/** The current frame. */
 	frame: number;
 }
 
-/** A sixtieth of a second can't be told exactly, and hundreds of them would miss the frame of a cut by a hair. */
+/** Tolerance for rounding errors: the sum of hundreds of sixtieths of a second would otherwise just miss a frame. */
 const toExactFrame = (frame: number): number => {
 	const whole = Math.round(frame);
 	return Math.abs(frame - whole) < 1e-6 ? whole : frame;
 };
 
-/** One for all: a crowd's frame takes as long as the objects that it has to look at. */
+/** For properties of the target itself. Shared, because an array for each animation would slow down large crowds. */
 const direct: readonly string[] = [];
 
-/** One animation that is playing on one property of one object. */
+/** One running animation of one property of one object. */
 export class RunningAnimation {
-	/** Frames gone since the start, in playing direction. */
+	/** Frames since the start, in playing direction. */
 	private _passed = 0;
-	/** By how many frames the last step went on, and how often it began anew. */
+	/** The number of frames in the last step, and how often it started again. */
 	private _moved = 0;
 	private _loops = 0;
 	/** What earlier repetitions have added, in relative mode. */
@@ -39,10 +39,10 @@ export class RunningAnimation {
 	private _original: unknown;
 	private _glide = 0;
 	private _path = "";
-	/** The names that lead from the target to the owner of the property; null when the path is refused. */
+	/** The names that lead from the target to the owner of the property; null when the path isn't allowed. */
 	private _ownerPath: readonly string[] | null = null;
 	private _name = "";
-	/** The last owner that had the property as a field of its own. */
+	/** The last owner for which the property was an own field. */
 	private _fieldOwner: object | null = null;
 
 	constructor(
@@ -61,7 +61,7 @@ export class RunningAnimation {
 		return this._passed;
 	}
 
-	/** The object whose property is written; the path is followed anew, since materials and the like may be exchanged. */
+	/** The object with the property. Found again each time, because materials and the like may be replaced. */
 	private _findOwner(): Record<string, unknown> | null {
 		if (this.animation.targetProperty !== this._path) {
 			this._readPath();
@@ -89,7 +89,7 @@ export class RunningAnimation {
 		return this._findOwner()?.[this._name];
 	}
 
-	/** The value found when the animation began; weights blend with it. */
+	/** The value at the start of the animation, for blending by weights. */
 	get original(): unknown {
 		return this._original;
 	}
@@ -105,7 +105,7 @@ export class RunningAnimation {
 		}
 	}
 
-	/** Inspectors hold on to vectors and colours, so these take new values without being exchanged; accessors want to be told. */
+	/** Vectors and colours are changed in place, because inspectors keep references to them. Setters have to be called instead. */
 	private _lastingValue(owner: Record<string, unknown>): Copyable | null {
 		const present = owner[this._name] as Copyable | null | undefined;
 		if (!present?.copyFrom) {
@@ -131,13 +131,13 @@ export class RunningAnimation {
 		}
 	}
 
-	/** Starts over at `passed` frames from the start. */
+	/** Restarts at `passed` frames from the start. */
 	startAt(passed: number): void {
 		this._passed = passed;
 		this._base = null;
 	}
 
-	/** Goes on by some frames (back, when negative) and writes the value. True when the end is reached. */
+	/** Advances by some frames (backwards when negative) and sets the value. Returns true when the end is reached. */
 	advance(frames: number, from: number, to: number, loop: boolean, isBackwards: boolean, mixer: Mixer, weight: number | null): boolean {
 		const span = Math.abs(to - from);
 		this._passed = toExactFrame(this._passed + frames);
@@ -148,7 +148,7 @@ export class RunningAnimation {
 		if (holdsEnd) {
 			this._passed = Math.min(span, Math.max(0, this._passed));
 		} else {
-			// Played backwards, a repetition begins with the last frame and ends with the first.
+			// When played backwards, a repetition begins with the last frame and ends with the first.
 			const loops = isBackwards ? Math.ceil(this._passed / span) - 1 : Math.floor(this._passed / span);
 			this._passed -= loops * span;
 			this._loops = loops;
@@ -161,8 +161,8 @@ export class RunningAnimation {
 	}
 
 	/**
-	 * Adds the events between two frames, in playing order: those after the first, up to the second. Where the
-	 * animation begins (`passed` is null), those of its first frame and what has begun before and still lasts.
+	 * Adds the events between two frames in playing order, without those of the first frame. If the animation begins here
+	 * (`passed` is null), also adds those of its first frame, and earlier ones that still last.
 	 */
 	collectEvents(due: DueEvent[], from: number, to: number, passed: number | null, isResumed: boolean): void {
 		const { events } = this.animation;
@@ -190,13 +190,13 @@ export class RunningAnimation {
 			pass(before, frame);
 			return;
 		}
-		// Through the end, and on from the start. Of a frame that took several loops, only the last one counts.
+		// To the end, and then from the start. If a frame contains several loops, only the last one counts.
 		const [first, last] = this._moved >= 0 ? [from, to] : [to, from];
 		pass(before, last);
 		pass(first, frame, true);
 	}
 
-	/** Writes the value of a frame at once. */
+	/** Immediately sets the value of a frame. */
 	show(frame: number, mixer: Mixer, weight: number | null): void {
 		this._show(frame, mixer, weight, 0);
 	}
@@ -205,7 +205,7 @@ export class RunningAnimation {
 		const { animation } = this;
 		const isGliding = animation.enableBlending && this._glide < 1;
 		if (weight === null && this._base === null && !isGliding) {
-			// Nearly always: what the keys say is the value, so it is computed in place.
+			// The most common case: the interpolated value isn't changed any further, so it is computed in place.
 			const owner = this._findOwner();
 			if (owner) {
 				const lasting = this._lastingValue(owner);

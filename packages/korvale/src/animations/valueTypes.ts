@@ -1,4 +1,4 @@
-// What differs between the types of animated values. Files hold these numbers: never change one.
+// How each type of animated values is interpolated. Files contain these numbers, so never change one.
 
 import { Color3, Color4 } from "../maths/color.ts";
 import { Matrix } from "../maths/matrix.ts";
@@ -8,11 +8,11 @@ import { Vector3 } from "../maths/vector3.ts";
 
 export const ValueType = { Float: 0, Vector3: 1, Quaternion: 2, Matrix: 3, Color3: 4, Vector2: 5, Color4: 7 } as const;
 
-/** Whether matrices move smoothly, by decomposition; else they jump from key to key. */
+/** Whether matrices are interpolated by decomposition. Otherwise they change at each key. */
 export const matrixInterpolation = { isOn: true };
 
 interface ValueKind<T> {
-	/** Written into `result`, when there is one and values of this type have parts. */
+	/** Writes to `result`, if it is given and the type consists of several numbers. */
 	lerp(a: T, b: T, t: number, result?: T): T;
 	/** Σ factor × value */
 	combine(values: readonly T[], factors: readonly number[]): T;
@@ -60,7 +60,7 @@ const quaternion: ValueKind<Quaternion> = {
 	...quaternionBase,
 	lerp: Quaternion.Slerp,
 	combine: (values, factors) => {
-		// A quaternion and its negative are the same rotation: add only those of one side.
+		// A quaternion and its negative are the same rotation, so only sum up those on the same side.
 		const near = factors.map((factor, index) => (values[index]!.dot(values[0]!) < 0 ? -factor : factor));
 		return quaternionBase.combine(values, near).normalize();
 	},
@@ -92,14 +92,14 @@ const kinds: Record<number, unknown> = {
 	[ValueType.Color4]: vectorKind<Color4>(Color4),
 };
 
-/** Values of one animation are all of one type, so callers need not know which. */
+/** All values of an animation have the same type, so callers don't need to know it. */
 export function kindOf(dataType: number): ValueKind<unknown> {
 	return (kinds[dataType] ?? float) as ValueKind<unknown>;
 }
 
 /**
- * The Hermite curve between two keys. Quaternion tangents are no rotations, so their parts are added as they are. The parts of a
- * matrix would lose its shape: it moves as without tangents, only eased, and they are added to that.
+ * Hermite interpolation between two keys. Tangents of quaternions aren't rotations, so their components are simply added. For
+ * matrices, that would distort the transform, so tangents only affect the timing.
  */
 export function hermite(
 	dataType: number,
@@ -113,11 +113,11 @@ export function hermite(
 	const [t2, t3] = [t * t, t * t * t];
 	const eased = 3 * t2 - 2 * t3;
 	const isMatrix = dataType === ValueType.Matrix;
-	// A quaternion and its negative are the same rotation: interpolating to the nearer one takes the shorter path.
+	// A quaternion and its negative are the same rotation. Interpolating to the nearer one takes the shorter path.
 	const side = dataType === ValueType.Quaternion && (from as Quaternion).dot(to as Quaternion) < 0 ? -1 : 1;
 	const values = isMatrix ? [kindOf(dataType).lerp(from, to, eased)] : [from, to];
 	const factors = isMatrix ? [1] : [1 - eased, eased * side];
-	// A missing tangent counts as flat.
+	// A missing tangent is flat.
 	if (outTangent !== null && outTangent !== undefined) {
 		values.push(outTangent);
 		factors.push((t3 - 2 * t2 + t) * span);

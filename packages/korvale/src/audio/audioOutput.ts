@@ -2,7 +2,7 @@ import type { Engine } from "../engine/index.ts";
 import type { Node } from "../scene/index.ts";
 import { SceneListener } from "./sceneListener.ts";
 
-/** The browser's sound system, opened by an engine's first sound and closed with the engine. */
+/** The browser's audio context. Created with the engine's first sound, and closed with the engine. */
 export class AudioOutput {
 	readonly listener = new SceneListener();
 	private _context: AudioContext | null = null;
@@ -15,7 +15,7 @@ export class AudioOutput {
 			engine.onEndFrameObservable.remove(frames);
 			outputs.delete(engine);
 			this._waiting.abort();
-			void this._context?.close().catch(() => {}); // closed already
+			void this._context?.close().catch(() => {}); // already closed
 			this._context = null;
 		});
 	}
@@ -28,7 +28,7 @@ export class AudioOutput {
 		return this._context;
 	}
 
-	/** Browsers keep a page silent until its user does something, and would keep what plays by then silent for good. */
+	/** Browsers mute a page until the user interacts with it. Sounds that are already playing would stay muted, so they start then. */
 	private _awaitUser(context: AudioContext): void {
 		const { signal } = this._waiting;
 		const resume = () =>
@@ -41,7 +41,7 @@ export class AudioOutput {
 		}
 	}
 
-	/** Called after each frame, when everything has its new position. */
+	/** Called after each frame, when all positions are up to date. */
 	follow(update: () => void): () => void {
 		this._updates.add(update);
 		update();
@@ -60,7 +60,7 @@ export class AudioOutput {
 
 const outputs = new Map<Engine, AudioOutput>();
 
-/** Null where nothing can be heard: in Node, and for engines made without audio. */
+/** Null where there is no audio: in Node, and for engines created without it. */
 export function getAudioOutput(engine: Engine): AudioOutput | null {
 	if (engine.options.audioEngine === false || engine.isDisposed || typeof AudioContext === "undefined") {
 		return null;
@@ -73,7 +73,7 @@ export function getAudioOutput(engine: Engine): AudioOutput | null {
 	return output;
 }
 
-/** From now on the sounds of this engine are heard from where the camera is. Null: from where the listener stands. */
+/** Moves the listener of this engine with the camera. Null: uses the listener's own position. */
 export function listenFrom(engine: Engine, camera: Node | null): void {
 	getAudioOutput(engine)?.listener.attach(camera);
 }

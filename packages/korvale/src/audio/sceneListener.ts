@@ -3,12 +3,12 @@ import type { Node } from "../scene/index.ts";
 
 const [forward, up] = [Vector3.Forward(), Vector3.Up()];
 
-/** The scene's left-handed world in the right-handed one of the sound system. */
+/** Converts from the scene's left-handed coordinates to the right-handed ones of the browser's audio. */
 export function toAudioSpace({ x, y, z }: Vector3): [x: number, y: number, z: number] {
 	return [x, y, -z];
 }
 
-/** Where the sounds of an engine are heard. */
+/** The position from which the sounds of an engine are heard. */
 export class SceneListener {
 	private _node: Node | null = null;
 
@@ -20,7 +20,7 @@ export class SceneListener {
 		this._node = node;
 	}
 
-	/** Moves the sound system's listener to where the node is. */
+	/** Moves the browser's audio listener to the position of the node. */
 	place(listener: AudioListener): void {
 		const node = this._node;
 		if (!node || node.isDisposed()) {

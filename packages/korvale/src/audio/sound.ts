@@ -11,28 +11,28 @@ export interface SoundPlayOptions {
 	loop?: boolean;
 	/** Seconds from the beginning of the file. */
 	startOffset?: number;
-	/** Seconds after which it ends, if the file doesn't before. */
+	/** Seconds after which the sound stops, unless the file ends before. */
 	duration?: number | undefined;
 }
 
-/** The scene may end while a sound is loaded. */
+/** The scene may be disposed while a sound is loading. */
 const findOutput = (scene: Scene): AudioOutput | null => (scene.isDisposed ? null : getAudioOutput(scene.getEngine()));
 
 /**
- * Which second of its file a sound should play. Null: what it belongs to is paused, so that nothing is heard. Undefined: it
- * goes on by itself.
+ * The second of the file that a sound should play. Null: its owner is paused, so the sound is paused, too. Undefined: the sound
+ * plays independently.
  */
 export type SoundTime = number | null | undefined;
 
-/** Seconds between a sound and what it belongs to that nobody notices. Correcting less would be heard. */
+/** Seconds by which a sound may differ from its owner without being noticed. Smaller corrections would be audible. */
 const unnoticed = 0.05;
 
 const links = Symbol("links");
 
-/** What is heard of a sound, in seconds. */
+/** The part of the sound that is played, in seconds. */
 interface Voice {
 	source: AudioBufferSourceNode;
-	/** On the sound system's clock: when the file would have begun. */
+	/** In the audio context's time: when the beginning of the file would have been played. */
 	origin: number;
 }
 
@@ -40,24 +40,24 @@ interface SoundLinks {
 	output: AudioOutput | null;
 	gain: GainNode | null;
 	voice: Voice | null;
-	/** The second of the file at which it ends. */
+	/** The second of the file at which it stops. */
 	end: number;
-	/** Ends what `keepInStep` has begun. */
+	/** Ends the synchronization of `keepInStep`. */
 	leaveStep: (() => void) | null;
 	isDisposed: boolean;
-	/** Forgets the scene, with which the sound would end. */
+	/** Removes the observer that disposes the sound with its scene. */
 	leaveScene: () => void;
 }
 
-/** A sound file, which ends with its scene. Where nothing can be heard, it is a whole but silent object. */
+/** A sound file. It is disposed with its scene. Where there is no audio, the object works, but is silent. */
 export class Sound {
 	name: string;
-	/** What was loaded; its `duration` counts seconds. Null where nothing can be heard. */
+	/** The decoded file, with its `duration` in seconds. Null where there is no audio. */
 	readonly buffer: AudioBuffer | null;
 	private _volume = 1;
 	private _state: SoundState = SoundState.Stopped;
 	private _spatial: SpatialSound | null = null;
-	/** Off the enumerable fields, as all links are. */
+	/** Not enumerable, like all references to other objects. */
 	[links]: SoundLinks;
 
 	private constructor(name: string, buffer: AudioBuffer | null, scene: Scene) {
@@ -71,7 +71,7 @@ export class Sound {
 		this[links] = { output, gain, voice: null, end: 0, leaveStep: null, isDisposed: false, leaveScene };
 	}
 
-	/** Rejects when the file can't be loaded or holds no sound. */
+	/** Rejects when the file can't be loaded or decoded. */
 	static async CreateAsync(name: string, url: string, scene: Scene): Promise<Sound> {
 		const bytes = await LoadFile(url);
 		const output = findOutput(scene);
@@ -106,7 +106,7 @@ export class Sound {
 
 	// ── Position ──
 
-	/** Null while the sound is heard alike everywhere. */
+	/** Null while the sound has no position. */
 	get spatial(): SpatialSound | null {
 		return this._spatial;
 	}
@@ -130,7 +130,7 @@ export class Sound {
 
 	// ── Playing ──
 
-	/** From the beginning, or from the given second. A sound has one voice: it starts anew when it plays already. */
+	/** Plays from the beginning, or from the given second. If the sound is already playing, it starts again. */
 	play({ loop = false, startOffset = 0, duration }: SoundPlayOptions = {}): void {
 		const own = this[links];
 		if (own.isDisposed) {
@@ -141,7 +141,7 @@ export class Sound {
 		if (!own.output || !own.gain || !this.buffer) {
 			return;
 		}
-		void own.output.context.resume().catch(() => {}); // the page may not be allowed to sound yet
+		void own.output.context.resume().catch(() => {}); // the page may not be allowed to play sounds yet
 		const start = Math.min(Math.max(0, startOffset), this.buffer.duration);
 		own.end = Math.min(this.buffer.duration, start + (duration ?? Number.POSITIVE_INFINITY));
 		this._begin(start, duration, loop);
@@ -149,7 +149,7 @@ export class Sound {
 
 	private _begin(start: number, duration?: number, loop = false): void {
 		const own = this[links];
-		const { context } = own.output!; // whoever plays has one
+		const { context } = own.output!; // only called where there is audio
 		const source = context.createBufferSource();
 		source.buffer = this.buffer;
 		source.loop = loop;
@@ -159,7 +159,7 @@ export class Sound {
 				return;
 			}
 			this._quieten();
-			// What it belongs to may not be as far yet.
+			// The owner may not have reached the start yet.
 			if (!own.leaveStep) {
 				this.stop();
 			}
@@ -176,8 +176,8 @@ export class Sound {
 	}
 
 	/**
-	 * Keeps what plays now in sync with something in a scene, such as a cinematic, until it is played or stopped anew. By
-	 * themselves the two drift apart: while the page is busy, or isn't allowed to sound yet.
+	 * Keeps the current playback in sync with something in a scene, such as a cinematic, until the sound is played or stopped
+	 * again. Otherwise the two would drift apart while the page is busy, or isn't allowed to play sounds yet.
 	 */
 	keepInStep(scene: Scene, getTime: () => SoundTime): void {
 		const own = this[links];
@@ -190,7 +190,7 @@ export class Sound {
 
 	private _step(engine: Engine, time: SoundTime): void {
 		const { output, voice, end } = this[links];
-		const { context } = output!; // as it has played
+		const { context } = output!; // it was playing
 		if (time === undefined) {
 			if (!voice) {
 				this.stop();
@@ -201,7 +201,7 @@ export class Sound {
 			this._quieten();
 			return;
 		}
-		// What is seen stands where it stood when the frame began.
+		// The frame shows the state at its beginning.
 		const late = engine.isInFrame ? (performance.now() - engine.frameStart) / 1000 : 0;
 		const wanted = Math.min(end, time + late);
 		const offset = voice ? context.currentTime - voice.origin : end;

@@ -2,12 +2,12 @@ import type { TransformNode } from "../scene/transformNode.ts";
 import type { AudioOutput } from "./audioOutput.ts";
 import { toAudioSpace } from "./sceneListener.ts";
 
-/** Up to this distance a sound keeps its full strength, in units; beyond it fades. */
+/** Up to this distance, in units, a sound has its full volume. */
 const fullStrength = 100;
 
-/** Where a sound comes from, and how far it carries. */
+/** The position of a sound, and how its volume depends on the distance. */
 export class SpatialSound {
-	/** Null where nothing can be heard. */
+	/** Null where there is no audio. */
 	readonly panner: PannerNode | null;
 	private _node: TransformNode | null = null;
 	private _maxDistance = 1000;
@@ -23,7 +23,7 @@ export class SpatialSound {
 		Object.defineProperties(this, { panner: { enumerable: false }, _node: { enumerable: false } });
 	}
 
-	/** The sound comes from this node from now on. */
+	/** From now on, the sound has the position of this node. */
 	attach(node: TransformNode | null): void {
 		this._node = node;
 		this._updatePosition();
@@ -39,7 +39,7 @@ export class SpatialSound {
 		}
 	}
 
-	/** Beyond it a "linear" sound is not heard any more, and others fade no further. */
+	/** Beyond this distance, a "linear" sound is silent, and the volume of others stays the same. */
 	get maxDistance(): number {
 		return this._maxDistance;
 	}
@@ -49,7 +49,7 @@ export class SpatialSound {
 		this._apply();
 	}
 
-	/** "HRTF" imitates how ears hear direction; "equalpower" only shares the sound out between left and right. */
+	/** "HRTF" simulates how ears perceive direction; "equalpower" only distributes the sound between left and right. */
 	get panningModel(): PanningModelType {
 		return this._panningModel;
 	}
@@ -75,7 +75,7 @@ export class SpatialSound {
 		}
 		panner.panningModel = this._panningModel;
 		panner.distanceModel = this._distanceModel;
-		// The sound system refuses 0.
+		// The browser doesn't accept 0.
 		panner.maxDistance = Math.max(1e-3, this._maxDistance);
 		panner.refDistance = this._distanceModel === "linear" ? Math.min(fullStrength, panner.maxDistance / 2) : fullStrength;
 	}

@@ -25,9 +25,9 @@ const savedValues = [
 ] as const;
 
 /**
- * Circles round a target: `alpha` is the horizontal angle, `beta` the angle from straight above, `radius` the distance.
- * Angles and radius move the camera; a new position or target changes angles and radius. Any single number may be
- * written: before the camera is used, it looks which ones differ from those it last agreed on.
+ * Orbits around a target: `alpha` is the horizontal angle, `beta` the angle from straight above, `radius` the distance. Changing
+ * the angles or the radius moves the camera; changing the position or the target updates angles and radius. Single components can
+ * be written, too: the camera detects them before it is used.
  */
 export class ArcRotateCamera extends TargetCamera {
 	alpha: number;
@@ -35,15 +35,15 @@ export class ArcRotateCamera extends TargetCamera {
 	radius: number;
 	lowerRadiusLimit: number | null = null;
 	upperRadiusLimit: number | null = null;
-	/** Dragging stops just before the poles; written angles may go anywhere. */
+	/** Dragging stops just before the poles, but `beta` can be set to any angle. */
 	lowerBetaLimit: number | null = 0.01;
 	upperBetaLimit: number | null = Math.PI - 0.01;
 	/** Pixels of dragging for four radians. */
 	angularSensibilityX = 1000;
 	angularSensibilityY = 1000;
-	/** 100: the view follows the pointer; higher is slower. */
+	/** With 100, the view follows the pointer. Higher values are slower. */
 	panningSensibility = 100;
-	/** Share of the radius that one notch of the wheel changes. */
+	/** By which part of the radius one notch of the wheel zooms. */
 	wheelDeltaPercentage = 0.1;
 
 	[orbit]: { target: Vector3; seenTarget: Vector3; seenPosition: Vector3; alpha: number; beta: number; radius: number };
@@ -71,7 +71,7 @@ export class ArcRotateCamera extends TargetCamera {
 		return "ArcRotateCamera";
 	}
 
-	/** The point it circles round, in the space of its parent. */
+	/** The point around which it orbits, in the space of its parent. */
 	override get target(): Vector3 {
 		return this[orbit].target;
 	}
@@ -92,7 +92,7 @@ export class ArcRotateCamera extends TargetCamera {
 		this._agree();
 	}
 
-	/** Moves camera and target so that the view follows the pointer by these page pixels. */
+	/** Moves camera and target so that the view follows the pointer by this many page pixels. */
 	pan(dx: number, dy: number): void {
 		const engine = this.getEngine();
 		const pageHeight = engine.getRenderHeight() * engine.hardwareScalingLevel;
@@ -104,11 +104,11 @@ export class ArcRotateCamera extends TargetCamera {
 		this._agree();
 	}
 
-	/** Makes position, rotation, angles, radius and target fit together again. */
+	/** Updates position, rotation, angles, radius and target to match each other. */
 	private _agree(): void {
 		const own = this[orbit];
 		if (!own) {
-			return; // the base class is still building
+			return; // called by the constructor of the base class
 		}
 		const isTurned = this.alpha !== own.alpha || this.beta !== own.beta || this._limitRadius() !== own.radius;
 		const isMoved = !this.position.equals(own.seenPosition) || !own.target.equals(own.seenTarget);
@@ -123,7 +123,7 @@ export class ArcRotateCamera extends TargetCamera {
 		const flat = radius * Math.sin(beta);
 		const { x, y, z } = own.target;
 		this.position.set(x + flat * Math.cos(alpha), y + radius * Math.cos(beta), z + flat * Math.sin(alpha));
-		// From the angles rather than from the direction to the target, which has no sides straight above it.
+		// Computed from the angles, because straight above the target, the direction to it doesn't define the rotation.
 		this.rotation.set(Math.PI / 2 - beta, -Math.PI / 2 - alpha, 0);
 		own.seenPosition.copyFrom(this.position);
 		own.seenTarget.copyFrom(own.target);
@@ -182,10 +182,10 @@ export class ArcRotateCamera extends TargetCamera {
 		}
 		for (const name of savedValues) {
 			if (record[name] !== undefined) {
-				this[name] = record[name] as never; // each value goes back into the field it came from
+				this[name] = record[name] as never; // each value is written back to the field it came from
 			}
 		}
-		this[orbit].alpha = Number.NaN; // the stored angles count, not the position
+		this[orbit].alpha = Number.NaN; // the saved angles take precedence over the position
 		this._agree();
 	}
 }

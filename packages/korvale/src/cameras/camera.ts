@@ -17,21 +17,21 @@ import { cloneChildren } from "../scene/transformNode.ts";
 import { Frustum } from "./frustum.ts";
 import { CameraInputsManager } from "./inputs/cameraInputsManager.ts";
 
-/** Machinery, off the enumerable fields. */
+/** Internal state, which is not enumerable. */
 const inner = Symbol("inner");
 
 interface CameraInner {
 	inputs: CameraInputsManager;
 	isAttached: boolean;
 	frustum: Frustum;
-	/** The values that `frustum` was made of. */
+	/** The values from which `frustum` was computed. */
 	frustumSource: (number | null)[];
-	/** Version of the world matrix that observers know of. */
+	/** The version of the world matrix of which observers were last notified. */
 	notifiedVersion: number;
 	onViewMatrixChanged: Observable<Camera>;
 }
 
-/** Fields that travel through files under their own names. */
+/** Fields that are saved under their own names. */
 const savedValues = ["fov", "minZ", "maxZ", "mode", "orthoLeft", "orthoRight", "orthoTop", "orthoBottom", "inertia", "layerMask"] as const;
 
 export class Camera extends Node {
@@ -44,16 +44,16 @@ export class Camera extends Node {
 	minZ = 1;
 	maxZ = 10000;
 	mode: number = Camera.PERSPECTIVE_CAMERA;
-	/** Null: half the size of the view in pixels. */
+	/** Null: half the width or height of the view, in pixels. */
 	orthoLeft: number | null = null;
 	orthoRight: number | null = null;
 	orthoTop: number | null = null;
 	orthoBottom: number | null = null;
-	/** 0: stops at once. Near 1: glides for long. */
+	/** 0: stops immediately. Near 1: keeps moving for a long time. */
 	inertia = 0.75;
 	layerMask = 0x0fffffff;
 	viewport = new Viewport(0, 0, 1, 1);
-	/** Post-processes of its view, in this order. */
+	/** Post-processes of this camera, in the order in which they are applied. */
 	postProcesses: CameraEffect[] = [];
 
 	[inner]: CameraInner;
@@ -92,7 +92,7 @@ export class Camera extends Node {
 		return Quaternion.Identity();
 	}
 
-	/** A parent's scaling moves the camera, but neither stretches nor mirrors its view. */
+	/** A parent's scaling affects the camera's position, but doesn't stretch or mirror its view. */
 	protected override _composeWorld(result: Matrix, parentWorld: Matrix | null): void {
 		super._composeWorld(result, parentWorld);
 		if (!parentWorld) {
@@ -112,7 +112,7 @@ export class Camera extends Node {
 		return Quaternion.FromRotationMatrix(this.getWorldMatrix());
 	}
 
-	/** World direction of one of the camera's own axes; (0, 0, 1) is ahead. */
+	/** The world direction of one of the camera's local axes; (0, 0, 1) is forward. */
 	getDirection(localAxis: Vector3): Vector3 {
 		return Vector3.TransformDirection(localAxis, this.getWorldMatrix());
 	}
@@ -152,7 +152,7 @@ export class Camera extends Node {
 		return this._getFrustum().touchesMesh(mesh);
 	}
 
-	/** Kept while nothing that it depends on has changed: statistics and picking ask it about every mesh. */
+	/** Only computed again if one of its inputs has changed, because statistics and picking use it for every mesh. */
 	_getFrustum(): Frustum {
 		const own = this[inner];
 		this.getWorldMatrix();
@@ -211,7 +211,7 @@ export class Camera extends Node {
 		return this[inner].isAttached;
 	}
 
-	/** Lets the user steer. With `noPreventDefault` the page goes on reacting to the same events. */
+	/** Lets the user control the camera. With `noPreventDefault`, the page also handles the same events. */
 	attachControl(noPreventDefault = false): void {
 		this[inner].isAttached = true;
 		this.inputs.attachElement(noPreventDefault);
@@ -253,7 +253,7 @@ export class Camera extends Node {
 		return record;
 	}
 
-	/** Takes over what the record holds. */
+	/** Applies the values of a record. */
 	protected readRecord(record: PlainRecord): void {
 		readNodeRecord(this, record);
 		if (record.position) {
@@ -270,7 +270,7 @@ export class Camera extends Node {
 		}
 	}
 
-	/** Builds the camera kind registered under the record's `type`; null when there is none. */
+	/** Creates a camera of the class with the record's `type`; null if it is unknown. */
 	static Parse(record: PlainRecord, scene: Scene): Camera | null {
 		const node = BuildNodeOfType(record.type, record.name ?? "", scene);
 		if (!(node instanceof Camera)) {
@@ -286,7 +286,7 @@ export class Camera extends Node {
 		this.inputs.clear();
 		for (const effect of this.postProcesses.slice()) {
 			this.detachPostProcess(effect);
-			// Several cameras may share one.
+			// Several cameras may share a post-process.
 			if (!this.getScene().cameras.some(({ postProcesses }) => postProcesses.includes(effect))) {
 				effect.dispose();
 			}

@@ -10,7 +10,7 @@ import { TargetCamera } from "./targetCamera.ts";
 const defaultKeys = { keysUp: 38, keysDown: 40, keysLeft: 37, keysRight: 39, keysUpward: 33, keysDownward: 34 };
 const keyLists = Object.keys(defaultKeys) as (keyof typeof defaultKeys)[];
 
-/** Flies: keys move it, dragging rotates it. */
+/** A camera that flies: keys move it, dragging rotates it. */
 export class FreeCamera extends TargetCamera {
 	/** Pixels of dragging for four radians. */
 	angularSensibility = 1000;

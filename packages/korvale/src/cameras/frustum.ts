@@ -2,7 +2,7 @@ import type { Matrix } from "../maths/matrix.ts";
 import type { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 
-/** What a camera sees: six planes, pointing inwards, four numbers each. */
+/** The visible space of a camera: six planes that face inwards, with four numbers each. */
 export class Frustum {
 	private readonly _planes = new Float64Array(24);
 
@@ -16,12 +16,12 @@ export class Frustum {
 		}
 	}
 
-	/** Whether any part of a box may lie inside; now and then true for one that just misses the frustum's corner. */
+	/** Whether a part of a box may be inside. Sometimes true for a box that just misses a corner of the frustum. */
 	touchesBox(minimum: Vector3, maximum: Vector3): boolean {
 		const planes = this._planes;
 		for (let at = 0; at < 24; at += 4) {
 			const [a, b, c] = [planes[at]!, planes[at + 1]!, planes[at + 2]!];
-			// The corner farthest along the plane's normal.
+			// The corner that is farthest along the plane's normal.
 			const x = a > 0 ? maximum.x : minimum.x;
 			const y = b > 0 ? maximum.y : minimum.y;
 			const z = c > 0 ? maximum.z : minimum.z;
@@ -32,7 +32,7 @@ export class Frustum {
 		return true;
 	}
 
-	/** An empty mesh counts as a point. */
+	/** An empty mesh is treated as a point. */
 	touchesMesh(mesh: AbstractMesh): boolean {
 		if (mesh.getTotalVertices() === 0) {
 			const position = mesh.getAbsolutePosition();

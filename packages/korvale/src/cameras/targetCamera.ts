@@ -7,7 +7,7 @@ import type { Node } from "../scene/node.ts";
 import type { WorldMatrix } from "../scene/worldMatrix.ts";
 import { Camera } from "./camera.ts";
 
-/** How far from straight up and down a camera stays while it is turned by hand. */
+/** How close to straight up or down the user can turn a camera, in radians. */
 const poleDistance = 0.01;
 
 const aim = Symbol("aim");
@@ -16,19 +16,19 @@ const unscaled = Vector3.One();
 
 /** A camera that can be aimed. */
 export class TargetCamera extends Camera {
-	/** Euler angles. Out of use while `rotationQuaternion` is set. */
+	/** Euler angles. Ignored while `rotationQuaternion` is set. */
 	rotation = new Vector3(0, 0, 0);
 	rotationQuaternion: Quaternion | null = null;
-	/** How fast inputs move it. */
+	/** How fast inputs move the camera. */
 	speed = 200;
-	/** Lets inputs rotate it over the top. */
+	/** Allows inputs to rotate the camera past straight up or down. */
 	noRotationConstraint = false;
-	/** Offset and rotation (x: pitch, y: yaw) that inputs have asked for and that are still to be applied. */
+	/** Movement and rotation (x: pitch, y: yaw) from inputs that are still to be applied. */
 	cameraDirection = new Vector3(0, 0, 0);
 	cameraRotation = new Vector2(0, 0);
 
 	private _target = new Vector3(0, 0, 1);
-	/** What `_target` was set to last, and its distance from the camera. */
+	/** The last value of `_target`, and its distance from the camera. */
 	[aim] = { shown: new Vector3(0, 0, 1), distance: 1 };
 
 	override getClassName(): string {
@@ -36,8 +36,8 @@ export class TargetCamera extends Camera {
 	}
 
 	/**
-	 * A point of the world straight ahead, as far away as the point that the camera was aimed at last. It moves and
-	 * rotates along with the camera. Assigning it, or one of its numbers, rotates the camera.
+	 * A point in world space straight ahead, at the distance of the last target. It moves and rotates with the camera. Setting
+	 * it, or one of its components, rotates the camera.
 	 */
 	get target(): Vector3 {
 		this._followTarget();
@@ -54,7 +54,7 @@ export class TargetCamera extends Camera {
 		return this.target;
 	}
 
-	/** Aims the camera at a point of the world, upright. Straight above or below it, the yaw stays. */
+	/** Aims the camera at a point in world space, without tilting it. If the point is straight above or below, the yaw stays the same. */
 	setTarget(target: Vector3): void {
 		const parentWorld = this.parent?.getWorldMatrix();
 		const eye = parentWorld ? Vector3.TransformPoint(this.position, parentWorld) : this.position;
@@ -79,7 +79,7 @@ export class TargetCamera extends Camera {
 		this.setTarget(target);
 	}
 
-	/** Someone may have written a single number of `target`. */
+	/** A single component of `target` may have been set. */
 	private _followTarget(): void {
 		if (!this._target.equals(this[aim].shown)) {
 			this.setTarget(this._target.clone());
@@ -96,7 +96,7 @@ export class TargetCamera extends Camera {
 		return this.rotationQuaternion ?? this.rotation.toQuaternion();
 	}
 
-	/** One of the camera's own directions, as its parent sees it: what to add to `position`. */
+	/** Converts one of the camera's own directions to the space of its parent, to be added to `position`. */
 	toParentSpace(direction: Vector3): Vector3 {
 		return Vector3.TransformDirection(direction, this.getLocalRotation().toRotationMatrix());
 	}
@@ -107,7 +107,7 @@ export class TargetCamera extends Camera {
 		if (cameraDirection.lengthSquared() === 0 && cameraRotation.lengthSquared() === 0) {
 			return;
 		}
-		// Spread over the next frames, the same whatever the frame rate.
+		// Distributed over the next frames, independent of the frame rate.
 		const left = Math.min(0.99, Math.max(0, this.inertia)) ** this.getScene().getAnimationRatio();
 		this.applyInputs(cameraDirection.scale(1 - left), cameraRotation.scale(1 - left));
 		cameraDirection.scaleInPlace(left);
@@ -130,7 +130,7 @@ export class TargetCamera extends Camera {
 		angles.y += rotation.y;
 		if (!this.noRotationConstraint) {
 			const limit = Math.PI / 2 - poleDistance;
-			// A camera that was aimed beyond the limit is let back, not thrown back.
+			// A camera that was aimed beyond the limit can be turned back, but doesn't jump there.
 			angles.x =
 				rotation.x > 0
 					? Math.min(angles.x, Math.max(limit, angles.x - rotation.x))

@@ -1,5 +1,5 @@
-// The engine owns the canvas, the frame loop and the views. The renderer lies in draw/, which `initialize` loads:
-// without it everything works but drawing, in Node and in workers too.
+// The engine manages the canvas, the frame loop and the views. `initialize` loads the renderer, which is in draw/. Without it,
+// everything but drawing works, also in Node and in workers.
 
 import type { Camera } from "../cameras/index.ts";
 import { Observable } from "../misc/observable.ts";
@@ -15,35 +15,38 @@ import { textureLoading } from "./textureLoading.ts";
 
 export interface EngineOptions {
 	antialias?: boolean;
-	/** False: nothing of this engine is ever heard. */
+	/** With false, this engine never plays sounds. */
 	audioEngine?: boolean;
-	/** Draw as many pixels as the screen has, not as the page counts. */
+	/** Renders with the screen's real resolution instead of that of page pixels. */
 	adaptToDeviceRatio?: boolean;
 	limitDeviceRatio?: number;
 	powerPreference?: "high-performance" | "default";
 	failIfMajorPerformanceCaveat?: boolean;
-	/** These three are always so; taken for callers that ask for them. */
+	/** Accepted for compatibility: the engine always behaves as if these were set. */
 	useHighPrecisionMatrix?: boolean;
 	useHighPrecisionFloats?: boolean;
 	useExactSrgbConversions?: boolean;
-	/** Draw with WebGPU; otherwise WebGL 2. */
+	/** Uses WebGPU instead of WebGL 2. */
 	webgpu?: boolean;
 }
 
 export interface EngineView {
 	target: HTMLCanvasElement;
-	/** None: the scene's active camera. */
+	/** Undefined: the scene's active camera. */
 	camera?: Camera;
 	enabled: boolean;
-	/** Called each time this view is drawn, before it; sets the render size. */
+	/** Called before this view is drawn. Sets the render size. */
 	customResize?: (canvas: HTMLCanvasElement) => void;
-	/** Called each time a new frame is shown on the canvas, which may be some frames after it was drawn. */
+	/** Called when the canvas shows a new frame, which may be some frames after it was drawn. */
 	onFrameShown?: () => void;
 }
 
-/** A pause longer than this (a hidden page, a breakpoint) doesn't make animations jump. */
+/** Milliseconds. After a longer pause (a hidden page, a breakpoint), animations don't jump. */
 const maxFrameTime = 1000;
-/** The first frame after a rest counts like any other, without the pause: else the camera would stand still in it when it is pushed. */
+/**
+ * The first frame after a rest counts as a normal frame, without the pause. Otherwise, the camera wouldn't move in it although a
+ * key is pressed.
+ */
 const firstFrame = 1000 / 60;
 
 export class Engine {
@@ -54,14 +57,14 @@ export class Engine {
 	readonly onDisposeObservable = new Observable<Engine>();
 	readonly onBeginFrameObservable = new Observable<Engine>(() => this.wake());
 	readonly onEndFrameObservable = new Observable<Engine>(() => this.wake());
-	/** The pointer and key events now come from another element. */
+	/** Pointer and key events now come from another element. */
 	readonly onInputElementChangedObservable = new Observable<Engine>();
 
 	views: EngineView[] = [];
-	/** Render pixels × this = page pixels. A change shows after the next `resize`. */
+	/** Page pixels per render pixel. Changes take effect with the next `resize`. */
 	hardwareScalingLevel: number;
 	renderEvenInBackground = true;
-	/** Lets the page's own context menu open over the canvas while a camera uses the right button. */
+	/** Allows the page's context menu over the canvas while a camera uses the right button. */
 	leaveContextMenuAlone = false;
 
 	/** Null until `initialize` has loaded it. */
@@ -77,7 +80,7 @@ export class Engine {
 		() => this.renderEvenInBackground,
 	);
 	private _deviceRatio: number;
-	/** A loop of the present frame lets the next one wait. */
+	/** A render loop of the current frame allows the next one to be delayed. */
 	private _mayRest = false;
 	/** The next frame is the first after a rest. */
 	private _isWaking = false;
@@ -102,7 +105,7 @@ export class Engine {
 	}
 
 	static async IsWebGPUSupported(): Promise<boolean> {
-		// The type of `navigator.gpu` comes only with extra declarations.
+		// The type of `navigator.gpu` requires additional declarations.
 		const gpu = (globalThis.navigator as { gpu?: { requestAdapter(): Promise<unknown> } } | undefined)?.gpu;
 		try {
 			return !!(await gpu?.requestAdapter());
@@ -116,7 +119,7 @@ export class Engine {
 		return adaptToDeviceRatio ? Math.min(globalThis.devicePixelRatio ?? 1, limitDeviceRatio) : 1;
 	}
 
-	/** The window may have moved to a finer screen, or the user has zoomed the page. */
+	/** The window may have moved to a screen with another resolution, or the user has zoomed the page. */
 	private _followScreen(): void {
 		const ratio = this._readDeviceRatio();
 		if (ratio !== this._deviceRatio) {
@@ -128,7 +131,7 @@ export class Engine {
 		}
 	}
 
-	/** Loads the renderer. Nothing throws without it, but nothing is drawn. */
+	/** Loads the renderer. Everything else works without it, but nothing is drawn. */
 	initialize(): Promise<void> {
 		this._initialization ??= this._loadDrawing();
 		return this._initialization;
@@ -175,12 +178,15 @@ export class Engine {
 
 	// ── Canvas and input ──
 
-	/** Games listen to its keys and style it. Who has given one that is off screen knows it better than the type. */
+	/**
+	 * Games listen to its key events and style it. If it isn't an HTML element, the caller has passed an off-screen canvas and
+	 * knows that.
+	 */
 	getRenderingCanvas(): HTMLCanvasElement | null {
 		return this._canvas as HTMLCanvasElement | null;
 	}
 
-	/** Pointer and key events come from here, also while the scene is rendered on another canvas. */
+	/** Pointer and key events come from here, even while the scene is shown on another canvas. */
 	get inputElement(): HTMLElement | null {
 		return this._inputElement;
 	}
@@ -197,7 +203,7 @@ export class Engine {
 	}
 
 	enterPointerLock(): void {
-		// Refused without a user's gesture; the game goes on without the lock.
+		// Browsers refuse the lock without a user gesture. The game continues without it.
 		Promise.resolve(this._inputElement?.requestPointerLock?.()).catch(() => {});
 	}
 
@@ -211,7 +217,7 @@ export class Engine {
 
 	exitFullscreen(): void {
 		if (this.isFullscreen) {
-			document.exitFullscreen().catch(() => {}); // the user was faster
+			document.exitFullscreen().catch(() => {}); // the user has already left it
 		}
 	}
 
@@ -225,7 +231,7 @@ export class Engine {
 
 	// ── Size ──
 
-	/** Takes the size of the canvas on the page. A canvas that is on no page keeps the size in pixels that it has. */
+	/** Adopts the canvas's size on the page. A canvas that isn't on a page keeps its size in pixels. */
 	resize(): void {
 		const canvas = this._canvas;
 		if (!canvas) {
@@ -246,7 +252,7 @@ export class Engine {
 	/** Sets the size of the view, in pixels. */
 	setSize(width: number, height: number): void {
 		const canvas = this._canvas;
-		// What is seen on another canvas needs this one only when there is something new: then the renderer gives it the size.
+		// A view on another canvas only needs this one when there is something new to draw. The renderer then resizes it.
 		const isSeenElsewhere = this.renderer !== null && this._activeView !== null && this._activeView.target !== canvas;
 		if (canvas && !isSeenElsewhere && (canvas.width !== width || canvas.height !== height)) {
 			canvas.width = width;
@@ -284,7 +290,7 @@ export class Engine {
 		}
 	}
 
-	/** Without `fn` all of them end. */
+	/** Without `fn`, stops all loops. */
 	stopRenderLoop(fn?: () => void): void {
 		this._loops = fn ? this._loops.filter((loop) => loop !== fn) : [];
 		if (this._loops.length === 0) {
@@ -296,7 +302,7 @@ export class Engine {
 		return this._loops;
 	}
 
-	/** Frames a second at most; undefined: as many as the screen shows. */
+	/** The maximum number of frames per second; undefined: that of the screen. */
 	get maxFPS(): number | undefined {
 		return this._clock.maxFPS;
 	}
@@ -306,20 +312,20 @@ export class Engine {
 	}
 
 	/**
-	 * For a page that mostly lies still, to be called in each frame: once nothing has happened for a second, the next frame comes
-	 * only after a while, or when somebody wakes the engine.
+	 * To be called in each frame by a page that rarely changes. If nothing has happened for a second, the next frame is delayed
+	 * until some time has passed, or `wake` is called.
 	 */
 	restWhenStill(): void {
 		this._mayRest = true;
 	}
 
-	/** Something happens, or somebody waits for a frame: all of them count for the next second. */
+	/** Ends the rest: for the next second, every frame is drawn. */
 	wake(): void {
 		this._isWaking ||= this._clock.isResting && !this._isInFrame;
 		this._clock.wake();
 	}
 
-	/** Each frame is to be looked at: something has happened a moment ago, or there are few. */
+	/** Whether every frame has to be checked for changes: something has happened recently, or frames are rare anyway. */
 	get isAwake(): boolean {
 		return this._clock.isAwake || this._clock.isResting;
 	}
@@ -336,12 +342,12 @@ export class Engine {
 		this._seenFrames = frameCount;
 	}
 
-	/** Counts frames. Scenes advance once for each, however many views show them. */
+	/** Counts frames. Scenes advance once per frame, however many views show them. */
 	get frameId(): number {
 		return this._frameId;
 	}
 
-	/** When the present frame began, in milliseconds; 0 before the first one. */
+	/** The start time of the current frame in milliseconds; 0 before the first one. */
 	get frameStart(): number {
 		return this._frameStart;
 	}
@@ -351,8 +357,8 @@ export class Engine {
 	}
 
 	/**
-	 * Nothing has changed for a while, so that this frame of the view being drawn isn't looked at. Whatever only follows what
-	 * is to be seen can wait for the next one that is: the user's doing brings it at once.
+	 * Nothing has changed for a while, so this frame of the view isn't checked for changes. Work that only follows visible
+	 * changes can wait for the next frame that is. After an action of the user, that is the very next one.
 	 */
 	get isDozing(): boolean {
 		return this.renderer?.isDozing === true;
@@ -389,7 +395,7 @@ export class Engine {
 		this._followScreen();
 		this.beginFrame();
 		try {
-			// The engine's own canvas comes last: whatever else is drawn passes through it.
+			// The engine's own canvas comes last, because all other views are rendered on it first.
 			const views = this.views.filter((view) => view.enabled && view.target !== this._canvas);
 			views.push(...this.views.filter((view) => view.enabled && view.target === this._canvas));
 			for (const view of views.length > 0 ? views : [null]) {
@@ -404,7 +410,7 @@ export class Engine {
 
 	// ── Views ──
 
-	/** The view being drawn; null outside a frame and when the canvas itself is shown. */
+	/** The view that is being drawn; null outside of frames, and for the engine's own canvas. */
 	get activeView(): EngineView | null {
 		return this._activeView;
 	}
@@ -440,7 +446,7 @@ export class Engine {
 		}
 	}
 
-	/** Sets the size of the view being drawn. Scenes call this when they begin to render. */
+	/** Sets the size of the view that is being drawn. Scenes call this when they start to render. */
 	prepareView(): void {
 		if (this._canvas && !this._initialization) {
 			WarnOnce("Nothing is drawn: call engine.initialize() and wait for it.");
@@ -466,7 +472,7 @@ export class Engine {
 		this.setSize(width, height);
 	}
 
-	/** The last frame as PNG; valid right after a render. */
+	/** The last frame as PNG. Only valid directly after rendering. */
 	async readCanvas(): Promise<Blob> {
 		this.renderer?.finishView();
 		const canvas = this._canvas;
@@ -481,7 +487,7 @@ export class Engine {
 		});
 	}
 
-	// ── Textures: every load by URL passes through one of these three, which may be replaced on the prototype. ──
+	// ── Textures: everything that is loaded by URL uses one of these three functions, which can be replaced on the prototype ──
 
 	createTexture(url: string | null, options: TextureLoadOptions): InternalTexture {
 		return textureLoading.createTexture!(this, url, options);
@@ -495,7 +501,7 @@ export class Engine {
 		return textureLoading.createRawCubeTextureFromUrl!(this, url, options);
 	}
 
-	/** The next texture of this URL loads it again. */
+	/** The next texture with this URL loads the file again. */
 	removeTextureFromCache(url: string): void {
 		textureLoading.removeFromCache?.(this, url);
 	}

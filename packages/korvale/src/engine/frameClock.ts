@@ -1,16 +1,16 @@
-/** Milliseconds for which every frame counts after somebody has done something. */
+/** Milliseconds after an event in which every frame is drawn. */
 const wakefulness = 1000;
-/** Milliseconds from one frame to the next while nothing happens: what a script changes must show at once to the eye. */
+/** Milliseconds between two frames while nothing happens. Changes by a script must still seem immediate. */
 const restingBeat = 160;
 
 /**
- * Runs a function on every animation frame, or less often. A hidden page gets no animation frames; there a timer takes over,
- * if that is wanted. So it does while nothing happens: the frames themselves are what keeps a browser busy then.
+ * Calls a function for every animation frame, or less often. Hidden pages get no animation frames, so a timer can replace them. A
+ * timer is also used while nothing happens, because requesting animation frames keeps a browser busy.
  */
 export class FrameClock {
-	/** Frames a second at most. */
+	/** The maximum number of frames per second. */
 	maxFPS: number | undefined;
-	/** When the next frame is due, with such a limit. */
+	/** When the next frame is due, if there is a maximum. */
 	private _nextFrame = 0;
 	private _frame: number | null = null;
 	private _timer: ReturnType<typeof setTimeout> | null = null;
@@ -44,7 +44,7 @@ export class FrameClock {
 		this._cancel();
 	}
 
-	/** Something has happened a moment ago. */
+	/** Something has happened recently. */
 	get isAwake(): boolean {
 		return performance.now() - this._wokenAt < wakefulness;
 	}
@@ -53,7 +53,7 @@ export class FrameClock {
 		return this._isResting;
 	}
 
-	/** The next frame comes at once. */
+	/** Requests the next frame immediately. */
 	wake(): void {
 		this._wokenAt = performance.now();
 		if (this._isResting) {
@@ -62,7 +62,7 @@ export class FrameClock {
 		}
 	}
 
-	/** The next frame may wait, unless something has happened a moment ago. */
+	/** The next frame may be delayed, unless something has happened recently. */
 	rest(): void {
 		if (!this._isResting && !this.isAwake) {
 			this._isResting = true;
@@ -72,7 +72,7 @@ export class FrameClock {
 
 	private _schedule(): void {
 		const tick = () => {
-			// The next frame is booked first, so that an error in this one doesn't end the loop.
+			// The next frame is requested first, so that an error in this one doesn't end the loop.
 			this._schedule();
 			if (this._isDue()) {
 				this._onFrame();
@@ -87,8 +87,8 @@ export class FrameClock {
 	}
 
 	/**
-	 * With a highest frame rate, frames keep to a fixed beat. Counted from the last frame, each one that comes late would
-	 * let the next be left out.
+	 * With a maximum frame rate, frames are due at regular times. If they were counted from the last frame, each late one would
+	 * cause the next to be skipped.
 	 */
 	private _isDue(): boolean {
 		if (!this.maxFPS) {
@@ -96,7 +96,7 @@ export class FrameClock {
 		}
 		const now = performance.now();
 		const beat = 1000 / this.maxFPS;
-		// With some grace, since the screen's own beat is never quite even.
+		// With a tolerance, because the intervals of a screen vary a little.
 		if (now < this._nextFrame - beat / 10) {
 			return false;
 		}

@@ -1,4 +1,4 @@
-/** A plain cover over the canvas while a game loads. */
+/** A plain cover over the canvas while a game is loading. */
 export class LoadingScreen {
 	private _element: HTMLElement | null = null;
 

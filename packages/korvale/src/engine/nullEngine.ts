@@ -1,6 +1,6 @@
 import { Engine } from "./engine.ts";
 
-/** Carries scenes without drawing them: in tests, in tools, in windows that only edit assets. */
+/** An engine for scenes that are never drawn: in tests, in tools, and in windows that only edit assets. */
 export class NullEngine extends Engine {
 	constructor(options: { renderWidth?: number; renderHeight?: number } = {}) {
 		super(null);

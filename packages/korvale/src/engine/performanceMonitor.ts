@@ -2,7 +2,7 @@ const frames = 60;
 
 /** Frame times in milliseconds, of the last frame and averaged over the last second's worth of frames. */
 export class PerformanceMonitor {
-	/** A ring: the newest replaces the oldest. */
+	/** A ring buffer: the newest value replaces the oldest. */
 	private readonly _times = new Float64Array(frames);
 	private _count = 0;
 	instantaneousFrameTime = 0;
@@ -14,7 +14,7 @@ export class PerformanceMonitor {
 	}
 
 	get averageFrameTime(): number {
-		// Those that are missing at first are 0.
+		// Values that don't exist yet are 0.
 		return this._count === 0 ? 0 : this._times.reduce((sum, time) => sum + time, 0) / Math.min(this._count, frames);
 	}
 

@@ -4,54 +4,57 @@ import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 
 /**
- * What the engine asks of its renderer. The model never calls it about changes: at `render` the renderer
- * compares what it uses with what it uploaded last.
+ * What the engine needs from its renderer. Scene objects never notify it of changes: in `render`, it compares everything with
+ * what it has uploaded before.
  */
 export interface Renderer {
-	/** Sizes the drawing buffer, in pixels. */
+	/** Resizes the drawing buffer, in pixels. */
 	setSize(width: number, height: number): void;
-	/** Draws one scene as one camera sees it, over what this frame already shows unless the scene clears. */
+	/** Draws a scene as seen by a camera. What the frame already shows stays, unless the scene clears it. */
 	render(scene: Scene, camera: Camera): void;
 	/** How often the GPU context was lost. */
 	readonly contextLosses?: number;
-	/** The camera's effects still improve this scene's image when it is drawn again (temporal accumulation). */
+	/** The camera's effects still improve the image if the scene is drawn again (temporal accumulation). */
 	isAccumulating?(scene: Scene): boolean;
-	/** While velocity is held, all views of this scene show one moment, and what has moved since the previous frame of another one. */
+	/**
+	 * While this is set, all views of this scene show the same moment, and motion vectors are relative to the last frame that
+	 * showed another one.
+	 */
 	holdVelocity?(scene: Scene, isKept: boolean): void;
-	/** Prepares a material for a mesh ahead of its first frame; rejects when it can't be drawn. */
+	/** Prepares a material for a mesh before its first frame. Rejects when it can't be drawn. */
 	compile?(material: Material, mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean }): Promise<void>;
-	/** Resolves when the next frame of this scene shows all of it. What can't be drawn blocks nothing. */
+	/** Resolves when the next frame of this scene will be complete. Objects that can't be drawn are ignored. */
 	prepare?(scene: Scene): Promise<void>;
-	/** The last frame of this scene lacks new lights: surfaces change to the shaders for them a few with each frame. */
+	/** The last frame of this scene lacked new lights: only a few surfaces per frame change to the shaders for them. */
 	isHoldingLights?(scene: Scene): boolean;
-	/** Unpacks a ".ktx2" file to what this GPU can read, so that the first frame shows it; rejects when it is damaged. */
+	/** Decodes a ".ktx2" file to a format of this GPU, so that the first frame shows it. Rejects when it is damaged. */
 	unpack?(bytes: ArrayBuffer): Promise<void>;
 	/**
-	 * All that is rendered until `endView` is seen together on this canvas: the engine's own, or one that gets a copy.
-	 * While everything would look as before, nothing is drawn.
+	 * Everything that is rendered until `endView` appears together on this canvas: the engine's own, or one that gets a copy. If
+	 * nothing has changed, nothing is drawn.
 	 */
 	beginView(canvas: HTMLCanvasElement | OffscreenCanvas): void;
 	endView(): void;
-	/** Nothing has happened for a while, so that this frame of the view isn't looked at: its scenes need no preparation. */
+	/** Nothing has happened for a while, so this frame of the view isn't checked for changes, and its scenes need no preparation. */
 	readonly isDozing?: boolean;
-	/** Somebody wants to read the pixels: what was left out because nothing has changed is drawn now. */
+	/** The pixels are about to be read, so everything is drawn that was skipped because it hadn't changed. */
 	finishView(): void;
 	/** Largest texture side, and compressed-texture suffixes in order of preference. */
 	readonly capabilities: { maxTextureSize: number; textureFormats: string[] };
 	readonly drawCalls: number;
-	/** Counts the frames that views have shown. */
+	/** The number of frames that were shown. */
 	readonly frameCount: number;
-	/** The last of them lacks nothing whose shaders or textures are still to come. */
+	/** The last frame is complete: no shaders or textures are missing. */
 	readonly isWhole?: boolean;
-	/** Something has changed that the canvases don't show yet. */
+	/** There are changes that the canvases don't show yet. */
 	readonly isBehind?: boolean;
-	/** Measures the GPU's time; costs a little, so only while somebody looks. */
+	/** Measures the GPU time. This has a small cost, so only enable it while the result is shown. */
 	measureGpuTime?: boolean;
-	/** Nanoseconds that the last measured frame took; absent where the GPU doesn't tell. */
+	/** Nanoseconds of the last measured frame; undefined if the GPU doesn't support this. */
 	readonly gpuFrameTime?: number | null;
-	/** Frees everything that was made for a scene. */
+	/** Frees all GPU resources of a scene. */
 	forgetScene(scene: Scene): void;
-	/** Frees all that is cached; the next render builds it again. */
+	/** Frees all cached resources. The next frame creates them again. */
 	wipeCaches(): void;
 	dispose(): void;
 }

@@ -2,12 +2,12 @@ import type { TextureLoadOptions } from "../textures/index.ts";
 import type { InternalTexture } from "../textures/internalTexture.ts";
 import type { Engine } from "./engine.ts";
 
-/** The work behind the engine's texture operations; textures/ puts its functions here when it loads. */
+/** Implementations of the engine's texture functions. The textures folder registers them here when it is loaded. */
 export interface TextureLoading {
 	createTexture(engine: Engine, url: string | null, options: TextureLoadOptions): InternalTexture;
 	createCubeTexture(engine: Engine, rootUrl: string, options: TextureLoadOptions): InternalTexture;
 	createRawCubeTextureFromUrl(engine: Engine, url: string, options: TextureLoadOptions): InternalTexture;
-	/** The next texture of this URL loads it again. */
+	/** The next texture with this URL loads the file again. */
 	removeFromCache(engine: Engine, url: string): void;
 	/** Releases all shared textures of an engine that is disposed. */
 	forgetEngine(engine: Engine): void;

@@ -2,7 +2,7 @@ import type { PlainRecord } from "../misc/plainRecord.ts";
 import type { Scene } from "../scene/scene.ts";
 import { parseShadowGenerator, ShadowGenerator } from "./shadowGenerator.ts";
 
-/** For directional lights: several maps, one behind the other, so that near shadows are fine and far ones still there. */
+/** For directional lights: several shadow maps for increasing distances, so that near shadows are detailed and far ones still visible. */
 export class CascadedShadowGenerator extends ShadowGenerator {
 	static override serializedFields: Record<string, "value"> = {
 		lambda: "value",
@@ -16,20 +16,23 @@ export class CascadedShadowGenerator extends ShadowGenerator {
 		shadowMaxZ: "value",
 	};
 
-	/** 0: cascades of equal length. 1: each longer than the one before it. */
+	/** 0: all cascades have the same length. 1: each is longer than the one before. */
 	lambda = 0.5;
 	numCascades = 4;
-	/** Shadows don't shimmer when the camera moves, at the price of coarser ones. */
+	/** Prevents shadows from flickering when the camera moves, but makes them coarser. */
 	stabilizeCascades = false;
-	/** Stored with the light, without effect: maps hold casters at any depth exactly, so none has to be clamped to the near plane. */
+	/** Saved with the light, but has no effect: the maps contain casters at any depth, so nothing has to be clamped to the near plane. */
 	depthClamp = true;
-	/** Cascades end where the last caster does. Otherwise they always reach as far as `shadowMaxZ`. */
+	/** The cascades end at the last caster. Otherwise, they always reach to `shadowMaxZ`. */
 	autoCalcDepthBounds = true;
-	/** Stored with the light, without effect. The bounds follow from those of the casters, which cost nothing to ask on every frame. */
+	/**
+	 * Saved with the light, but has no effect. The bounds are always computed from those of the casters, which is fast enough for
+	 * every frame.
+	 */
 	autoCalcDepthBoundsRefreshRate = 1;
 	cascadeBlendPercentage = 0.1;
 	penumbraDarkness = 1;
-	/** How far from the camera shadows reach. */
+	/** The distance from the camera up to which there are shadows. */
 	shadowMaxZ = 10000;
 
 	override getClassName(): string {

@@ -7,8 +7,8 @@ const heldLights = Symbol("lights");
 const forgetDisposed = Symbol("forget disposed");
 
 /**
- * Holds many small lights, drawn together at little cost. They are no lights of the scene as long as they are held: no
- * list and no look-up there has them. It counts as one light itself.
+ * Contains many small lights, which are drawn together efficiently. The scene's lists and look-ups don't include them, only the
+ * container, which is a light itself.
  */
 export class ClusteredLightContainer extends Light {
 	static override serializedFields = {
@@ -18,7 +18,7 @@ export class ClusteredLightContainer extends Light {
 		maxRange: "value",
 	} as const;
 
-	/** Into how many tiles the view is divided; each tile only looks at the lights that reach it. */
+	/** The number of tiles into which the view is divided. For each tile, only the lights that reach it are computed. */
 	horizontalTiles = 64;
 	verticalTiles = 64;
 	depthSlices = 16;
@@ -41,14 +41,14 @@ export class ClusteredLightContainer extends Light {
 		return this[heldLights];
 	}
 
-	/** Point and spot lights without a shadow or a projected texture. */
+	/** Only point and spot lights without a shadow or a projected texture. */
 	static IsLightSupported(light: Light): boolean {
 		const isKindSupported = ["PointLight", "SpotLight"].includes(light.getClassName());
 		const { projectionTexture } = light as { projectionTexture?: unknown };
 		return isKindSupported && !light.getShadowGenerators() && !projectionTexture;
 	}
 
-	/** Others are left as they are. */
+	/** Lights that can't be added stay as they are. */
 	addLight(light: Light): void {
 		if (!ClusteredLightContainer.IsLightSupported(light) || this.lights.includes(light)) {
 			return;
@@ -65,7 +65,7 @@ export class ClusteredLightContainer extends Light {
 		}
 	};
 
-	/** Gives the light back to the scene; returns its former index, or -1. */
+	/** Moves the light back to the scene. Returns its previous index, or -1. */
 	removeLight(light: Light): number {
 		const index = this.lights.indexOf(light);
 		if (index >= 0) {

@@ -3,7 +3,7 @@ import { RegisterNodeType } from "../misc/registries.ts";
 import type { Scene } from "../scene/scene.ts";
 import { Light } from "./light.ts";
 
-/** The sun: the same direction everywhere. Its position only says where its shadows are looked at from. */
+/** A light like the sun, with the same direction everywhere. Its position only affects its shadow map. */
 export class DirectionalLight extends Light {
 	static override serializedFields = {
 		position: "vector3",
@@ -16,11 +16,11 @@ export class DirectionalLight extends Light {
 
 	position: Vector3;
 	direction: Vector3;
-	/** The shadow map covers what casts shadows, and nothing more. */
+	/** The shadow map covers exactly the objects that cast shadows. */
 	autoUpdateExtends = true;
 	shadowMinZ: number | null = null;
 	shadowMaxZ: number | null = null;
-	/** Side of the area that the shadow map covers; 0: worked out. */
+	/** The side length of the area that the shadow map covers; 0: computed automatically. */
 	shadowFrustumSize = 0;
 
 	constructor(name: string, direction: Vector3, scene: Scene) {

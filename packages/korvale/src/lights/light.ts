@@ -14,7 +14,7 @@ import { cloneChildren } from "../scene/transformNode.ts";
 import type { WorldMatrix } from "../scene/worldMatrix.ts";
 import type { ShadowGenerator } from "./shadowGenerator.ts";
 
-/** The shadow generators of a light: by the camera that each was made for, null for all others. */
+/** The shadow generators of a light: camera → generator, with null for all cameras without one of their own. */
 export const shadowGenerators = Symbol("shadow generators");
 
 export class Light extends Node {
@@ -41,18 +41,18 @@ export class Light extends Node {
 	diffuse = new Color3(1, 1, 1);
 	specular = new Color3(1, 1, 1);
 	intensity = 1;
-	/** How far it reaches, in the units of the scene; for point and spot lights. */
+	/** How far the light reaches, in scene units; for point and spot lights. */
 	range: number = Number.MAX_VALUE;
 	/**
-	 * How many units of the light's own space make a metre, for files that state lights in units of measurement. Such a light
-	 * falls off with the square of the distance, and its range grows with its parents. Null: the engine's softer rule.
+	 * How many units are a metre in the light's own space, for lights from files with physical units. The intensity of such a
+	 * light falls with the square of the distance, and its range scales with its parents. Null: uses the engine's softer falloff.
 	 */
 	unitsPerMeter: number | null = null;
-	/** Size of the source, which softens its highlights. */
+	/** The size of the light source. Larger ones have softer highlights. */
 	radius = 0.00001;
 	intensityMode: number = Light.INTENSITYMODE_AUTOMATIC;
 	shadowEnabled = true;
-	/** When not empty, only these are lit. */
+	/** If not empty, only these meshes are lit. */
 	includedOnlyMeshes: AbstractMesh[] = [];
 	excludedMeshes: AbstractMesh[] = [];
 
@@ -71,7 +71,7 @@ export class Light extends Node {
 		return world.isMadeOf(parent, parentVersion, position, origin, 0, origin);
 	}
 
-	/** Lights neither rotate nor scale what hangs under them. */
+	/** Lights neither rotate nor scale their children. */
 	protected override _composeLocal(result: Matrix): void {
 		const { position } = this as { position?: Vector3 };
 		result.copyFrom(identity);
@@ -80,12 +80,12 @@ export class Light extends Node {
 		}
 	}
 
-	/** Units of the world in a metre, for a light that has such; see `unitsPerMeter`. */
+	/** World units per metre, for lights with physical units; see `unitsPerMeter`. */
 	get worldUnitsPerMeter(): number | null {
 		return this.unitsPerMeter === null ? null : this.unitsPerMeter * (Math.cbrt(Math.abs(this.worldMatrix.determinant())) || 1);
 	}
 
-	/** How far it reaches in the world. */
+	/** How far the light reaches in world units. */
 	get worldRange(): number {
 		const { worldUnitsPerMeter, unitsPerMeter, range } = this;
 		return worldUnitsPerMeter && unitsPerMeter ? (range / unitsPerMeter) * worldUnitsPerMeter : range;
@@ -95,7 +95,7 @@ export class Light extends Node {
 		return this.getWorldMatrix().getTranslation();
 	}
 
-	/** Without a camera: the default one. */
+	/** Without a camera: the generator for all cameras without one of their own. */
 	getShadowGenerator(camera: Camera | null = null): ShadowGenerator | null {
 		return this[shadowGenerators].get(camera) ?? null;
 	}
@@ -142,7 +142,7 @@ export class Light extends Node {
 		}
 	}
 
-	/** Builds the kind that the record names; null for a kind nobody knows. */
+	/** Creates a light of the record's type; null if it is unknown. */
 	static Parse(record: PlainRecord, scene: Scene): Light | null {
 		const node = BuildNodeOfType(record.type, record.name ?? "", scene);
 		if (!(node instanceof Light)) {

@@ -8,7 +8,7 @@ import type { Scene } from "../scene/scene.ts";
 import { RenderTargetTexture } from "../textures/renderTargetTexture.ts";
 import { type Light, shadowGenerators } from "./light.ts";
 
-/** How the edge of a shadow is made. */
+/** How the edges of shadows are filtered. */
 export type ShadowFilter =
 	| "none"
 	| "poisson"
@@ -52,26 +52,26 @@ export class ShadowGenerator {
 	};
 
 	id = Tools.RandomId();
-	/** Pushes shadows away from what casts them, against stripes on lit faces. */
+	/** Moves shadows away from their casters, to avoid stripes on lit faces. */
 	bias = 0.00005;
 	normalBias = 0;
-	/** 0: black shadows. 1: none. */
+	/** 0: black shadows. 1: no shadows. */
 	darkness = 0;
-	/** Transparent meshes cast shadows too; soft shadows get lighter with their transparency. */
+	/** Transparent meshes cast shadows, too. With a soft filter, their shadows are lighter. */
 	transparencyShadow = false;
 	enableSoftTransparentShadow = false;
 	blurScale = 2;
 	filteringQuality: number = ShadowGenerator.QUALITY_HIGH;
-	/** Size of the light relative to the map, from which contact hardening works out how soft a shadow is. */
+	/** The size of the light relative to the map, from which contact hardening computes the softness of shadows. */
 	contactHardeningLightSizeUVRatio = 0.1;
 
 	_filter: ShadowFilter = "none";
-	/** Full floats, where the GPU has them. */
+	/** Uses 32-bit floats, if the GPU supports them. */
 	_useFullFloatFirst: boolean;
 
 	[links]: GeneratorLinks;
 
-	/** Attaches itself to the light: for all cameras, or for one only. */
+	/** Adds itself to the light: for all cameras, or only for one. */
 	constructor(mapSize: number, light: Light, useFullFloatFirst = false, camera: Camera | null = null) {
 		this._useFullFloatFirst = useFullFloatFirst;
 		this[links] = { light, camera, map: new RenderTargetTexture(`${light.name}_shadowMap`, mapSize, light.getScene(), false) };
@@ -87,7 +87,7 @@ export class ShadowGenerator {
 		return this[links].light;
 	}
 
-	/** Null once it is disposed. */
+	/** Null after disposal. */
 	getShadowMap(): RenderTargetTexture | null {
 		return this[links].map;
 	}
@@ -97,16 +97,16 @@ export class ShadowGenerator {
 		return this;
 	}
 
-	// ── The seven filters, of which one at most is in force: the one switched on last ──
+	// ── The seven filters. Only one is used at a time: the last one that was enabled ──
 
-	/** The one in force, as the renderer reads it. */
+	/** The current filter, for the renderer. */
 	get filter(): ShadowFilter {
 		return this._filter;
 	}
 
 	private _switchFilter(filter: ShadowFilter, isOn: boolean): void {
 		if (isOn) {
-			// Six maps around a point light can't be filtered like one flat one.
+			// The filters for a single map don't work with the six maps of a point light.
 			const isPointLight = this.getLight().getClassName() === "PointLight";
 			this._filter = isPointLight && (filter === "percentageCloser" || filter === "contactHardening") ? "poisson" : filter;
 		} else if (this._filter === filter) {
@@ -170,7 +170,7 @@ export class ShadowGenerator {
 		this._switchFilter("contactHardening", value);
 	}
 
-	// ── What casts shadows ──
+	// ── Casters ──
 
 	addShadowCaster(mesh: AbstractMesh, includeDescendants = true): this {
 		const list = this.getShadowMap()?.renderList;
@@ -185,7 +185,7 @@ export class ShadowGenerator {
 	removeShadowCaster(mesh: AbstractMesh, includeDescendants = true): this {
 		const list = this.getShadowMap()?.renderList ?? [];
 		for (const caster of includeDescendants ? [mesh, ...mesh.getChildMeshes()] : [mesh]) {
-			// Callers may have pushed it more than once.
+			// The list may contain a mesh more than once.
 			while (takeOut(list, caster)) {}
 		}
 		return this;
@@ -193,7 +193,7 @@ export class ShadowGenerator {
 
 	// ── Its light ──
 
-	/** Detaches the generator from its light without disposing it: `attach` brings it back as it was. */
+	/** Removes the generator from its light without disposing it. `attach` adds it again. */
 	detach(): void {
 		const { light, camera } = this[links];
 		if (light.getShadowGenerator(camera) === this) {
@@ -201,7 +201,7 @@ export class ShadowGenerator {
 		}
 	}
 
-	/** Replaces the generator that the light has now, which is detached. */
+	/** Replaces the light's current generator, which is detached. */
 	attach(): void {
 		const { light, camera, map } = this[links];
 		if (map) {
@@ -231,7 +231,7 @@ export class ShadowGenerator {
 		map.renderList = record.renderList === null ? null : this._findMeshes(record.renderList ?? []);
 	}
 
-	/** By a table: a light of a large scene may have thousands of casters. Those of the file being read come first. */
+	/** A map, because a light of a large scene may have thousands of casters. Objects of the file that is being read take precedence. */
 	private _findMeshes(ids: string[]): AbstractMesh[] {
 		const scene = this.getLight().getScene();
 		const byId = new Map<string, AbstractMesh>();
@@ -243,12 +243,12 @@ export class ShadowGenerator {
 		return ids.map((id) => byId.get(id)).filter((mesh) => mesh !== undefined);
 	}
 
-	/** Finds the light by the record's `lightId`; null when the scene has none of that id. */
+	/** Finds the light by the record's `lightId`; null when the scene doesn't have it. */
 	static Parse(record: PlainRecord, scene: Scene): ShadowGenerator | null {
 		return parseShadowGenerator(ShadowGenerator, record, scene);
 	}
 
-	/** The light is free for a new one then. */
+	/** Another generator can then be added to the light. */
 	dispose(): void {
 		const own = this[links];
 		this.detach();

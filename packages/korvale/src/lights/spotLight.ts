@@ -15,12 +15,12 @@ export class SpotLight extends Light {
 
 	position: Vector3;
 	direction: Vector3;
-	/** Of the whole cone, in radians. */
+	/** The angle of the whole cone, in radians. */
 	angle: number;
-	/** Within it the light is at full strength; 0: it falls off from the middle, as `exponent` says. */
+	/** The angle of the inner cone with full intensity; 0: the intensity falls from the centre, according to `exponent`. */
 	innerAngle = 0;
 	exponent: number;
-	/** The shadow map's cone, relative to the light's. */
+	/** The cone of the shadow map relative to that of the light. */
 	shadowAngleScale = 1;
 
 	constructor(name: string, position: Vector3, direction: Vector3, angle: number, exponent: number, scene: Scene) {

@@ -1,5 +1,5 @@
-// The engine's own format: the JSON record of a scene, as `SceneSerializer` writes it, with geometry inside or in files
-// beside it.
+// The engine's own format: a scene as JSON, as written by `SceneSerializer`, with its geometry in the same file or in separate
+// ones.
 
 import { CascadedShadowGenerator } from "../lights/cascadedShadowGenerator.ts";
 import { ShadowGenerator } from "../lights/shadowGenerator.ts";
@@ -18,14 +18,14 @@ import { applySceneValues } from "./sceneValues.ts";
 
 type ParsedClass = { Parse?(record: PlainRecord, scene: Scene, rootUrl: string): unknown } | undefined;
 
-/** By the class that the record names, or else by that of the list. */
+/** The class that the record names, or the one of the list. */
 function buildObject(name: ListName, record: PlainRecord, scene: Scene, rootUrl: string): void {
 	const own = GetClass(record.customType ?? `KORVALE.${record.className ?? record.type}`) as ParsedClass;
 	const type = own?.Parse ? own : (GetClass(`KORVALE.${listRows[name].object}`) as ParsedClass);
 	if (type?.Parse) {
 		type.Parse(record, scene, rootUrl);
 	} else {
-		// The rest of the scene is worth having without it.
+		// The rest of the scene can still be used without it.
 		console.warn(`"${record.name ?? ""}" in "${name}" was skipped: its kind is not supported.`);
 	}
 }
@@ -53,7 +53,7 @@ function buildScene(record: PlainRecord, scene: Scene, rootUrl: string): AssetCo
 	});
 }
 
-/** Leaves out the meshes that nobody asked for, and what only they would have used. */
+/** Removes the meshes that weren't requested, and everything that only they use. */
 function pickMeshes(record: PlainRecord, names: string | string[] | null): PlainRecord {
 	if (!names || names.length === 0) {
 		return record;
@@ -78,7 +78,10 @@ function pickMeshes(record: PlainRecord, names: string | string[] | null): Plain
 	};
 }
 
-/** With the loader's switch on, only once all geometry is there. When a part of it fails, everything goes again. */
+/**
+ * With `ForceFullSceneLoadingForIncremental`, resolves only when all geometry is loaded. If a part of it fails, everything is
+ * removed again.
+ */
 async function whenComplete(container: AssetContainer): Promise<void> {
 	if (!SceneLoader.ForceFullSceneLoadingForIncremental) {
 		return;
@@ -94,7 +97,7 @@ async function whenComplete(container: AssetContainer): Promise<void> {
 	}
 }
 
-/** Objects keep the ids that are stored in the record. */
+/** Objects keep the ids from the record. */
 async function importRecord(record: PlainRecord, scene: Scene, rootUrl: string): Promise<SceneLoadResultLists> {
 	const container = buildScene(record, scene, rootUrl);
 	await whenComplete(container);
@@ -102,7 +105,7 @@ async function importRecord(record: PlainRecord, scene: Scene, rootUrl: string):
 	return listResults(container);
 }
 
-/** Whoever has read the record already hands it over as it is. */
+/** Callers can also pass an already parsed record. */
 function readRecord(data: ArrayBuffer | string | PlainRecord, fileName = ""): PlainRecord {
 	let record: unknown = data;
 	try {

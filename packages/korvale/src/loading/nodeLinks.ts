@@ -3,15 +3,15 @@ import type { AssetContainer } from "../scene/assetContainer.ts";
 import type { Node } from "../scene/node.ts";
 
 /**
- * Hangs nodes under the parents that their records named, by unique number or by id. Parents that the file doesn't hold
- * stay noted on the node, for whoever has them.
+ * Sets the parents of nodes, to which their records refer by unique id or by id. If a parent isn't in the file, the reference is
+ * kept on the node for the caller.
  */
 export function linkParents(container: AssetContainer): void {
 	const nodes: Node[] = [...container.transformNodes, ...container.meshes, ...container.lights, ...container.cameras];
 	const byUniqueId = new Map<unknown, Node>();
 	const byId = new Map<unknown, Node>();
 	for (const node of nodes) {
-		// The first of a number or id counts, as in the scene's own look-ups.
+		// If several nodes have the same id, the first one counts, as in the scene's own look-ups.
 		if (!byUniqueId.has(node.uniqueId)) byUniqueId.set(node.uniqueId, node);
 		if (!byId.has(node.id)) byId.set(node.id, node);
 	}

@@ -6,14 +6,14 @@ import type { SceneLoaderPlugin, SceneLoadResultLists } from "./sceneLoaderPlugi
 
 const plugins = new Map<string, SceneLoaderPlugin>();
 
-/** The file formats, and what all loads have in common. */
+/** The registered file formats, and what all of them have in common. */
 export const SceneLoader = {
-	/** Covers the canvas with the loading screen while a scene is appended. */
+	/** Shows the loading screen while a scene is appended. */
 	ShowLoadingScreen: false,
-	/** Imports end only when all geometry is there, that of files of its own included. */
+	/** Imports only resolve when all geometry is loaded, including that in separate files. */
 	ForceFullSceneLoadingForIncremental: false,
 
-	/** One registered later takes over the extensions that it names. */
+	/** A plug-in that is registered later replaces earlier ones for the same extensions. */
 	RegisterPlugin(plugin: SceneLoaderPlugin): void {
 		for (const extension of Object.keys(plugin.extensions)) {
 			plugins.set(extension.toLowerCase(), plugin);
@@ -25,18 +25,18 @@ export const SceneLoader = {
 		return plugins.get(lower.startsWith(".") ? lower : `.${lower}`);
 	},
 
-	/** Of all formats that can be read, in lower case and with their dots. */
+	/** The extensions of all supported formats, in lower case and with their dots. */
 	GetExtensions(): string[] {
 		return [...plugins.keys()];
 	},
 };
 
 export interface LoadOptions {
-	/** Folder, ending in "/". Without it the file's own. */
+	/** The folder, ending in "/". Default: that of the file. */
 	rootUrl?: string;
-	/** The format, whatever the file's name ends in. */
+	/** The format, if it differs from the file's extension. */
 	pluginExtension?: string;
-	/** By the plug-in's name. */
+	/** Plug-in name → its options. */
 	pluginOptions?: PlainRecord;
 	onProgress?: LoadProgress;
 }
@@ -70,20 +70,20 @@ async function open(path: string, options: LoadOptions): Promise<OpenedFile> {
 	const url = /^(data|blob|https?):/.test(fileName) ? fileName : rootUrl + fileName;
 	const read = () =>
 		takesChunks
-			? (LoadChunks(url, options.onProgress) as Promise<ArrayBuffer>) // or its parts, as the plug-in has asked for
+			? (LoadChunks(url, options.onProgress) as Promise<ArrayBuffer>) // or `FileChunks`, if the plug-in has requested that
 			: loadWhole(url, isBinary, options.onProgress);
 	const data = takesUrl ? url : await read();
 	return { plugin, data, rootUrl, fileName, options: options.pluginOptions?.[plugin.name] ?? {} };
 }
 
-/** Readers refuse with an `Error`. Any other kind comes from code that met what no sound file holds. */
+/** Readers throw an `Error` for invalid files. Any other error comes from code that didn't expect the file's content. */
 function explain(error: unknown): string {
 	return error instanceof Error && error.constructor !== Error
 		? "it is damaged, or its extension is wrong"
 		: String((error as Error)?.message ?? error);
 }
 
-/** Every failure names the file. A load whose engine ends meanwhile has nobody left to tell, and never settles. */
+/** Every error names the file. If the engine is disposed meanwhile, the promise never settles. */
 async function load<T>(path: string, scene: Scene, options: LoadOptions, run: (file: OpenedFile) => Promise<T>): Promise<T> {
 	try {
 		const file = await open(path, options);
@@ -100,7 +100,7 @@ async function load<T>(path: string, scene: Scene, options: LoadOptions, run: (f
 	}
 }
 
-/** Brings what a file holds into the scene; with `meshNames` only these meshes and what they need. */
+/** Imports the objects of a file. With `meshNames`, only these meshes and everything that they need. */
 export function ImportMeshAsync(
 	fileName: string,
 	scene: Scene,
@@ -111,7 +111,7 @@ export function ImportMeshAsync(
 	);
 }
 
-/** Adds a whole scene, with its environment map and colours where the file has them. */
+/** Adds a whole scene, including its environment map and colours. */
 export async function AppendSceneAsync(fileName: string, scene: Scene, options: LoadOptions = {}): Promise<void> {
 	const engine = scene.getEngine();
 	if (SceneLoader.ShowLoadingScreen) {
@@ -128,7 +128,7 @@ export async function AppendSceneAsync(fileName: string, scene: Scene, options: 
 	}
 }
 
-/** Loads without adding anything to the scene. */
+/** Loads a file without adding anything to the scene. */
 export function LoadAssetContainerAsync(fileName: string, scene: Scene, options: LoadOptions = {}): Promise<AssetContainer> {
 	return load(fileName, scene, options, (file) =>
 		file.plugin.loadAssetContainerAsync(scene, file.data, file.rootUrl, options.onProgress, file.fileName, file.options),

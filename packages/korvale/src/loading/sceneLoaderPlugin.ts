@@ -15,15 +15,15 @@ const resultLists = [
 	"spriteManagers",
 ] as const;
 
-/** What an import has brought into the scene. */
+/** The objects that an import has added to the scene. */
 export type SceneLoadResultLists = Pick<ObjectLists, (typeof resultLists)[number]>;
 
-/** A file format. `data` is bytes or text, as the extension says; `options` are the caller's for this plug-in. */
+/** A file format. `data` is binary or text, depending on the extension; `options` are those of the caller for this plug-in. */
 export interface SceneLoaderPlugin {
 	name: string;
 	/**
-	 * By extension, with its dot. With `takesChunks`, the `data` of large files is `FileChunks`; with `takesUrl` it is the
-	 * URL, for those who let somebody else read the file.
+	 * By extension, including the dot. With `takesChunks`, the `data` of large files is `FileChunks`. With `takesUrl`, it is the
+	 * URL, for plug-ins that load the file themselves.
 	 */
 	extensions: Record<string, { isBinary: boolean; takesChunks?: boolean; takesUrl?: boolean }>;
 	importMeshAsync(
@@ -54,12 +54,12 @@ export interface SceneLoaderPlugin {
 }
 
 /**
- * Runs `build` while the scene collects nothing: all that it makes goes into the container. When it fails, what was made
- * so far ends, and the scene is as it was. `build` must not wait for anything, or it would collect what others make.
+ * Runs `build` and adds all objects that it creates to the container instead of the scene. If it fails, they are disposed, and
+ * the scene stays as it was. `build` must be synchronous, because it would otherwise also collect objects of other code.
  */
 export function BuildInContainer(scene: Scene, build: (container: AssetContainer) => void): AssetContainer {
 	if (scene.isDisposed) {
-		throw new Error("The scene was disposed."); // nobody would free what is made now
+		throw new Error("The scene was disposed."); // nobody would dispose the new objects
 	}
 	const container = new AssetContainer(scene);
 	scene.stopCollecting(container);
@@ -75,13 +75,13 @@ export function BuildInContainer(scene: Scene, build: (container: AssetContainer
 }
 
 export function listResults(container: AssetContainer): SceneLoadResultLists {
-	return Object.fromEntries(resultLists.map((name) => [name, container[name]])) as unknown as SceneLoadResultLists; // its very keys
+	return Object.fromEntries(resultLists.map((name) => [name, container[name]])) as unknown as SceneLoadResultLists; // its own keys
 }
 
 export interface ContainerLoader {
 	name: string;
 	extensions: SceneLoaderPlugin["extensions"];
-	/** Reads everything it needs first, then builds with `BuildInContainer`. `names`: only these meshes; null: all. */
+	/** First reads all data, then creates the objects in `BuildInContainer`. `names`: only these meshes; null: all. */
 	load(source: {
 		scene: Scene;
 		data: ArrayBuffer | string;
@@ -93,7 +93,7 @@ export interface ContainerLoader {
 	}): Promise<AssetContainer>;
 }
 
-/** All three operations of a plug-in from the one that fills a container. */
+/** Creates all three operations of a plug-in from a function that fills a container. */
 export function CreateContainerPlugin({ name, extensions, load }: ContainerLoader): SceneLoaderPlugin {
 	const plugin: SceneLoaderPlugin = {
 		name,

@@ -7,18 +7,18 @@ import type { Scene } from "../scene/scene.ts";
 import { serializeSceneValues } from "./sceneValues.ts";
 
 export interface SceneSerializeOptions {
-	/** False leaves an object out, instead of setting its `doNotSerialize` for the while. */
+	/** Returns false for objects to leave out, as an alternative to setting `doNotSerialize` temporarily. */
 	filter?: (object: object) => boolean;
-	/** Completes the record of an object, as soon as it is made. */
+	/** Called with each new record, to add to it. */
 	complete?: (object: object, record: PlainRecord) => void;
-	/** False leaves the geometries to those who write them elsewhere. */
+	/** With false, the caller saves the geometry separately. */
 	withGeometries?: boolean;
 }
 
 export interface MeshSerializeOptions {
 	withParents?: boolean;
 	withChildren?: boolean;
-	/** True unless said otherwise. */
+	/** Default: true. */
 	withSkeleton?: boolean;
 }
 
@@ -28,13 +28,13 @@ interface Saved {
 	serialize?(): PlainRecord;
 }
 
-/** Vertex data by geometry, as long as the geometry doesn't change: a scene is saved again and again. */
+/** Geometry → its serialized vertex data, until it changes, because a scene is saved repeatedly. */
 let vertexRecords = new WeakMap<Geometry, { version: number; record: PlainRecord }>();
 
 function serializeGeometry(geometry: Geometry): PlainRecord {
 	const known = vertexRecords.get(geometry);
 	if (known?.version === geometry.version && known.record.id === geometry.id && known.record.uniqueId === geometry.uniqueId) {
-		// A copy, whose arrays callers may take out or replace.
+		// A copy, because callers may replace or remove its arrays.
 		return { ...known.record };
 	}
 	const record = geometry.serializeVertexData();
@@ -42,7 +42,7 @@ function serializeGeometry(geometry: Geometry): PlainRecord {
 	return { ...record };
 }
 
-/** An instance travels in its source's record, which has all of them. */
+/** Instances are saved in the record of their source. */
 function serializeMesh(mesh: Mesh, isWanted: (object: object) => boolean): PlainRecord {
 	const record = mesh.serialize();
 	if (mesh.skeleton?.needInitialSkinMatrix) {
@@ -61,7 +61,7 @@ function serializeShadows(scene: Scene, isWanted: (object: object) => boolean): 
 }
 
 export const SceneSerializer = {
-	/** The whole scene as one record, which the ".korvale" loader reads back. A large one lets the page draw meanwhile. */
+	/** Serializes a whole scene to a record that the ".korvale" loader can read. For a large scene, pauses to let the page draw. */
 	async SerializeAsync(scene: Scene, options: SceneSerializeOptions = {}): Promise<PlainRecord> {
 		const { filter, complete, withGeometries = true } = options;
 		const isWanted = (object: object) => !(object as Saved).doNotSerialize && (filter?.(object) ?? true);
@@ -72,7 +72,7 @@ export const SceneSerializer = {
 			const records: PlainRecord[] = [];
 			record[name] = records;
 			for (const object of (scene[name] as object[]).filter((object) => !isInstance(object) && isWanted(object))) {
-				// Objects without a `serialize` of their own can't be saved.
+				// Objects without a `serialize` method can't be saved.
 				const own = name === "meshes" ? serializeMesh(object as Mesh, isWanted) : (object as Saved).serialize?.();
 				if (own) {
 					complete?.(object, own);
@@ -93,7 +93,7 @@ export const SceneSerializer = {
 		return record;
 	},
 
-	/** One mesh with what it needs, as the record of a small scene. */
+	/** Serializes a mesh and everything that it needs as a small scene. */
 	SerializeMesh(mesh: Mesh, options: MeshSerializeOptions = {}): PlainRecord {
 		const meshes = new Set<Mesh>([mesh]);
 		const isPlainMesh = (node: object): node is Mesh => "createInstance" in node;

@@ -1,4 +1,4 @@
-// What a scene's file says about the scene itself, apart from the objects in it.
+// The values of the scene itself, without its objects.
 
 import { Animation } from "../animations/animation.ts";
 import { Color3, Color4 } from "../maths/color.ts";
@@ -43,7 +43,7 @@ export function serializeSceneValues(scene: Scene): PlainRecord {
 export function applySceneValues(scene: Scene, record: PlainRecord, rootUrl: string): void {
 	for (const name of plainValues) {
 		if (record[name] !== undefined) {
-			scene[name] = record[name] as never; // of the type that the same key was written with
+			scene[name] = record[name] as never; // the same key was written with this type
 		}
 	}
 	scene.clearColor = record.clearColor ? Color4.FromArray(record.clearColor) : scene.clearColor;
@@ -64,7 +64,7 @@ export function applySceneValues(scene: Scene, record: PlainRecord, rootUrl: str
 	}
 }
 
-/** Exports name class, size and rotation of the environment texture in keys of their own. */
+/** Exported scenes have separate keys for class, size and rotation of the environment texture. */
 function readEnvironment(record: PlainRecord): PlainRecord | null {
 	const { environmentTexture: texture, environmentTextureType, environmentTextureSize, environmentTextureRotationY } = record;
 	if (!texture) {

@@ -2,15 +2,13 @@ import { Node } from "./node.ts";
 import { listNames, ObjectLists } from "./objectLists.ts";
 import type { Scene } from "./scene.ts";
 
-/** Disposed, or a geometry that its last mesh has let go, while only the container had it. */
+/** It was disposed, or is a geometry whose last mesh was disposed, while only the container had it. */
 function hasEnded(object: object): boolean {
-	const { isDisposed, _isUnlisted } = object as { isDisposed?: boolean | (() => boolean); _isUnlisted?: boolean }; // kinds differ in these
+	const { isDisposed, _isUnlisted } = object as { isDisposed?: boolean | (() => boolean); _isUnlisted?: boolean }; // depends on the kind
 	return (typeof isDisposed === "function" ? isDisposed.call(object) : isDisposed) === true || _isUnlisted === true;
 }
 
-/**
- * What a file held, without being part of a scene. Taking an object out of its list keeps it when the container ends.
- */
+/** The content of a file, without being part of a scene. To keep an object when the container is disposed, remove it from its list. */
 export class AssetContainer extends ObjectLists {
 	private readonly _scene: () => Scene;
 
@@ -41,12 +39,12 @@ export class AssetContainer extends ObjectLists {
 		}
 	}
 
-	/** Ends everything that is still listed. */
+	/** Disposes everything that is still listed. */
 	dispose(): void {
 		for (const name of listNames.toReversed()) {
 			for (const object of this[name].splice(0)) {
 				if (object instanceof Node) {
-					object.dispose(true); // its children one by one: one that was taken out of its list lives on
+					object.dispose(true); // children are disposed one by one, except for those that were removed from their list
 				} else {
 					object.dispose();
 				}

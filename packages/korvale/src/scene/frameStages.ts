@@ -1,5 +1,5 @@
-/** Parts of a scene's frame that can be timed. */
+/** Parts of a frame whose duration can be measured. */
 export type FrameStage = "animations" | "physics" | "particles" | "activeMeshes" | "render" | "renderTargets" | "frame";
 
-/** Told the milliseconds that each stage took. */
+/** Called with the milliseconds of each stage. */
 export type StageListener = (stage: FrameStage, milliseconds: number) => void;

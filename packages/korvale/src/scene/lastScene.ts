@@ -1,4 +1,4 @@
 import type { Scene } from "./scene.ts";
 
-/** The scene made last that still lives: where builders put a mesh when they are given no scene. */
+/** The latest scene that isn't disposed. Mesh builders use it when they are called without a scene. */
 export const lastScene: { current: Scene | null } = { current: null };

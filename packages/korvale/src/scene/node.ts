@@ -18,8 +18,8 @@ export interface AnimationRange {
 }
 
 /**
- * What ties a node to others. It stands under a symbol because the animation prompt, the agent tools and the
- * serializers walk a node's enumerable fields, and must not get from there to the whole scene.
+ * References from a node to others. They have a symbol as key, because the animation prompt, the agent tools and the serializers
+ * iterate over a node's enumerable fields, and must not reach the whole scene from there.
  */
 export const links = Symbol("links");
 
@@ -29,7 +29,7 @@ class NodeLinks {
 	children: Node[] = [];
 	isEnabled = true;
 	isDisposed = false;
-	/** In the scene's lists. */
+	/** The node is in the scene's lists. */
 	isListed = false;
 	onDispose: Observable<Node> | null = null;
 	world = new WorldMatrix();
@@ -47,12 +47,12 @@ export class Node {
 	uniqueId: number;
 	metadata: PlainRecord | null = null;
 	reservedDataStore: PlainRecord | null = null;
-	/** Left out of files that hold a whole scene. */
+	/** Left out when a whole scene is saved. */
 	doNotSerialize = false;
 	animations: Animation[] = [];
 	animationRanges: AnimationRange[] = [];
 
-	/** Left by parsers; whoever loads a whole scene resolves them when all nodes are there. */
+	/** Set by parsers. The loader of a scene sets the parents when all nodes exist. */
 	_waitingParentId: string | number | null = null;
 	_waitingParentInstanceIndex: string | null = null;
 	_waitingParsedUniqueId: number | null = null;
@@ -69,12 +69,12 @@ export class Node {
 		}
 	}
 
-	/** The list of a scene that nodes of this class stand in. */
+	/** The scene's list for nodes of this class. */
 	get _listName(): ListName | null {
 		return null;
 	}
 
-	/** The scene has taken this node into its lists, or out of them. */
+	/** Called when the scene has added this node to its lists, or removed it. */
 	_listedChanged(isListed: boolean): void {
 		this[links].isListed = isListed;
 	}
@@ -100,13 +100,13 @@ export class Node {
 		return this[links].onDispose;
 	}
 
-	// ── The tree ──
+	// ── Hierarchy ──
 
 	get parent(): Node | null {
 		return this[links].parent;
 	}
 
-	/** The local values stay, so the node moves with its new parent; `TransformNode.setParent` keeps the world transform. */
+	/** The local values stay the same, so the node moves with its new parent. `TransformNode.setParent` keeps the world transform. */
 	set parent(parent: Node | null) {
 		const own = this[links];
 		parent ??= null;
@@ -128,12 +128,12 @@ export class Node {
 		}
 	}
 
-	/** The live list, to look at without a copy, or to bring nodes that came back to the index where they were. */
+	/** The list itself: to read it without a copy, or to move restored nodes to their old index. */
 	get _children(): Node[] {
 		return this[links].children;
 	}
 
-	/** False for nodes that were removed without being disposed, and for those that another object holds. */
+	/** False for nodes that were removed without being disposed, and for those in another object. */
 	get _isInScene(): boolean {
 		return this[links].isListed;
 	}
@@ -142,7 +142,7 @@ export class Node {
 		return this.getDescendants(directOnly, filter);
 	}
 
-	/** Parents before their children. */
+	/** Parents come before their children. */
 	getDescendants(directOnly = false, filter?: (node: Node) => boolean): Node[] {
 		const found: Node[] = [];
 		const collect = (node: Node) => {
@@ -191,13 +191,13 @@ export class Node {
 
 	// ── World matrix ──
 
-	/** Always up to date with the present values of this node and its ancestors. The same object every time. */
+	/** Always matches the current values of this node and its ancestors. Returns the same object every time. */
 	getWorldMatrix(): Matrix {
 		this._refreshWorld(startPass());
 		return this[links].world.matrix;
 	}
 
-	/** With `force`, also for a frozen node. */
+	/** With `force`, also updates a frozen node. */
 	computeWorldMatrix(force = false): Matrix {
 		const { world } = this[links];
 		const wasFrozen = world.isFrozen;
@@ -207,17 +207,17 @@ export class Node {
 		return matrix;
 	}
 
-	/** The world matrix as of the last render or `getWorldMatrix`, without looking whether anything has moved. */
+	/** The world matrix of the last frame or `getWorldMatrix` call, without checking for changes. */
 	get worldMatrix(): Matrix {
 		return this[links].world.matrix;
 	}
 
-	/** Counts up whenever `worldMatrix` has changed. */
+	/** Increases whenever `worldMatrix` has changed. */
 	get worldVersion(): number {
 		return this[links].world.version;
 	}
 
-	/** Looks whether this node or an ancestor has moved, at most once for each `pass`. */
+	/** Checks this node and its ancestors for changes, at most once for each `pass`. */
 	_refreshWorld(pass: number): void {
 		const own = this[links];
 		const world = own.world;
@@ -237,7 +237,10 @@ export class Node {
 		}
 	}
 
-	/** Lets kinds that know what their world matrix is made of (see `WorldMatrix.isMadeOf`) skip computing it anew each time. */
+	/**
+	 * Subclasses that know the inputs of their world matrix (see `WorldMatrix.isMadeOf`) can skip its computation if they are
+	 * unchanged.
+	 */
 	protected _standsAsBefore(_world: WorldMatrix, _parent: Node | null, _parentVersion: number): boolean {
 		return false;
 	}
@@ -250,7 +253,7 @@ export class Node {
 		}
 	}
 
-	/** Writes the world matrix from the node's present values and the parent's world matrix. */
+	/** Computes the world matrix from the node's current values and the parent's world matrix. */
 	protected _composeWorld(result: Matrix, parentWorld: Matrix | null): void {
 		this._composeLocal(result);
 		if (parentWorld) {
@@ -258,7 +261,7 @@ export class Node {
 		}
 	}
 
-	/** Writes the node's transform relative to its parent. */
+	/** Computes the node's transform relative to its parent. */
 	protected _composeLocal(result: Matrix): void {
 		result.copyFrom(identity);
 	}
@@ -275,7 +278,7 @@ export class Node {
 		}
 	}
 
-	/** With `deleteFrames`, the keys within the range go too. */
+	/** With `deleteFrames`, also removes the keys in the range. */
 	deleteAnimationRange(name: string, deleteFrames = true): void {
 		const index = this.animationRanges.findIndex((range) => range.name === name);
 		const [range] = index < 0 ? [] : this.animationRanges.splice(index, 1);
@@ -312,8 +315,8 @@ export class Node {
 	}
 
 	/**
-	 * Ends this node and all below it. With `doNotRecurse` the children live on as roots; materials and their
-	 * textures only go when asked.
+	 * Disposes this node and everything below it. With `doNotRecurse`, its children become roots. Materials and their textures
+	 * are only disposed on request.
 	 */
 	dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {
 		const own = this[links];
@@ -326,7 +329,7 @@ export class Node {
 				child.parent = null;
 			}
 		}
-		// From the end, where taking out of a long list costs nothing.
+		// In reverse order, because removing from the end of a long list is fast.
 		for (const child of own.children.slice().reverse()) {
 			child.dispose(false, disposeMaterialAndTextures);
 		}

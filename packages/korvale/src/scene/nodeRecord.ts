@@ -2,7 +2,7 @@ import { Animation } from "../animations/animation.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import type { Node } from "./node.ts";
 
-/** Reads what all kinds of nodes have in common. The parent is only noted: it may not have been loaded yet. */
+/** Reads the values that all kinds of nodes have. Only stores the reference to the parent, which may not be loaded yet. */
 export function readNodeRecord(node: Node, record: PlainRecord): void {
 	node.name = record.name ?? node.name;
 	node.id = record.id ?? node.id;

@@ -1,7 +1,7 @@
-// What a scene can hold, one row a list. To add one: bring the class, register it under its name (`RegisterClass`), and
-// add its row here. Scene, asset container, loader and serializer loop over these rows; a row "Sprite" also gives the
-// scene `addSprite` and `removeSprite`, for constructor and `dispose`, and the look-ups `getSpriteById`, `…ByName` and
-// `…ByUniqueId`.
+// All kinds of objects that a scene can contain, with a row for each list. To add one, write the class, register it by
+// `RegisterClass`, and add its row here. Scene, asset container, loader and serializer iterate over these rows. A row "Sprite"
+// also adds `addSprite` and `removeSprite` to the scene, for constructor and `dispose`, and the look-ups `getSpriteById`,
+// `…ByName` and `…ByUniqueId`.
 
 import type { AnimationGroup } from "../animations/index.ts";
 import type { Camera } from "../cameras/index.ts";
@@ -15,7 +15,7 @@ import type { SpriteManager } from "../sprites/index.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import type { TransformNode } from "./transformNode.ts";
 
-/** What a scene needs of the objects in any of its lists. Those that can't be saved have no `serialize`. */
+/** What a scene requires of the objects in all lists. Objects that can't be saved have no `serialize`. */
 export interface ListedObject {
 	name: string;
 	id?: string;
@@ -28,24 +28,24 @@ export interface ListedObject {
 }
 
 export interface ListRow<T = unknown, Name extends string = string> {
-	/** Names the functions of the scene, and the class whose `Parse` reads records that name no other one. */
+	/** Used for the names of the scene's functions. Its class parses records without a class name. */
 	object: Name;
-	/** Looked through as well when one is searched. */
+	/** Further lists in which look-ups for this one search. */
 	alsoIn?: string;
-	/** Belongs to a scene as a whole: not read when single objects are imported, and only after the scene's own values. */
+	/** Belongs to the scene as a whole: ignored when single objects are imported, and read after the scene's own values. */
 	isOfScene?: true;
-	/** Saved within the records of those that use it. */
+	/** Saved in the records of the objects that use it. */
 	isPartOfOthers?: true;
-	/** For the compiler: what the list holds. */
+	/** Only for the compiler: the type of the list's elements. */
 	readonly holds?: T;
 }
 
-/** In two steps, so that the type is given and the name is found out. */
+/** In two steps, so that the type is given explicitly and the name is inferred. */
 const list =
 	<T>() =>
 	<Name extends string>(object: Name, more: Omit<ListRow<T, Name>, "object" | "holds"> = {}): ListRow<T, Name> => ({ object, ...more });
 
-/** In the order of reading: what others refer to comes first. They end the other way round. */
+/** In the order of reading: objects come after those to which they refer. They are disposed in reverse order. */
 const rows = {
 	textures: list<BaseTexture>()("Texture", { isPartOfOthers: true }),
 	geometries: list<Geometry>()("Geometry"),
@@ -82,7 +82,7 @@ type LookUps = {
 
 type Key = "id" | "name" | "uniqueId";
 
-/** Gives a class functions that the compiler knows from the rows. Like written ones, they don't show when fields are listed. */
+/** Adds functions to a class that the compiler knows from the rows. Like normal methods, they are not enumerable. */
 export function defineMethods(prototype: object, methods: Record<string, (...values: never[]) => unknown>): void {
 	for (const [name, value] of Object.entries(methods)) {
 		Object.defineProperty(prototype, name, { value, writable: true, configurable: true });
@@ -96,9 +96,9 @@ class ListsWithLookUps {
 		}
 	}
 
-	/** Where look-ups search, one after the other. */
+	/** The lists in which a look-up searches, in this order. */
 	get _searched(): readonly ObjectLists[] {
-		return [this as unknown as ObjectLists]; // whose fields and functions the rows give
+		return [this as unknown as ObjectLists]; // the rows define its fields and functions
 	}
 
 	/** The first match in the order of the lists. */
@@ -107,7 +107,7 @@ class ListsWithLookUps {
 			for (const name of names) {
 				const found = (lists[name] as { [K in Key]?: unknown }[]).find((object) => object[key] === value);
 				if (found) {
-					return found as T; // the caller names the lists that hold T
+					return found as T; // the caller passes lists that contain T
 				}
 			}
 		}
@@ -129,6 +129,6 @@ for (const name of listNames) {
 	});
 }
 
-/** The lists that a scene and an asset container have in common, with their look-ups. */
+/** The lists that scenes and asset containers have, with their look-ups. */
 export type ObjectLists = ListsWithLookUps & Lists & LookUps;
 export const ObjectLists = ListsWithLookUps as new () => ObjectLists;

@@ -26,7 +26,7 @@ import { ScenePointer } from "./scenePointer.ts";
 import { type MeshPredicate, service, type TrianglePredicate } from "./services.ts";
 import { refreshWorldMatrices } from "./worldMatrix.ts";
 
-/** Links and machinery, off the enumerable fields: whoever walks a scene's values must not get lost in them. */
+/** References and internal state, not enumerable: code that iterates over a scene's values must not follow them. */
 const inner = Symbol("inner");
 
 interface SceneInner {
@@ -36,9 +36,9 @@ interface SceneInner {
 	pointer: ScenePointer;
 	player: AnimationPlayer;
 	defaultMaterial: StandardMaterial | null;
-	/** The engine frame in which animations last advanced. */
+	/** The engine frame in which animations were last updated. */
 	advancedFrame: number;
-	/** When this scene last advanced outside the engine's frames. */
+	/** When this scene was last updated outside of the engine's frames. */
 	lastAdvance: number;
 	deltaTime: number;
 	stageListeners: StageListener[];
@@ -72,31 +72,31 @@ export class Scene extends SceneLists {
 	clipPlane: Plane | null = null;
 	readonly useRightHandedSystem = false;
 
-	/** Clears the view before this scene is drawn; off for a scene that lies over another. */
+	/** Clears the view before this scene is drawn. Disable it for a scene that is drawn over another one. */
 	autoClear = true;
 	forceWireframe = false;
 	postProcessesEnabled = true;
 	texturesEnabled = true;
 	lightsEnabled = true;
 	shadowsEnabled = true;
-	/** Shadow maps that are drawn once follow what moves all the same. For editors, where everything may be moved. */
+	/** Also updates shadow maps that are normally drawn only once, for editors, where any object may be moved. */
 	keepsShadowsCurrent = false;
 	renderTargetsEnabled = true;
 	particlesEnabled = true;
 	animationsEnabled = true;
 
-	/** A tap brings along what lies under the pointer. */
+	/** Events of taps include the object under the pointer. */
 	pickOnPointerUp = true;
-	/** The scene picks nothing of its own at these moments; the switches are there for those who switch all three off. */
+	/** Has no effect, because the scene doesn't pick objects for these events. Exists for code that disables all three. */
 	pickOnPointerDown = true;
 	pickOnPointerMove = true;
-	/** Where the pointer is, in page pixels from the top left corner of the view. */
+	/** The pointer's position, in page pixels from the top left corner of the view. */
 	pointerX = 0;
 	pointerY = 0;
 
-	/** Moves things on by 1/60 s in each rendered frame, however long it took. */
+	/** Advances by 1/60 s in each rendered frame, however long it took. */
 	useConstantAnimationDeltaTime = false;
-	/** Further frames show the same moment: nothing moves on. */
+	/** All further frames show the same moment. */
 	isStill = false;
 
 	readonly onBeforeAnimationsObservable = new Observable<Scene>(() => this.getEngine().wake());
@@ -138,7 +138,7 @@ export class Scene extends SceneLists {
 		return this[inner].isDisposed;
 	}
 
-	/** Draws whatever has no material of its own. */
+	/** The material of all meshes without one. */
 	get defaultMaterial(): StandardMaterial {
 		this[inner].defaultMaterial ??= service("createDefaultMaterial")(this);
 		return this[inner].defaultMaterial;
@@ -149,7 +149,7 @@ export class Scene extends SceneLists {
 		return this[inner].physics;
 	}
 
-	/** Bodies begin to fall once `startPhysics` has loaded Jolt. */
+	/** Enables physics. Bodies start to move when `startPhysics` has loaded Jolt. */
 	enablePhysics(gravity?: Vector3 | null, plugin?: PhysicsPlugin): void {
 		const own = this[inner];
 		own.physics?.dispose();
@@ -169,7 +169,7 @@ export class Scene extends SceneLists {
 		this[inner].activeCamera = camera ?? null;
 	}
 
-	/** When the active camera goes, the first of the others takes over; without any, nothing is drawn. */
+	/** When the active camera is removed, the first remaining one becomes active. Without a camera, nothing is drawn. */
 	protected override _nodeLeft(node: Node): void {
 		if (this.activeCamera === node) {
 			this.activeCamera = this.cameras[0] ?? null;
@@ -191,7 +191,7 @@ export class Scene extends SceneLists {
 
 	// ── A frame ──
 
-	/** Moves things on (once in each frame of the engine, however many views show the scene) and draws one frame. */
+	/** Updates the scene (once per frame of the engine, however many views show it) and draws one frame. */
 	render(): void {
 		const own = this[inner];
 		if (own.isDisposed) {
@@ -218,7 +218,7 @@ export class Scene extends SceneLists {
 		const now = engine.isInFrame ? engine.frameStart : performance.now();
 		const sinceLast = own.lastAdvance === 0 ? 0 : Math.min(1000, now - own.lastAdvance);
 		own.lastAdvance = now;
-		// A scene that was not rendered for a while goes on where it stood: only the engine's last frame counts.
+		// A scene that wasn't rendered for a while continues where it was: only the time of the engine's last frame counts.
 		const passed = engine.isInFrame ? engine.getDeltaTime() : sinceLast;
 		const deltaTime = this.useConstantAnimationDeltaTime ? 1000 / 60 : passed;
 		own.deltaTime = deltaTime;
@@ -258,7 +258,7 @@ export class Scene extends SceneLists {
 		if (!camera) {
 			return;
 		}
-		// Billboards, skies and scripts that ask for the active camera mean the one of this view.
+		// Billboards, skies and scripts that use the active camera need the one of this view.
 		this.activeCamera = camera;
 		try {
 			const start = this._startStage();
@@ -279,7 +279,7 @@ export class Scene extends SceneLists {
 		}
 	}
 
-	/** Brings up to date where everything stands, also a camera that is in no list. */
+	/** Updates the transforms of all nodes and skeletons, and of an active camera that isn't in the scene's lists. */
 	_settle(): void {
 		const { activeCamera } = this;
 		refreshWorldMatrices([this.transformNodes, this.meshes, this.lights, this.cameras, activeCamera ? [activeCamera] : []]);
@@ -288,13 +288,13 @@ export class Scene extends SceneLists {
 		}
 	}
 
-	/** The clock is only looked at for those who listen: in a small scene that would take longer than some stages. */
+	/** Only measures the time if somebody listens, because in a small scene that would take longer than some stages. */
 	private _startStage(): number {
 		return this[inner].stageListeners.length > 0 ? performance.now() : 0;
 	}
 
 	private _report(stage: FrameStage, start: number): void {
-		// Whoever has begun to listen since then hears of the next one.
+		// Observers that were added during this stage are first notified of the next one.
 		if (start > 0) {
 			const passed = performance.now() - start;
 			for (const listener of this[inner].stageListeners) {
@@ -303,7 +303,7 @@ export class Scene extends SceneLists {
 		}
 	}
 
-	/** For measuring; gives the function that ends it. */
+	/** For measurements. Returns a function that removes the listener. */
 	listenToStages(listener: StageListener): () => void {
 		const own = this[inner];
 		own.stageListeners = [...own.stageListeners, listener];
@@ -319,29 +319,29 @@ export class Scene extends SceneLists {
 		return this[inner].player.running;
 	}
 
-	/** Something moves in time, even if no frame shows it yet: a sprite may keep each cell for seconds. */
+	/** Something changes over time, even if not in every frame: a sprite may show each of its frames for seconds. */
 	get isPlaying(): boolean {
 		return this.animatables.length > 0 || this.spriteManagers.some(({ sprites }) => sprites.some((sprite) => sprite.animationStarted));
 	}
 
-	/** Milliseconds by which the last frame moved things on. */
+	/** Milliseconds by which the last frame has advanced the scene. */
 	get deltaTime(): number {
 		return this[inner].deltaTime;
 	}
 
-	/** Frame time relative to 60 frames a second. */
+	/** The duration of the last frame, relative to 1/60 s. */
 	getAnimationRatio(): number {
 		return (this.deltaTime * 60) / 1000;
 	}
 
-	/** Runs the target's own animations; whatever moved it before ends, so that no two animations write the same property. */
+	/** Plays the target's own animations. Its previous ones are stopped, so that no two animations change the same property. */
 	beginAnimation(target: object, from: number, to: number, loop = false, speedRatio = 1, onEnd?: () => void): Animatable {
 		this.stopAnimation(target);
 		const { animations } = target as { animations?: Animation[] | null };
 		return this.beginDirectAnimation(target, animations ?? [], from, to, loop, speedRatio, onEnd);
 	}
 
-	/** Runs any animations on any object, whether it lists them or not. */
+	/** Plays any animations on any object, even if they aren't in its list. */
 	beginDirectAnimation(
 		target: object,
 		animations: Animation[],
@@ -355,7 +355,7 @@ export class Scene extends SceneLists {
 		return this[inner].player.begin(target, animations, { from, to, loop, speedRatio, onEnd });
 	}
 
-	/** Ends every animation of the target; its values stay as they are. */
+	/** Stops all animations of the target. Its values stay as they are. */
 	stopAnimation(target: object): void {
 		this[inner].player.stop(target);
 	}
@@ -367,8 +367,8 @@ export class Scene extends SceneLists {
 	// ── What was drawn ──
 
 	/**
-	 * The meshes that the active camera sees, with levels of detail instead of the meshes that they replace. Computed when
-	 * asked, since no frame needs it.
+	 * The meshes that the active camera sees, with levels of detail instead of the meshes that they replace. Only computed when
+	 * this is called, because rendering doesn't need it.
 	 */
 	getActiveMeshes(): AbstractMesh[] {
 		const camera = this.activeCamera;
@@ -381,7 +381,7 @@ export class Scene extends SceneLists {
 		for (const mesh of this.meshes) {
 			const shown = isDrawn(mesh, camera, frustum) ? findShownMesh(mesh, eye) : null;
 			if (shown) {
-				seen.push(shown.isBlocked ? shown : mesh); // an instance is no less there than its source
+				seen.push(shown.isBlocked ? shown : mesh); // an instance is visible even if its source isn't
 			}
 		}
 		return seen;
@@ -404,7 +404,7 @@ export class Scene extends SceneLists {
 		return this.meshes.reduce((sum, mesh) => sum + mesh.getTotalVertices(), 0);
 	}
 
-	/** All textures and geometry are there, or have failed. */
+	/** All textures and geometry are loaded, or have failed. */
 	isReady(): boolean {
 		return (
 			this.textures.every((texture) => texture.isReady() || texture.loadingError) &&
@@ -412,7 +412,7 @@ export class Scene extends SceneLists {
 		);
 	}
 
-	/** Everything is there, its shaders included: the next frame shows it. */
+	/** Resolves when everything is ready, including shaders, so that the next frame is complete. */
 	async whenReadyAsync(): Promise<void> {
 		while (!this.isReady() && !this.isDisposed) {
 			await new Promise((resolve) => setTimeout(resolve, 20));
@@ -422,7 +422,10 @@ export class Scene extends SceneLists {
 
 	// ── Picking, in page pixels from the top left corner of the view ──
 
-	/** The nearest hit. With a predicate it alone decides; without one pickable, visible and enabled meshes count. */
+	/**
+	 * The nearest hit. With a predicate, only that decides which meshes are tested; otherwise these are all pickable, visible and
+	 * enabled ones.
+	 */
 	pick(x: number, y: number, predicate?: MeshPredicate, trianglePredicate?: TrianglePredicate, camera?: Camera | null): PickingInfo {
 		return this.pickWithRay(this.createPickingRay(x, y, camera), predicate, trianglePredicate);
 	}
@@ -445,7 +448,7 @@ export class Scene extends SceneLists {
 
 	// ── For viewers ──
 
-	/** An orbit camera that frames all there is, replacing the present camera, and a light if there is none. */
+	/** Replaces the active camera by one that orbits the whole scene, and adds a light if there is none. */
 	createDefaultCameraAndLight(): void {
 		service("createDefaultCameraAndLight")(this);
 	}
@@ -468,7 +471,7 @@ export class Scene extends SceneLists {
 		own.player.stopAll();
 		own.physics?.dispose();
 		own.pointer.dispose();
-		// Whole trees of nodes first. From the end, where taking out of a long list costs nothing.
+		// Nodes are disposed first, with their children. In reverse order, because removing from the end of a long list is fast.
 		for (const list of [this.rootNodes, ...listNames.toReversed().map((name) => this[name])] as { dispose(): void }[][]) {
 			for (let object = list.at(-1); object; object = list.at(-1)) {
 				const count = list.length;

@@ -11,28 +11,31 @@ type Joining = {
 	[K in ListName as `add${(typeof listRows)[K]["object"]}` | `remove${(typeof listRows)[K]["object"]}`]: (object: ObjectOf<K>) => void;
 };
 
-/** Off the enumerable fields, like all links to nodes that aren't content. */
+/** Not enumerable, like all references to nodes that aren't content. */
 const treeChanges = Symbol("tree changes");
 
 /**
- * What a scene holds. Each list keeps the order in which objects came, and look-ups give the first match in it.
- * Removing never disposes: the object keeps all its references and is whole again once it is added back.
+ * The content of a scene. Each list keeps the order in which objects were added, and look-ups return the first match. Removing an
+ * object doesn't dispose it: it keeps all its references, and can be added again.
  */
 export class SceneLists extends (ObjectLists as new () => ObjectLists & Joining) {
-	/** All nodes of the scene that hang under no other. */
+	/** All nodes of the scene without a parent. */
 	rootNodes: Node[] = [];
 
 	private readonly [treeChanges] = new ChangeLog<Node>();
 
-	/** The nodes that joined, left, or got another parent or master: who shows the tree need not look at all the others. */
+	/**
+	 * Nodes that were added, removed, or have another parent or source. With this, a view of the hierarchy needn't check all
+	 * other nodes.
+	 */
 	get _treeChanges(): ChangeLog<Node> {
 		return this[treeChanges];
 	}
 
-	/** The containers that take new objects while collecting is stopped; null: nobody takes them. */
+	/** The containers that receive new objects instead of the scene; null: new objects aren't added anywhere. */
 	private _collectors: (AssetContainer | null)[] = [];
 
-	/** Until `resumeCollecting`, new objects join only `container`. Stops may be nested. */
+	/** Until `resumeCollecting`, new objects are only added to `container`. Calls can be nested. */
 	stopCollecting(container: AssetContainer | null = null): void {
 		this._collectors.push(container);
 	}
@@ -41,7 +44,7 @@ export class SceneLists extends (ObjectLists as new () => ObjectLists & Joining)
 		this._collectors.pop();
 	}
 
-	/** A node of the scene has got its first parent, or lost its last one. */
+	/** A node of the scene has got its first parent, or has lost its parent. */
 	_rootChanged(node: Node): void {
 		takeOut(this.rootNodes, node);
 		if (!node.parent) {
@@ -49,14 +52,14 @@ export class SceneLists extends (ObjectLists as new () => ObjectLists & Joining)
 		}
 	}
 
-	/** Takes a node that ends out of whatever list has it. */
+	/** Removes a disposed node from the list that contains it. */
 	_forgetNode(node: Node): void {
 		if (node._listName) {
 			this._leave(node._listName, node);
 		}
 	}
 
-	/** Enters an object at the end of a list, unless it is there. */
+	/** Appends an object to a list, unless it is already there. */
 	_join(name: ListName, object: object): void {
 		if (object instanceof Node) {
 			this._joinNode(name, object);
@@ -66,7 +69,7 @@ export class SceneLists extends (ObjectLists as new () => ObjectLists & Joining)
 	}
 
 	_leave(name: ListName, object: object): void {
-		// What leaves while a file is read must not come into the scene with the rest of it.
+		// Objects that are removed while a file is read must not be added to the scene with the others.
 		takeOut<object>(this._collectors.at(-1)?.[name] ?? [], object);
 		if (takeOut<object>(this[name], object) && object instanceof Node) {
 			if (!object.parent) {
@@ -78,7 +81,7 @@ export class SceneLists extends (ObjectLists as new () => ObjectLists & Joining)
 		}
 	}
 
-	/** True when the object has joined the scene itself, and was not there before. */
+	/** Returns true when the object was added to the scene itself, and wasn't there before. */
 	private _enter(name: ListName, object: object): boolean {
 		const collector = this._collectors.at(-1);
 		const lists = collector === undefined ? (this as ObjectLists) : collector;
@@ -91,11 +94,11 @@ export class SceneLists extends (ObjectLists as new () => ObjectLists & Joining)
 	}
 
 	private _joinNode(name: ListName, node: Node): void {
-		// It may have been disposed while a container had it.
+		// It may have been disposed while only a container had it.
 		if (node.isDisposed()) {
 			return;
 		}
-		// The node knows whether it is here: searching the list would make ten thousand additions slow.
+		// The node itself knows whether it is in the list. Searching the list would make ten thousand additions slow.
 		if (this._collectors.length === 0 && !node[links].isListed) {
 			(this[name] as object[]).push(node);
 		} else if (!this._enter(name, node)) {
@@ -113,9 +116,8 @@ export class SceneLists extends (ObjectLists as new () => ObjectLists & Joining)
 	private _lookedIn: readonly ObjectLists[] | null = null;
 
 	/**
-	 * Runs a parser that finds what its record refers to (parents, skeletons, materials, targets of animations) only in
-	 * these lists. Without it, a record may get hold of another file's objects: those of a scene that was loaded twice
-	 * have the same ids.
+	 * Runs a parser that only finds the objects to which its record refers (parents, skeletons, materials, targets of animations)
+	 * in these lists. Otherwise, it could find objects of another file, because the ids are the same if a scene is loaded twice.
 	 */
 	lookOnlyIn<T>(lists: readonly ObjectLists[], parse: () => T): T {
 		const before = this._lookedIn;
@@ -127,10 +129,7 @@ export class SceneLists extends (ObjectLists as new () => ObjectLists & Joining)
 		}
 	}
 
-	/**
-	 * What is being collected comes first: the objects of a file refer to each other, not to namesakes that the scene has
-	 * already.
-	 */
+	/** Objects that are being collected come first: objects of a file refer to each other, not to others in the scene with the same ids. */
 	override get _searched(): readonly ObjectLists[] {
 		const lists = this._lookedIn ?? [this];
 		const collector = this._collectors.at(-1);

@@ -1,10 +1,10 @@
 import type { Engine } from "../engine/index.ts";
 import type { Scene } from "./scene.ts";
 
-/** How far, in page pixels, the pointer may slip between press and release of a tap. */
+/** How far the pointer may move during a tap, in page pixels. */
 const tapSlip = 10;
 
-/** The position of a pointer event in page pixels of the view, which may stand letterboxed in its element. */
+/** The position of a pointer event in page pixels of the view, which may be smaller than its element because of its aspect ratio. */
 export function readPointerPosition(
 	event: Pick<MouseEvent, "clientX" | "clientY">,
 	element: HTMLElement,
@@ -24,7 +24,7 @@ export function readPointerPosition(
 	return { x: (x - (box.width - width * scale) / 2) / scale, y: (y - (box.height - height * scale) / 2) / scale };
 }
 
-/** Keeps the scene's pointer position current and reports taps. */
+/** Updates the scene's pointer position and reports taps. */
 export class ScenePointer {
 	private _element: HTMLElement | null = null;
 	private _listening = new AbortController();
@@ -38,12 +38,12 @@ export class ScenePointer {
 		_engine.onInputElementChangedObservable.add(this.follow);
 	}
 
-	/** Listens on the engine's present input element. */
+	/** Listens on the engine's current input element. */
 	readonly follow = (): void => {
 		this._listening.abort();
 		this._listening = new AbortController();
 		this._element = this._engine.inputElement;
-		// While capturing, so that whoever stops a tap also stops the page's own listeners on the same element.
+		// In the capture phase, so that observers who stop a tap also stop the page's own listeners on the same element.
 		const options = { capture: true, signal: this._listening.signal };
 		this._element?.addEventListener("pointermove", this._move, options);
 		this._element?.addEventListener("pointerdown", this._down, options);

@@ -13,15 +13,15 @@ export type MeshPredicate = (mesh: AbstractMesh) => boolean;
 export type TrianglePredicate = (p0: Vector3, p1: Vector3, p2: Vector3, ray: Ray) => boolean;
 
 /**
- * What a scene offers and other folders carry out. Each folder puts its functions here when it loads, so that the scene
- * imports none of them and any module may be loaded first.
+ * Functions of the scene that are implemented in other folders. Each folder registers its functions here when it is loaded. So
+ * the scene doesn't import any of them, and modules can be loaded in any order.
  */
 export interface SceneServices {
-	/** The nearest hit; a record without hit when there is none. */
+	/** The nearest hit. If there is none, a result with `hit` false. */
 	pickWithRay(scene: Scene, ray: Ray, predicate?: MeshPredicate, trianglePredicate?: TrianglePredicate): PickingInfo;
-	/** The nearest hit of each mesh, nearest first. */
+	/** The nearest hit of each mesh, sorted by distance. */
 	multiPickWithRay(scene: Scene, ray: Ray, predicate?: MeshPredicate): PickingInfo[];
-	/** The nearest sprite under a point of the view. */
+	/** The nearest sprite at a point of the view. */
 	pickSprite(scene: Scene, x: number, y: number, predicate?: (sprite: Sprite) => boolean, camera?: Camera | null): PickingInfo;
 	createRay(origin: Vector3, direction: Vector3, length: number): Ray;
 	createPickingRay(scene: Scene, x: number, y: number, camera: Camera | null): Ray;

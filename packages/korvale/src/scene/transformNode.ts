@@ -16,7 +16,7 @@ const local = new Matrix();
 /** A matrix that is applied before the node's own scaling, rotation and position. */
 interface PreTransform {
 	matrix: Matrix;
-	/** Undone again after scaling and rotation, so that it only moves the point about which they work. */
+	/** The matrix is reverted after scaling and rotation, so it only defines their pivot. */
 	isPivot: boolean;
 }
 
@@ -25,17 +25,17 @@ const physics = Symbol("physics");
 
 export class TransformNode extends Node {
 	position = new Vector3(0, 0, 0);
-	/** Euler angles in radians: about y, then x, then z. Out of use while `rotationQuaternion` is set. */
+	/** Euler angles in radians: about y, then x, then z. Ignored while `rotationQuaternion` is set. */
 	rotation = new Vector3(0, 0, 0);
 	scaling = new Vector3(1, 1, 1);
 	rotationQuaternion: Quaternion | null = null;
-	/** Billboard: 0 none, or the sum of the axes 1 (x), 2 (y), 4 (z) that face the camera; 7 is all. */
+	/** Billboard mode: 0 for none, or the sum of the axes that face the camera: 1 (x), 2 (y), 4 (z). 7 is all. */
 	billboardMode = 0;
-	/** Always around the camera, as a skybox is. */
+	/** Always centred on the camera, as a skybox is. */
 	infiniteDistance = false;
 
 	[preTransform]: PreTransform | null = null;
-	/** Off the enumerable fields, as all links are. */
+	/** Not enumerable, like all references to other objects. */
 	[physics]: { body: PhysicsBody | null; aggregate: PhysicsAggregate | null } | null = null;
 
 	override get _listName(): ListName {
@@ -46,7 +46,7 @@ export class TransformNode extends Node {
 		return "TransformNode";
 	}
 
-	/** Null detaches the body, which can be attached again. */
+	/** Null detaches the body, which can be attached again later. */
 	get physicsBody(): PhysicsBody | null {
 		return this[physics]?.body ?? null;
 	}
@@ -55,7 +55,7 @@ export class TransformNode extends Node {
 		this[physics] = { body: body ?? null, aggregate: this.physicsAggregate };
 	}
 
-	/** Kept by whoever made it; it ends with the node. */
+	/** Set by the code that has created it. Disposed with the node. */
 	get physicsAggregate(): PhysicsAggregate | null {
 		return this[physics]?.aggregate ?? null;
 	}
@@ -80,7 +80,7 @@ export class TransformNode extends Node {
 			parentVersion = parent[links].world.version;
 		}
 		if (this.billboardMode !== 0 || this.infiniteDistance || this[preTransform] !== null) {
-			// These follow the camera, or a matrix that can be changed in place.
+			// Billboards follow the camera, and a pivot matrix can be changed in place.
 			this._composeWorld(local, parent?.[links].world.matrix ?? null);
 			this._storeWorld(local);
 			world.numbers[world.seenAt] = Number.NaN;
@@ -118,7 +118,7 @@ export class TransformNode extends Node {
 	}
 
 	protected override _composeWorld(result: Matrix, parentWorld: Matrix | null): void {
-		// Ask the camera first: its own ancestors may be composed in the same scratch matrix.
+		// The camera comes first, because its own ancestors may use the same temporary matrix.
 		const camera = this.billboardMode || this.infiniteDistance ? this.getScene().activeCamera : null;
 		const eye = camera?.globalPosition;
 		const angles = this.billboardMode ? camera?.absoluteRotation.toEulerAngles() : null;
@@ -139,7 +139,7 @@ export class TransformNode extends Node {
 		}
 	}
 
-	/** Holds the present world matrix, whatever the values or the parent do; for scenery that never moves. */
+	/** Keeps the current world matrix even if values or parents change, for objects that never move. */
 	freezeWorldMatrix(): void {
 		this.computeWorldMatrix(true);
 		this[links].world.isFrozen = true;
@@ -153,7 +153,7 @@ export class TransformNode extends Node {
 		return this[links].world.isFrozen;
 	}
 
-	/** A pivot, or a transform of the content inside the node. */
+	/** A pivot, or a transform of the content inside of the node. */
 	get hasPreTransform(): boolean {
 		return this[preTransform] !== null;
 	}
@@ -162,17 +162,17 @@ export class TransformNode extends Node {
 		return this[preTransform]?.matrix ?? new Matrix();
 	}
 
-	/** The pivot of scaling and rotation: the point to which this matrix brings the origin. */
+	/** Sets the pivot for scaling and rotation: the point to which this matrix moves the origin. */
 	setPivotMatrix(matrix: Matrix): void {
 		this[preTransform] = { matrix: matrix.clone(), isPivot: true };
 	}
 
-	/** A transform of the content inside the node. */
+	/** Sets a transform for the content inside of the node. */
 	setPreTransformMatrix(matrix: Matrix): void {
 		this[preTransform] = { matrix: matrix.clone(), isPivot: false };
 	}
 
-	// ── In the world's terms ──
+	// ── World space ──
 
 	getAbsolutePosition(): Vector3 {
 		return this.getWorldMatrix().getTranslation();
@@ -183,7 +183,7 @@ export class TransformNode extends Node {
 		this._setOrigin(parentWorld ? Vector3.TransformPoint(position, parentWorld.inverse()) : position);
 	}
 
-	/** Sets `position` so that the node's origin comes to lie at a point in the parent's space, whatever its pivot adds. */
+	/** Sets `position` so that the node's origin is at a given point in the parent's space, whatever its pivot is. */
 	private _setOrigin(position: Vector3): void {
 		this.position.set(0, 0, 0);
 		this._composeLocal(local);
@@ -206,9 +206,12 @@ export class TransformNode extends Node {
 		return Vector3.TransformDirection(Vector3.Up(), this.getWorldMatrix()).normalize();
 	}
 
-	/** Changes the parent and keeps the world transform. Below a parent that is flat no values could, so they stay. */
+	/**
+	 * Changes the parent and keeps the world transform. If the new parent is scaled to 0, that is impossible, and the local
+	 * values stay.
+	 */
 	setParent(parent: Node | null): void {
-		// Not the world matrix: a billboard would keep its rotation towards the camera.
+		// Doesn't use the world matrix, because a billboard would keep its rotation towards the camera.
 		const world = new Matrix();
 		super._composeWorld(world, this.parent?.getWorldMatrix() ?? null);
 		this.parent = parent;
@@ -229,7 +232,7 @@ export class TransformNode extends Node {
 		this._setOrigin(wanted.getTranslation());
 	}
 
-	/** Rotates the node so that its forward side faces a point of the world. */
+	/** Rotates the node so that its forward axis points to a point in world space. */
 	lookAt(target: Vector3): void {
 		const worldRotation = Quaternion.FromRotationMatrix(Matrix.LookAt(this.getAbsolutePosition(), target, Vector3.Up()).inverse());
 		const parentRotation = this.parent ? Quaternion.FromRotationMatrix(this.parent.getWorldMatrix()) : Quaternion.Identity();
@@ -283,12 +286,12 @@ export class TransformNode extends Node {
 		return SerializeFields(this, record);
 	}
 
-	/** Subclasses take what their `serialize` has added. */
+	/** Overridden by subclasses to read what their `serialize` has added. */
 	_readRecord(_record: PlainRecord): void {}
 
 	static Parse(record: PlainRecord, scene: Scene, rootUrl?: string): TransformNode {
 		const built = BuildNodeOfType(record.type ?? "TransformNode", record.name ?? "", scene);
-		const node = (built ?? new TransformNode(record.name ?? "", scene)) as TransformNode; // registered under a transform node's name
+		const node = (built ?? new TransformNode(record.name ?? "", scene)) as TransformNode; // it is registered as the class of a transform node
 		readTransformRecord(node, record);
 		ParseFields(node, record, scene, rootUrl);
 		node._readRecord(record);
@@ -298,7 +301,7 @@ export class TransformNode extends Node {
 
 const origin = Vector3.Zero();
 
-/** Puts what a record holds into a node of any kind that has a transform; what is missing stays. */
+/** Applies the values of a record to any node with a transform. Missing values stay the same. */
 export function readTransformRecord(node: TransformNode, record: PlainRecord): void {
 	readNodeRecord(node, record);
 	if (record.position) {
@@ -322,17 +325,17 @@ export function readTransformRecord(node: TransformNode, record: PlainRecord): v
 	node.infiniteDistance = record.infiniteDistance ?? node.infiniteDistance;
 }
 
-/** Gives a clone what any node with a transform has, but for its identity and its parent. */
+/** Copies the values that all nodes with a transform have, except for ids and the parent. */
 export function copyTransformNode(source: TransformNode, clone: TransformNode): void {
-	// Its own record only: those of meshes hold their geometry.
+	// Only the transform node's own record, because those of meshes contain their geometry.
 	const { id: _id, uniqueId: _uniqueId, name: _name, parentId: _parentId, ...record } = TransformNode.prototype.serialize.call(source);
 	readTransformRecord(clone, record);
 }
 
-/** Clones all that hangs under `source` and can be cloned. A child's clone is named after its new parent. */
+/** Clones everything below `source` that can be cloned. The names of the clones begin with that of their new parent. */
 export function cloneChildren(source: Node, clone: Node): void {
 	for (const child of source.getChildren()) {
-		const cloneable = child as Node & { clone?: (name: string, parent: Node) => unknown }; // nodes of plug-ins may have none
+		const cloneable = child as Node & { clone?: (name: string, parent: Node) => unknown }; // nodes of plug-ins may not have one
 		cloneable.clone?.(`${clone.name}.${child.name}`, clone);
 	}
 }

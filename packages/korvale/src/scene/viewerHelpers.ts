@@ -1,4 +1,4 @@
-// What viewers of single models start from: a camera that shows everything, light, and a ground to stand on.
+// Helpers for viewers of single models: a camera that shows everything, a light, and a ground.
 
 import { ArcRotateCamera } from "../cameras/arcRotateCamera.ts";
 import { DirectionalLight } from "../lights/directionalLight.ts";
@@ -19,7 +19,7 @@ import { TransformNode } from "./transformNode.ts";
 
 interface Extent {
 	center: Vector3;
-	/** Of a sphere round everything. */
+	/** The radius of a sphere around everything. */
 	radius: number;
 	bottom: number;
 }
@@ -28,7 +28,7 @@ function isContent(mesh: AbstractMesh): boolean {
 	return mesh.getTotalVertices() > 0 && mesh.isEnabled() && !mesh.infiniteDistance;
 }
 
-/** The space that the scene's meshes take; a unit sphere when there are none. */
+/** The bounding box of the scene's meshes; a unit sphere when there are none. */
 function measureContent(scene: Scene): Extent {
 	const boxes = scene.meshes.filter(isContent).map((mesh) => mesh.getBoundingInfo().boundingBox);
 	if (boxes.length === 0) {
@@ -44,7 +44,7 @@ function createDefaultCameraAndLight(scene: Scene): void {
 	scene.activeCamera?.dispose();
 	const camera = new ArcRotateCamera("default camera", -Math.PI / 2, Math.PI / 2, 1, center, scene, false);
 	scene.activeCamera = camera;
-	// The narrower side of the view decides.
+	// The smaller side of the view counts.
 	const narrow = Math.atan(Math.tan(camera.fov / 2) * Math.min(1, scene.getEngine().getAspectRatio(camera)));
 	camera.radius = (radius / Math.sin(narrow)) * 1.05;
 	camera.lowerRadiusLimit = radius * 0.01;
@@ -62,14 +62,14 @@ function createDefaultCameraAndLight(scene: Scene): void {
 export interface DefaultEnvironmentOptions {
 	createSkybox?: boolean;
 	createGround?: boolean;
-	/** Lets content cast shadows on the ground. */
+	/** Objects cast shadows on the ground. */
 	enableGroundShadow?: boolean;
-	/** Shows a faint reflection in the ground. */
+	/** The ground shows a faint reflection. */
 	enableGroundMirror?: boolean;
 	color?: Color3;
 }
 
-/** A plain room round the content: a backdrop, and a ground that takes its shadows and mirrors it. */
+/** A plain room around the content: a backdrop, and a ground with shadows and reflections. */
 function createDefaultEnvironment(scene: Scene, options: DefaultEnvironmentOptions = {}) {
 	const { createSkybox = true, createGround = true, enableGroundShadow = true, enableGroundMirror = true } = options;
 	const { color = new Color3(0.35, 0.38, 0.42) } = options;
@@ -112,14 +112,14 @@ function makeGround(scene: Scene, { center, radius, bottom }: Extent, color: Col
 	material.transparencyMode = PBRMaterial.PBRMATERIAL_ALPHABLEND;
 	material.useRadianceOverAlpha = material.useSpecularOverAlpha = false;
 	ground.material = material;
-	// Just below what stands on it, so that the two don't flicker.
+	// Slightly below the content, to avoid flickering.
 	ground.position.set(center.x, bottom - radius * 0.002, center.z);
 	ground.receiveShadows = true;
 	ground.isPickable = false;
 	return ground;
 }
 
-/** Lets the ground melt into the backdrop. */
+/** Fades the edge of the ground into the backdrop. */
 function makeFadingDisc(scene: Scene): RawTexture {
 	const size = 64;
 	const pixels = new Uint8Array(size * size * 4).fill(255);
@@ -131,7 +131,7 @@ function makeFadingDisc(scene: Scene): RawTexture {
 	return new RawTexture(pixels, size, size, scene, { name: "default ground", samplingMode: RawTexture.BILINEAR_SAMPLINGMODE });
 }
 
-/** Copies of the content, mirrored below a half-transparent ground. They follow every movement. */
+/** Copies of the content, mirrored below a half-transparent ground. They follow all movements. */
 function makeReflection(scene: Scene, ground: Mesh, content: AbstractMesh[]): TransformNode {
 	const mirror = new TransformNode("default reflection", scene);
 	mirror.scaling.y = -1;
@@ -172,23 +172,23 @@ export interface DefaultSkyboxOptions {
 	size?: number;
 	/** From 0 (sharp) to 1. */
 	blur?: number;
-	/** Lights the scene with the same texture. */
+	/** Also uses the texture to light the scene. */
 	setGlobalEnvironment?: boolean;
 }
 
-/** Shows an environment texture as the far background. */
+/** Shows an environment texture as the background. */
 function createDefaultSkybox(scene: Scene, texture: BaseTexture, options: DefaultSkyboxOptions = {}): Mesh {
 	const { size = 10000, blur = 0, setGlobalEnvironment = true } = options;
 	const skybox = MeshBuilder.CreateBox("default skybox", { size, sideOrientation: 1 }, scene);
 	const material = new PBRMaterial("default skybox", scene);
 	const skyTexture = texture.clone();
 	if (skyTexture) {
-		skyTexture.coordinatesMode = 5; // skybox: looked up along the view
+		skyTexture.coordinatesMode = 5; // skybox: sampled in viewing direction
 	}
 	material.reflectionTexture = skyTexture;
 	material.microSurface = 1 - blur;
 	material.disableLighting = true;
-	material.fogEnabled = false; // it would hide all of the sky
+	material.fogEnabled = false; // it would hide the whole sky
 	material.backFaceCulling = false;
 	skybox.material = material;
 	skybox.infiniteDistance = true;

@@ -1,6 +1,6 @@
-// World matrices without "changed" flags: each node keeps the values that its matrix was last made of, and compares
-// them with the present ones. Ten thousand comparisons cost less than a millisecond, since all numbers of nodes made
-// one after the other lie side by side in one block of memory.
+// World matrices without "dirty" flags: each node stores the values from which its matrix was computed, and compares them with
+// the current ones. Ten thousand comparisons take less than a millisecond, because the numbers of successively created nodes are
+// adjacent in one block of memory.
 
 import { Matrix } from "../maths/matrix.ts";
 import type { Node } from "./node.ts";
@@ -21,15 +21,15 @@ let nextInBlock = 0;
 
 export class WorldMatrix {
 	readonly matrix: Matrix;
-	/** The matrix stands here, from `at` on, and the values that it was made of, from `seenAt` on. */
+	/** The matrix begins at `at`, and the values from which it was computed at `seenAt`. */
 	readonly numbers: Float64Array;
 	readonly at: number;
 	readonly seenAt: number;
-	/** Counts up whenever `matrix` changes. 0: never computed. */
+	/** Increases whenever `matrix` changes. 0: not computed yet. */
 	version = 0;
 	parent: Node | null = null;
 	parentVersion = 0;
-	/** The pass over the whole scene in which this one was last looked at. */
+	/** The last pass over the whole scene in which this matrix was checked. */
 	pass = 0;
 	isFrozen = false;
 
@@ -45,7 +45,7 @@ export class WorldMatrix {
 		nextInBlock += numbersPerNode;
 	}
 
-	/** Tells whether `matrix` was made of just these values. If not, it must be made anew: they are taken down. */
+	/** Returns whether `matrix` was computed from exactly these values. If not, stores them, and the caller must compute it again. */
 	isMadeOf(parent: Node | null, parentVersion: number, position: Triple, rotation: Triple, rotationW: number, scaling: Triple): boolean {
 		const haveChanged = this.takeValues(position, rotation, rotationW, scaling);
 		if (!haveChanged && this.parentVersion === parentVersion && this.parent === parent && this.version !== 0) {
@@ -56,7 +56,7 @@ export class WorldMatrix {
 		return false;
 	}
 
-	/** Takes these values down. Tells whether one of them is another than before. */
+	/** Stores these values. Returns whether one of them has changed. */
 	takeValues(position: Triple, rotation: Triple, rotationW: number, scaling: Triple): boolean {
 		const { numbers: seen, seenAt: at } = this;
 		if (
@@ -89,7 +89,7 @@ export class WorldMatrix {
 
 let currentPass = 0;
 
-/** Brings the matrices of all these nodes up to date, each node once. */
+/** Updates the matrices of all these nodes, each node once. */
 export function refreshWorldMatrices(lists: readonly (readonly Node[])[]): void {
 	currentPass++;
 	for (const list of lists) {

@@ -1,11 +1,11 @@
 import type { Camera } from "../camera.ts";
 
-/** One way to steer a camera. */
+/** A way to control a camera. */
 export interface CameraInput {
 	/** Set when the input is added to a camera. */
 	camera: Camera | null;
 	getClassName(): string;
-	/** The name under which the camera finds it. */
+	/** The name by which the camera finds it. */
 	getSimpleName(): string;
 	attachControl(noPreventDefault?: boolean): void;
 	detachControl(): void;
@@ -13,7 +13,7 @@ export interface CameraInput {
 	checkInputs?(): void;
 }
 
-/** Base of the built-in inputs: listens on the engine's input element, whichever that is at the time. */
+/** Base class of the built-in inputs. Listens on the engine's current input element. */
 export abstract class ElementInput implements CameraInput {
 	camera: Camera | null = null;
 	private _listening: AbortController | null = null;
@@ -23,13 +23,13 @@ export abstract class ElementInput implements CameraInput {
 	abstract getClassName(): string;
 	abstract getSimpleName(): string;
 
-	/** Adds the listeners, each with `signal`, which ends them. */
+	/** Adds the event listeners. Each must use `signal`, which removes them. */
 	protected abstract listen(element: HTMLElement, signal: AbortSignal): void;
 
-	/** The listeners have ended; forgets whatever was pressed. */
+	/** The listeners were removed. Resets all pressed keys and buttons. */
 	protected release(): void {}
 
-	/** Takes the flag alone, or after an element. */
+	/** Accepts `noPreventDefault` alone, or after an element. */
 	attachControl(...args: unknown[]): void {
 		this.detachControl();
 		this._noPreventDefault = args.find((arg) => typeof arg === "boolean") === true;
@@ -59,7 +59,7 @@ export abstract class ElementInput implements CameraInput {
 		}
 	}
 
-	/** Keeps the page from scrolling and the like, when the camera was attached so. */
+	/** Prevents the page from scrolling and the like, unless the camera was attached with `noPreventDefault`. */
 	protected consume(event: Event): void {
 		if (!this._noPreventDefault && event.cancelable) {
 			event.preventDefault();

@@ -13,7 +13,7 @@ export class CameraInputsManager {
 		this._camera = () => camera;
 	}
 
-	/** An input of the same simple name that is already there stays. */
+	/** Ignored if there is already an input with the same simple name. */
 	add(input: CameraInput): void {
 		const name = input.getSimpleName();
 		if (this.attached[name]) {

@@ -14,8 +14,8 @@ interface Pressed {
 }
 
 /**
- * Follows pointers that are pressed on an element, also beyond its edge. Under pointer lock every movement counts,
- * pressed or not. Events go on to the page's own listeners.
+ * Follows pointers that are pressed on an element, even outside of it. With pointer lock, every movement counts, pressed or not.
+ * Events still reach the page's own listeners.
  */
 export class DragTracker {
 	readonly pressed = new Map<number, Pressed>();
@@ -38,7 +38,7 @@ export class DragTracker {
 		try {
 			element.setPointerCapture(event.pointerId);
 		} catch {
-			// Made-up events have a pointer that can't be captured; they work without.
+			// The pointer of a synthetic event can't be captured, but dragging works without it.
 		}
 	}
 
@@ -50,7 +50,7 @@ export class DragTracker {
 		}
 		let dx = event.movementX;
 		let dy = event.movementY;
-		// Made-up events move without a change of position, as locked pointers do.
+		// Synthetic events can have a movement without a change of position, like those of locked pointers.
 		if (pressed && !isLocked && (event.clientX !== pressed.x || event.clientY !== pressed.y)) {
 			dx = event.clientX - pressed.x;
 			dy = event.clientY - pressed.y;
@@ -65,5 +65,5 @@ export class DragTracker {
 	}
 }
 
-/** Radians of rotation for a drag of one pixel, at a sensibility of 1. */
+/** The rotation in radians for one pixel of dragging, at a sensibility of 1. */
 export const radiansPerPixel = 4;

@@ -2,24 +2,24 @@ import { Vector3 } from "../../maths/vector3.ts";
 import type { FreeCamera } from "../freeCamera.ts";
 import { ElementInput } from "./cameraInput.ts";
 
-/** Steady units per second at speed 1. */
+/** Units per second at speed 1. */
 export const unitsPerSpeed = 5;
 
-/** Characters up to "(" share their codes with the arrows and their neighbours, which keep them. */
+/** Characters up to "(" have the same codes as the arrow keys and their neighbours, which take precedence. */
 const lastNamedKey = 40;
 
-/** Either may stand in a camera's lists: the code of the upper-case character, and the browser's own, which differs for "," or "ü". */
+/** A camera's lists may contain either code: that of the upper-case character, or the browser's own, which differs for "," or "ü". */
 function readKeyCodes({ key, keyCode }: KeyboardEvent): number[] {
 	const character = key?.length === 1 ? key.toUpperCase().charCodeAt(0) : 0;
 	return keyCode && character <= lastNamedKey ? [keyCode] : [keyCode, character];
 }
 
-/** With Shift, a key that is held types another character. */
+/** With Shift, the character of a held key changes. */
 const readKeyCode = ({ code, keyCode, key }: KeyboardEvent) => code || String(keyCode || key?.toUpperCase());
 
-/** Moves a free camera with six lists of keys. */
+/** Moves a free camera by six lists of keys. */
 export class KeyboardInput extends ElementInput {
-	/** Codes of the keys that are held, by the physical key. */
+	/** Physical key → the codes that it had when it was pressed. */
 	private readonly _pressed = new Map<string, number[]>();
 
 	override getClassName(): string {
@@ -33,7 +33,7 @@ export class KeyboardInput extends ElementInput {
 	protected override listen(element: HTMLElement, signal: AbortSignal): void {
 		makeFocusable(element, signal);
 		element.addEventListener("keydown", (event) => this._keyDown(event), { signal });
-		// A key may be let go after the focus has moved elsewhere.
+		// A key may be released after the focus has moved elsewhere.
 		window.addEventListener("keyup", (event) => this._keyUp(event), { signal, capture: true });
 		window.addEventListener("blur", () => this._pressed.clear(), { signal });
 		element.addEventListener("blur", () => this._pressed.clear(), { signal });
@@ -54,7 +54,7 @@ export class KeyboardInput extends ElementInput {
 
 	private _keyUp(event: KeyboardEvent): void {
 		if (event.key === "Meta") {
-			// Some systems don't tell of keys that are let go while this one is held.
+			// On some systems, there is no event for keys that are released while this one is held.
 			this._pressed.clear();
 		}
 		this._pressed.delete(readKeyCode(event));
@@ -89,7 +89,7 @@ export class KeyboardInput extends ElementInput {
 	}
 }
 
-/** An element gets keys only while it has the focus: take it with a press, and at once when nothing else has it. */
+/** An element only receives keys while it has the focus, so it is focused on a press, and immediately if nothing else has the focus. */
 function makeFocusable(element: HTMLElement, signal: AbortSignal): void {
 	if (element.tabIndex < 0) {
 		element.tabIndex = 0;

@@ -3,7 +3,7 @@ import type { TargetCamera } from "../targetCamera.ts";
 import { ElementInput } from "./cameraInput.ts";
 import { unitsPerSpeed } from "./keyboardInput.ts";
 
-/** Pixels of scrolling that one notch of a wheel stands for. */
+/** Pixels of scrolling for one notch of a wheel. */
 const pixelsPerNotch = 100;
 const pixelsPerLine = 33;
 
@@ -11,7 +11,7 @@ export function readNotches(event: WheelEvent): number {
 	return (event.deltaY * (event.deltaMode === WheelEvent.DOM_DELTA_LINE ? pixelsPerLine : 1)) / pixelsPerNotch;
 }
 
-/** Moves a camera ahead and back; one notch is worth a tenth of a second of walking. */
+/** Moves a camera forward and backward. One notch is as far as a tenth of a second of walking. */
 export class MouseWheelInput extends ElementInput {
 	override getClassName(): string {
 		return "MouseWheelInput";
@@ -22,7 +22,7 @@ export class MouseWheelInput extends ElementInput {
 	}
 
 	protected override listen(element: HTMLElement, signal: AbortSignal): void {
-		const camera = this.camera as TargetCamera; // cameras that can't be aimed don't take this input
+		const camera = this.camera as TargetCamera; // only cameras that can be aimed have this input
 		const move = (event: WheelEvent) => {
 			const distance = -readNotches(event) * camera.speed * unitsPerSpeed * 0.1;
 			camera.cameraDirection.addInPlace(camera.toParentSpace(Vector3.Forward()).scaleInPlace(distance));

@@ -3,7 +3,7 @@ import { ElementInput } from "./cameraInput.ts";
 import { type DragMove, DragTracker, radiansPerPixel } from "./drag.ts";
 import { readNotches } from "./mouseWheelInput.ts";
 
-/** Orbits by dragging; pans with the right button or Ctrl; two fingers pinch. */
+/** Orbits by dragging, pans with the right button or Ctrl, and zooms by pinching with two fingers. */
 export class OrbitPointersInput extends ElementInput {
 	private _drag: DragTracker | null = null;
 
@@ -50,7 +50,7 @@ export class OrbitPointersInput extends ElementInput {
 	}
 }
 
-/** Brings an orbiting camera nearer or farther. */
+/** Zooms an orbiting camera. */
 export class OrbitWheelInput extends ElementInput {
 	override getClassName(): string {
 		return "OrbitWheelInput";
