@@ -5,22 +5,23 @@ import type { ImageProcessingConfiguration } from "./imageProcessingConfiguratio
 import { Material } from "./material.ts";
 
 /**
- * Base of materials that bring a shader of their own. It says what colour the surface has; lights, shadows, fog, the clip
- * plane, instances, bones and morph targets come from the engine. To write one, copy a small one of korvale-materials.
+ * Base class of materials with a shader of their own. The shader only defines the colour of the surface; lights, shadows, fog,
+ * the clip plane, instances, bones and morph targets are added by the engine. To write one, copy a small one of
+ * korvale-materials.
  */
 export abstract class CustomMaterial extends Material {
-	/** For those whose colours can be finished in the material itself. */
+	/** For materials that can compute their final colours themselves. */
 	imageProcessingConfiguration?: ImageProcessingConfiguration;
 
 	/** All materials with the same custom shader share one compiled shader, and those with the same textures one draw call. */
 	abstract get customShader(): CustomShader;
 
-	/** Whether lights affect it; else its colours show as they are. */
+	/** Whether lights affect it. Otherwise, its colours are shown as they are. */
 	get isLit(): boolean {
 		return false;
 	}
 
-	/** What lies behind it shows through it, as its custom shader must say too. */
+	/** Objects behind it are visible. The custom shader has to support this, too. */
 	get isTransmissive(): boolean {
 		return false;
 	}
@@ -30,17 +31,17 @@ export abstract class CustomMaterial extends Material {
 		return Color3.Black();
 	}
 
-	/** Shows what stands on the other side of the surface, as a level mirror does; its list says which meshes. */
+	/** A planar reflection of the objects in its list, as in a mirror. */
 	get mirror(): RenderTargetTexture | null {
 		return null;
 	}
 
-	/** The present value under a name that the custom shader lists. */
+	/** The current value of a name that the custom shader lists. */
 	getUniform(name: string): unknown {
 		return (this as unknown as Record<string, unknown>)[name];
 	}
 
-	/** Seconds, for shaders that animate by themselves. It stands still while no frames run. */
+	/** Seconds, for animated shaders. The time only advances while frames are drawn. */
 	get time(): number {
 		return (this.getEngine().frameStart / 1000) % 10_000;
 	}

@@ -1,7 +1,7 @@
 import type { BaseTexture } from "../textures/index.ts";
 import { MaterialPart } from "./materialPart.ts";
 
-/** Fine grain that shows when the surface is seen from near: colour in red, normal in green and alpha, roughness in blue. */
+/** Fine detail that is visible from near: colour in red, normal in green and alpha, roughness in blue. */
 export class DetailMapConfiguration extends MaterialPart {
 	static override serializedFields = {
 		isEnabled: "value",

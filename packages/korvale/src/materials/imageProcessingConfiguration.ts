@@ -3,7 +3,7 @@ import { MaterialPart } from "./materialPart.ts";
 
 export const TonemappingOperator = { Hable: 0, Reinhard: 1, HejiDawson: 2, Photographic: 3 } as const;
 
-/** Tone mapping and colour grading: from linear colours to what a screen shows. */
+/** Tone mapping and colour grading: converts linear colours to those of the screen. */
 export class ImageProcessingConfiguration extends MaterialPart {
 	static override serializedFields = {
 		applyByPostProcess: "value",
@@ -21,11 +21,11 @@ export class ImageProcessingConfiguration extends MaterialPart {
 		colorCurvesEnabled: "value",
 	} as const;
 
-	/** The camera's effects do it, so the material itself must not. */
+	/** The camera's effects do this, so the material itself must not. */
 	applyByPostProcess = false;
 	exposure = 1;
 	contrast = 1;
-	/** For a camera's effects. A material's own light is always linear. */
+	/** Used by a camera's effects. Materials always compute light with linear colours. */
 	fromLinearSpace = false;
 	toneMappingEnabled = false;
 	toneMappingType: number = TonemappingOperator.Hable;

@@ -12,7 +12,7 @@ import type { Scene } from "../scene/scene.ts";
 import { BaseTexture } from "../textures/baseTexture.ts";
 import { MaterialPart } from "./materialPart.ts";
 
-/** What ties a material to others, off the enumerable fields. */
+/** References to other objects, which are not enumerable. */
 const links = Symbol("links");
 
 interface MaterialLinks {
@@ -25,7 +25,7 @@ interface ParsedMaterialClass {
 	_FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): Material | null;
 }
 
-/** Base of all materials. To add one: list its fields in `serializedFields`, and register the class by its full name. */
+/** Base class of all materials. To add one, list its fields in `serializedFields`, and register the class with its full name. */
 export class Material {
 	static readonly MATERIAL_OPAQUE = 0;
 	static readonly MATERIAL_ALPHATEST = 1;
@@ -67,17 +67,17 @@ export class Material {
 
 	alpha = 1;
 	alphaMode: number = Constants.ALPHA_COMBINE;
-	/** Null: told by `alpha` and the textures. */
+	/** Null: determined by `alpha` and the textures. */
 	transparencyMode: number | null = null;
 	backFaceCulling = true;
-	/** Draws the back faces first, then the front faces, so that transparent meshes look right inside. */
+	/** Draws the back faces first, then the front faces, so that the inside of transparent meshes looks right. */
 	separateCullingPass = false;
-	/** Moves it in depth, against flickering of surfaces that lie on each other; negative is nearer. */
+	/** Changes the depth, to avoid flickering of overlapping surfaces; negative values are nearer. */
 	zOffset = 0;
 	zOffsetUnits = 0;
 	fogEnabled = true;
 	useLogarithmicDepth = false;
-	/** The winding order of a face's vertices, seen from its front; null: as the mesh says. */
+	/** The winding order of front faces; null: that of the mesh. */
 	sideOrientation: number | null = null;
 	wireframe = false;
 	pointsCloud = false;
@@ -119,7 +119,7 @@ export class Material {
 		return this[links].onDispose;
 	}
 
-	/** All textures in use, those of the material's parts included. */
+	/** All textures in use, including those of the material's parts. */
 	getActiveTextures(): BaseTexture[] {
 		const found = new Set<BaseTexture>();
 		const collect = (owner: object) => {
@@ -144,7 +144,7 @@ export class Material {
 		return this.getScene().meshes.filter((mesh) => mesh.material === this);
 	}
 
-	/** The texture whose transparency counts as the surface's. */
+	/** The texture whose alpha is the opacity of the surface. */
 	protected _alphaTexture(): BaseTexture | null {
 		return null;
 	}
@@ -156,10 +156,10 @@ export class Material {
 		return this.alpha < 1 || this._alphaTexture() !== null;
 	}
 
-	/** For scripts that are used to telling of their changes. The renderer finds them by itself. */
+	/** For scripts that are used to reporting changes. It has no effect, because the renderer detects them itself. */
 	markAsDirty(_flag: number): void {}
 
-	/** Prepares what drawing this mesh needs, so that its first frame comes without delay. Rejects when it can't be drawn. */
+	/** Prepares everything to draw this mesh, so that its first frame isn't delayed. Rejects when it can't be drawn. */
 	async forceCompilationAsync(mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean } = {}): Promise<void> {
 		await this.getEngine().renderer?.compile?.(this, mesh, options);
 	}
@@ -170,7 +170,7 @@ export class Material {
 
 	// ── Copies and files ──
 
-	/** A material of its own with the same textures. */
+	/** A copy of the material with the same textures. */
 	clone(name: string): Material | null {
 		const clone = Material.Parse({ customType: `KORVALE.${this.getClassName()}`, name }, this.getScene());
 		if (!clone) {
@@ -189,7 +189,7 @@ export class Material {
 		return clone;
 	}
 
-	/** What a ".material" file holds. */
+	/** The content of a ".material" file. */
 	serialize(): PlainRecord {
 		const record = SerializeFields(this, { customType: `KORVALE.${this.getClassName()}` });
 		for (const [name, value] of Object.entries(this)) {
@@ -206,7 +206,7 @@ export class Material {
 		return record;
 	}
 
-	/** Takes over what a record holds; what is missing stays. */
+	/** Applies the values of a record. Missing values stay the same. */
 	_readRecord(record: PlainRecord, rootUrl: string): void {
 		const scene = this.getScene();
 		ParseFields(this, record, scene, rootUrl);
@@ -224,19 +224,22 @@ export class Material {
 	}
 
 	static _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): Material | null {
-		// The class that was registered is the one to make.
+		// Creates an instance of the registered class.
 		const material = new this(record.name ?? "", scene);
 		material._readRecord(record, rootUrl);
 		return material;
 	}
 
-	/** Chooses the class by `customType`; null when nobody registered it. */
+	/** Creates a material of the class `customType`; null when it isn't registered. */
 	static Parse(record: PlainRecord, scene: Scene, rootUrl = ""): Material | null {
 		const type = GetClass(record.customType ?? "KORVALE.StandardMaterial") as ParsedMaterialClass | undefined;
 		return typeof type?._FromRecord === "function" ? type._FromRecord(record, scene, rootUrl) : null;
 	}
 
-	/** Textures stay unless asked: others may use them. Their image data is shared and freed with the last of them. */
+	/**
+	 * Textures are only disposed on request, because other materials may use them. Textures of the same file share their image
+	 * data, which is freed with the last of them.
+	 */
 	dispose(_forceDisposeEffect = false, forceDisposeTextures = false): void {
 		const own = this[links];
 		if (own.isDisposed) {

@@ -2,7 +2,7 @@ import { ParseFields, type SerializedFieldKind, SerializeFields } from "../misc/
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import type { Scene } from "../scene/scene.ts";
 
-/** A group of values that belong together, such as the sheen of a surface. Saved as a record within the material's. */
+/** A group of related values, such as the sheen of a surface. Saved as an object in the material's record. */
 export abstract class MaterialPart {
 	static serializedFields: Record<string, SerializedFieldKind> = {};
 

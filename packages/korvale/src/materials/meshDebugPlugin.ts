@@ -8,7 +8,7 @@ export interface MeshDebugOptions {
 	wireframeTrianglesColor?: Color3;
 }
 
-/** Shows how the meshes of a material are made: draws the edges of their triangles. */
+/** Shows the wireframe of all meshes with a material, over their surfaces. */
 export class MeshDebugPlugin {
 	static readonly MODE_TRIANGLES = 1;
 
@@ -17,7 +17,7 @@ export class MeshDebugPlugin {
 	wireframeThickness: number;
 	wireframeTrianglesColor: Color3;
 
-	/** Attaches itself to the material, replacing a previous one. */
+	/** Adds itself to the material, and replaces a previous one. */
 	constructor(material: PBRMaterial, options: MeshDebugOptions = {}) {
 		this.mode = options.mode ?? MeshDebugPlugin.MODE_TRIANGLES;
 		this.wireframeThickness = options.wireframeThickness ?? 1;
@@ -26,8 +26,8 @@ export class MeshDebugPlugin {
 	}
 
 	/**
-	 * Prepares a mesh to show its triangles, and gives the function that undoes it. There is nothing to do: the
-	 * renderer reads the triangles from the geometry as it is, so the mesh stays untouched.
+	 * Prepares a mesh to show its wireframe, and returns a function that reverts this. Nothing has to be done, because the
+	 * renderer reads the triangles from the unchanged geometry.
 	 */
 	static PrepareMesh(_mesh: Mesh): () => void {
 		return () => {};

@@ -4,7 +4,7 @@ import type { Scene } from "../scene/scene.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import { Material } from "./material.ts";
 
-/** Gives each part of a mesh a material of its own: the one at the part's `materialIndex`. */
+/** Uses a separate material for each sub-mesh: the one at its `materialIndex`. */
 export class MultiMaterial extends Material {
 	subMaterials: (Material | null)[] = [];
 
@@ -24,7 +24,7 @@ export class MultiMaterial extends Material {
 		return [...new Set(this.subMaterials.flatMap((material) => material?.getActiveTextures() ?? []))];
 	}
 
-	/** With the same parts. */
+	/** The clone has the same materials. */
 	override clone(name: string): MultiMaterial {
 		const clone = new MultiMaterial(name, this.getScene());
 		const { id: _id, uniqueId: _uniqueId, name: _name, materials: _materials, ...record } = this.serialize();
@@ -33,7 +33,7 @@ export class MultiMaterial extends Material {
 		return clone;
 	}
 
-	/** The parts are materials of the scene and saved there. */
+	/** The materials are in the scene's list, and saved there. */
 	override serialize(): PlainRecord {
 		const record = super.serialize();
 		record.materials = this.subMaterials.map((material) => material?.id ?? null);

@@ -14,7 +14,7 @@ import {
 	SubSurfaceConfiguration,
 } from "./pbrParts.ts";
 
-/** Physically based surfaces. With `metallic` and `roughness` null, the reflectivity texture and colour are used instead. */
+/** Physically based material. If `metallic` and `roughness` are null, it uses the reflectivity texture and colour instead. */
 export class PBRMaterial extends Material {
 	static readonly PBRMATERIAL_OPAQUE = 0;
 	static readonly PBRMATERIAL_ALPHATEST = 1;
@@ -83,7 +83,7 @@ export class PBRMaterial extends Material {
 	} as const;
 
 	albedoTexture: BaseTexture | null = null;
-	/** Its alpha is the height for parallax. */
+	/** Its alpha channel is the height for parallax mapping. */
 	bumpTexture: BaseTexture | null = null;
 	reflectivityTexture: BaseTexture | null = null;
 	microSurfaceTexture: BaseTexture | null = null;
@@ -96,7 +96,7 @@ export class PBRMaterial extends Material {
 	lightmapTexture: BaseTexture | null = null;
 
 	useAlphaFromAlbedoTexture = false;
-	/** Below this much alpha nothing is drawn, where alpha is tested. */
+	/** With alpha testing, pixels below this value are not drawn. */
 	alphaCutOff = 0.4;
 	forceAlphaTest = false;
 
@@ -111,7 +111,7 @@ export class PBRMaterial extends Material {
 
 	useAmbientInGrayScale = false;
 	ambientTextureStrength = 1;
-	/** How much the ambient texture also darkens direct light; else it only darkens the light of the environment map. */
+	/** How much the ambient texture also darkens direct light. It always darkens the light of the environment map. */
 	ambientTextureImpactOnAnalyticalLights = 0;
 	useLightmapAsShadowmap = false;
 
@@ -130,11 +130,11 @@ export class PBRMaterial extends Material {
 
 	metallic: number | null = null;
 	roughness: number | null = null;
-	/** Smoothness, instead of `roughness`. */
+	/** Smoothness, as an alternative to `roughness`. */
 	microSurface = 1;
 	useAutoMicroSurfaceFromReflectivityMap = false;
 	useMicroSurfaceFromReflectivityMapAlpha = false;
-	/** Strength of reflections on what is no metal. */
+	/** Strength of reflections on non-metals. */
 	metallicF0Factor = 1;
 	baseWeight = 1;
 
@@ -146,7 +146,7 @@ export class PBRMaterial extends Material {
 	unlit = false;
 	disableLighting = false;
 	enableSpecularAntiAliasing = false;
-	/** Stored with the material, without effect: diffuse light of the environment is always computed for each pixel. */
+	/** Saved with the material, but has no effect: diffuse light of the environment is always computed for each pixel. */
 	forceIrradianceInFragment = false;
 	useRadianceOcclusion = true;
 	useHorizonOcclusion = true;
@@ -171,7 +171,7 @@ export class PBRMaterial extends Material {
 		return "PBRMaterial";
 	}
 
-	/** Another name for `useAlphaFromAlbedoTexture`. */
+	/** Alias of `useAlphaFromAlbedoTexture`. */
 	get useAlphaFromDiffuseTexture(): boolean {
 		return this.useAlphaFromAlbedoTexture;
 	}

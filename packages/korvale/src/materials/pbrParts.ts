@@ -2,7 +2,7 @@ import { Color3 } from "../maths/color.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import { MaterialPart } from "./materialPart.ts";
 
-/** Light inside the surface (refraction, translucency): glass, wax, leaves. */
+/** Refraction and translucency, for glass, wax and leaves. */
 export class SubSurfaceConfiguration extends MaterialPart {
 	static override serializedFields = {
 		isRefractionEnabled: "value",
@@ -30,11 +30,11 @@ export class SubSurfaceConfiguration extends MaterialPart {
 	refractionIntensityTexture: BaseTexture | null = null;
 	indexOfRefraction = 1.5;
 	translucencyIntensity = 1;
-	/** How far light goes through until it has the tint. */
+	/** The distance in the material after which light has the colour of the tint. */
 	tintColorAtDistance = 1;
 }
 
-/** Thin-film interference, whose colour changes with the angle: soap, oil. Thickness in nanometres. */
+/** Thin-film interference, whose colour depends on the angle, as on soap or oil. Thickness in nanometres. */
 export class IridescenceConfiguration extends MaterialPart {
 	static override serializedFields = {
 		isEnabled: "value",
@@ -55,7 +55,7 @@ export class IridescenceConfiguration extends MaterialPart {
 	thicknessTexture: BaseTexture | null = null;
 }
 
-/** Sheen: the soft highlights of cloth. */
+/** Sheen: soft highlights, as on cloth. */
 export class SheenConfiguration extends MaterialPart {
 	static override serializedFields = {
 		isEnabled: "value",
@@ -73,7 +73,7 @@ export class SheenConfiguration extends MaterialPart {
 	texture: BaseTexture | null = null;
 	useRoughnessFromMainTexture = true;
 	textureRoughness: BaseTexture | null = null;
-	/** Null: the surface's own. */
+	/** Null: that of the surface. */
 	roughness: number | null = null;
 }
 
@@ -104,13 +104,13 @@ export class AnisotropyConfiguration extends MaterialPart {
 	intensity = 1;
 	/** Of the grain, in radians. */
 	angle = 0;
-	/** The grain's direction in red and green, its strength in blue. */
+	/** Direction of the grain in red and green, strength in blue. */
 	texture: BaseTexture | null = null;
 }
 
 export class BrdfConfiguration extends MaterialPart {
 	static override serializedFields = { useSphericalHarmonics: "value" } as const;
 
-	/** Stored with the material, without effect: how diffuse image-based light is computed is the renderer's choice. */
+	/** Saved with the material, but has no effect: the renderer decides how diffuse image-based light is computed. */
 	useSphericalHarmonics = true;
 }

@@ -17,9 +17,9 @@ const isTexture = (value: unknown): value is BaseTexture => typeof value === "ob
 /** For each `paint` function and each list of values that it can read. */
 const customShaders = new WeakMap<object, Map<string, CustomShader>>();
 
-/** Draws with a shader of its own. The live values are in `uniforms`, under the names that the shader knows them by. */
+/** A material with a custom shader. Its values are in `uniforms`, with the names that the shader uses. */
 export class ShaderMaterial extends CustomMaterial {
-	/** `paint`: a function that gives the colour of a pixel; see `ShaderContext` in draw/surface/shaderContext.ts. */
+	/** `paint`: a function that computes the colour of a pixel; see `ShaderContext` in draw/surface/shaderContext.ts. */
 	shader: PlainRecord;
 	/** `attributes`, `uniforms`, `defines`, `needAlphaBlending`, ... */
 	options: PlainRecord;
@@ -128,7 +128,7 @@ export class ShaderMaterial extends CustomMaterial {
 		return clone;
 	}
 
-	/** The values are set by code and not saved. */
+	/** The values are set by code, and not saved. */
 	override serialize(): PlainRecord {
 		return { ...super.serialize(), shader: CopyRecord(this.shader), options: CopyRecord(this.options) };
 	}

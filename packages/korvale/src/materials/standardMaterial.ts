@@ -92,7 +92,7 @@ RegisterClass("KORVALE.StandardMaterial", StandardMaterial);
 
 sceneServices.createDefaultMaterial = (scene) => {
 	const material = new StandardMaterial("default material", scene);
-	// Found by identity only: it is none of the user's materials.
+	// Recognized by its identity, because it isn't a material of the user.
 	scene.removeMaterial(material);
 	return material;
 };

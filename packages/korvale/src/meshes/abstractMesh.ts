@@ -14,31 +14,31 @@ import type { Skeleton } from "./skeleton/skeleton.ts";
 import type { SubMesh } from "./subMesh.ts";
 
 /**
- * What a mesh refers to, off its enumerable fields: the animation prompt walks those and must not meet vertex arrays
- * or bones.
+ * References to other objects, which are not enumerable, because the animation prompt iterates over a mesh's fields and must not
+ * reach vertex arrays or bones.
  */
 export const meshLinks = Symbol("mesh links");
 
 class MeshLinks {
 	bounds: BoundingInfo | null = null;
-	/** What `bounds` was made of. */
+	/** The values from which `bounds` was computed. */
 	boundsGeometry: Geometry | null = null;
 	boundsGeometryVersion = -1;
 	boundsWorldVersion = -1;
 }
 
 export interface BoundsOptions {
-	/** Measures the mesh as its bones hold it at present. */
+	/** Includes the current pose of the mesh. */
 	applySkeleton?: boolean;
 	applyMorph?: boolean;
-	/** Picking always keeps its own copy of the positions up to date; taken for callers that ask for it. */
+	/** Has no effect, because picking always updates its own copy of the positions. Accepted for compatibility. */
 	updatePositionsCache?: boolean;
 }
 
 const noPosition = Vector3.Zero();
 const scratchExtent = new Float64Array(6);
 
-/** What all kinds of meshes have in common, instances included. */
+/** Base class of all meshes, including instances. */
 export abstract class AbstractMesh extends TransformNode {
 	static readonly BILLBOARDMODE_NONE = 0;
 	static readonly BILLBOARDMODE_X = 1;
@@ -49,20 +49,20 @@ export abstract class AbstractMesh extends TransformNode {
 	isVisible = true;
 	isPickable = true;
 	checkCollisions = false;
-	/** Drawn even when its bounds lie outside the view. */
+	/** Also drawn when its bounds are outside of the view. */
 	alwaysSelectAsActiveMesh = false;
-	/** Drawn by the cameras that have one of these bits too. */
+	/** Only drawn by cameras with one of the same bits. */
 	layerMask = 0x0fffffff;
 	renderOverlay = false;
 	overlayAlpha = 0.5;
 	overlayColor = new Color3(1, 0, 0);
 
-	/** Alpha of the whole mesh, from 0 to 1. */
+	/** Opacity of the whole mesh, from 0 to 1. */
 	abstract visibility: number;
 	abstract receiveShadows: boolean;
 	/**
-	 * Which side of the triangles is the front when the material doesn't say: `Material.ClockWiseSideOrientation` (0) is the
-	 * side from which the vertices run clockwise, as in glTF files under their mirrored root; null is the other one.
+	 * Which side of the triangles is the front, unless the material defines it: `Material.ClockWiseSideOrientation` (0) is the
+	 * side on which the vertices are in clockwise order, as in glTF files below their mirrored root; null is the other one.
 	 */
 	abstract sideOrientation: number | null;
 	abstract material: Material | null;
@@ -85,22 +85,22 @@ export abstract class AbstractMesh extends TransformNode {
 		return false;
 	}
 
-	/** False for kinds whose geometry only gives the bounds of what another part of the renderer draws. */
+	/** False for meshes whose geometry only provides bounds, because another part of the renderer draws them. */
 	get _isDrawnAsMesh(): boolean {
 		return true;
 	}
 
-	/** Drawn only instead of another mesh, as one of its levels of detail. */
+	/** Only drawn as a level of detail, instead of another mesh. */
 	get isBlocked(): boolean {
 		return false;
 	}
 
-	/** Moves by an offset in the world, as far as the meshes with `checkCollisions` let it. */
+	/** Moves the mesh in world space until it collides with a mesh with `checkCollisions`. */
 	moveWithCollisions(offset: Vector3): void {
 		service("moveWithCollisions")(this, offset);
 	}
 
-	/** The triangles' vertices run clockwise when seen from the front. */
+	/** Whether the vertices of triangles are in clockwise order when seen from the front. */
 	get hasReversedFaces(): boolean {
 		return (this.material?.sideOrientation ?? this.sideOrientation) === 0;
 	}
@@ -135,13 +135,13 @@ export abstract class AbstractMesh extends TransformNode {
 		return this[meshLinks].bounds !== null || this.getTotalVertices() > 0;
 	}
 
-	/** Up to date with the geometry and with the mesh's world matrix. The same object every time. */
+	/** Always matches the geometry and the world matrix of the mesh. Returns the same object every time. */
 	getBoundingInfo(): BoundingInfo {
 		this.getWorldMatrix();
 		return this.boundingInfo;
 	}
 
-	/** The bounds as of the last render or `getWorldMatrix`, without looking whether the mesh has moved. */
+	/** The bounds of the last frame or `getWorldMatrix` call, without checking whether the mesh has moved. */
 	get boundingInfo(): BoundingInfo {
 		const own = this[meshLinks];
 		const geometry = this.geometry;
@@ -156,7 +156,7 @@ export abstract class AbstractMesh extends TransformNode {
 		return own.bounds;
 	}
 
-	/** Measures the mesh again, deformed or not. The result stays until the geometry changes. */
+	/** Computes the bounds again, optionally with bones and morph targets. The result is used until the geometry changes. */
 	refreshBoundingInfo(options: BoundsOptions = {}): this {
 		const { applySkeleton = false, applyMorph = false } = options;
 		const isMoved = isDeformed(this, applySkeleton, applyMorph);
@@ -174,7 +174,7 @@ export abstract class AbstractMesh extends TransformNode {
 		boundsChanges.count++;
 	}
 
-	/** Gives the local box; it stays until the geometry changes. */
+	/** Sets the local bounds until the geometry changes. */
 	_setLocalExtent(extent: ArrayLike<number> | null): void {
 		const own = this[meshLinks];
 		boundsChanges.count++;
@@ -189,7 +189,7 @@ export abstract class AbstractMesh extends TransformNode {
 		}
 	}
 
-	/** The world box of this mesh and all below it that have vertices; the mesh's own position when none has. */
+	/** The bounding box, in world space, of this mesh and everything below it that has vertices. Without any, the position of the mesh. */
 	getHierarchyBoundingVectors(includeDescendants = true, predicate?: (mesh: AbstractMesh) => boolean): { min: Vector3; max: Vector3 } {
 		const meshes: AbstractMesh[] = includeDescendants ? [this, ...this.getChildMeshes()] : [this];
 		let min: Vector3 | null = null;
@@ -205,7 +205,7 @@ export abstract class AbstractMesh extends TransformNode {
 		return { min: min ?? this.getAbsolutePosition(), max: max ?? this.getAbsolutePosition() };
 	}
 
-	/** Their lists would keep it in memory, and its id in files. When the whole scene ends they go too. */
+	/** Otherwise, these lists would keep the mesh in memory, and its id in files. Not needed when the whole scene is disposed. */
 	private _leaveShadowMaps(): void {
 		const scene = this.getScene();
 		for (const light of scene.isDisposed ? [] : scene.lights) {
@@ -224,7 +224,7 @@ export abstract class AbstractMesh extends TransformNode {
 			system.dispose();
 		}
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
-		// Whoever still holds the mesh must not keep all that it was made of.
+		// Code that still has a reference to the mesh must not keep its data in memory.
 		this[meshLinks].boundsGeometry = null;
 	}
 }

@@ -1,13 +1,13 @@
-// Files of vertex data: arrays of 32-bit numbers back to back, low byte first, without a header. The record that goes with
-// them says where each one lies. Only offset and count are to be trusted: the strides in old records are wrong for some kinds.
+// Files of vertex data: arrays of 32-bit numbers (little-endian), one after another, without a header. The accompanying record
+// describes their positions. Only offset and count are reliable, because old records have wrong strides for some kinds.
 
 import type { PlainRecord } from "../misc/plainRecord.ts";
 
-/** Where one array lies in its file. */
+/** The position of an array in its file. */
 export interface BinaryAttributeDescriptor {
-	/** Elements; for sub-meshes the sub-meshes. */
+	/** Number of elements. For sub-meshes, the number of sub-meshes. */
 	count: number;
-	/** Of no use to readers: bone weights and tangents come with 4 a vertex all the same. */
+	/** Ignored when reading: bone weights and tangents always have 4 numbers per vertex. */
 	stride: number;
 	/** In bytes. */
 	offset: number;
@@ -16,12 +16,12 @@ export interface BinaryAttributeDescriptor {
 }
 
 export interface BinaryAttribute {
-	/** In the geometry's record, and null in the mesh's. */
+	/** The key in the geometry's record, and null in the mesh's. */
 	key: string;
 	descriptor: string;
 	stride: number;
 	isInteger?: boolean;
-	/** Set to true in the mesh's record when there is such an array. */
+	/** Key in the mesh's record that is true if there is such an array. */
 	flag?: string;
 }
 
@@ -31,7 +31,7 @@ export const binaryAttributes: readonly BinaryAttribute[] = [
 	{ key: "normals", descriptor: "normalsAttrDesc", stride: 3 },
 	{ key: "uvs", descriptor: "uvsAttrDesc", stride: 2, flag: "hasUVs" },
 	{ key: "uv2s", descriptor: "uvs2AttrDesc", stride: 2, flag: "hasUVs2" },
-	{ key: "tangents", descriptor: "tangetsAttrDesc", stride: 3 }, // spelt so in every file
+	{ key: "tangents", descriptor: "tangetsAttrDesc", stride: 3 }, // misspelt, but all files have it
 	{ key: "colors", descriptor: "colorsAttrDesc", stride: 4 },
 	{ key: "matricesIndices", descriptor: "matricesIndicesAttrDesc", stride: 1, isInteger: true, flag: "hasMatricesIndices" },
 	{ key: "matricesWeights", descriptor: "matricesWeightsAttrDesc", stride: 2, flag: "hasMatricesWeights" },
@@ -45,22 +45,22 @@ export const binaryMorphArrays = ["positions", "normals", "tangents", "uvs", "uv
 
 type View<T> = new (buffer: ArrayBufferLike, start: number, length: number) => T;
 
-/** Gives views of the file, not copies. */
+/** Returns views of the file, not copies. */
 class ArrayFile {
 	private readonly _bytes: Uint8Array;
 
 	constructor(bytes: ArrayBuffer | Uint8Array) {
 		const all = bytes instanceof Uint8Array ? bytes : new Uint8Array(bytes);
-		// Views need an offset that is a multiple of 4.
+		// The offset of a view must be a multiple of 4.
 		this._bytes = all.byteOffset % 4 === 0 ? all : all.slice();
 	}
 
-	/** How many numbers there are from `offset` on. */
+	/** The number of values after `offset`. */
 	available(offset: number): number {
 		return Math.max(0, Math.floor((this._bytes.byteLength - offset) / 4));
 	}
 
-	/** A file that was cut off must not pass for a mesh with fewer vertices. */
+	/** An incomplete file must not become a mesh with fewer vertices. */
 	view<T>(Type: View<T>, offset: number, count: number, key: string): T {
 		if (count > this.available(offset)) {
 			throw new Error(`its geometry file is too short for its ${key}`);
@@ -69,7 +69,7 @@ class ArrayFile {
 	}
 }
 
-/** The arrays under the keys of a geometry's record, and the sub-meshes. `info` is the `_binaryInfo` of the mesh's record. */
+/** Returns the arrays with the keys of a geometry's record, and the sub-meshes. `info` is the `_binaryInfo` of the mesh's record. */
 export function ReadBinaryGeometry(bytes: ArrayBuffer | Uint8Array, info: PlainRecord): PlainRecord {
 	const file = new ArrayFile(bytes);
 	const record: PlainRecord = {};
@@ -80,13 +80,13 @@ export function ReadBinaryGeometry(bytes: ArrayBuffer | Uint8Array, info: PlainR
 		}
 	}
 	if (record.matricesIndices) {
-		// Four bones a word, the first in the lowest byte: as bytes they stand in order.
+		// Each 32-bit number contains four bone indices, the first in the lowest byte. So their bytes are in the right order.
 		const { buffer, byteOffset, byteLength }: Uint32Array = record.matricesIndices;
 		record.matricesIndices = Float32Array.from(new Uint8Array(buffer, byteOffset, byteLength));
 	}
 	const parts: BinaryAttributeDescriptor | undefined = info.subMeshesAttrDesc;
 	if (parts) {
-		// Meshes that share a file may claim more parts than the one that wrote it has.
+		// Meshes that share a file may list more sub-meshes than the one that has written it.
 		const size = subMeshValues.length;
 		const count = Math.min(parts.count, Math.floor(file.available(parts.offset) / size));
 		const values = file.view(Int32Array, parts.offset, count * size, "parts");
@@ -97,7 +97,7 @@ export function ReadBinaryGeometry(bytes: ArrayBuffer | Uint8Array, info: PlainR
 	return record;
 }
 
-/** Replaces the arrays of a morph target's record by views over the bytes of the file. */
+/** Replaces the arrays in a morph target's record by views of the file. */
 export function ReadBinaryMorphTarget(bytes: ArrayBuffer | Uint8Array, record: PlainRecord): void {
 	const file = new ArrayFile(bytes);
 	for (const key of binaryMorphArrays) {

@@ -1,5 +1,5 @@
 /**
- * Counts up whenever the local bounds of any mesh may have changed. Whoever keeps boxes of many meshes looks here first,
- * and asks the meshes themselves only after a change.
+ * Increases whenever the local bounds of any mesh may have changed. Code that caches the bounds of many meshes checks this first,
+ * and the meshes themselves only after a change.
  */
 export const boundsChanges = { count: 0 };

@@ -1,9 +1,8 @@
-// Where the vertices of a skinned or morphed mesh are drawn, computed on the CPU: for picking and
-// bounds.
+// Computes the vertices of skinned and morphed meshes on the CPU, for picking and bounds.
 
 import type { AbstractMesh } from "./abstractMesh.ts";
 
-/** Whether bones or targets may have moved any vertex of the mesh. */
+/** Whether bones or morph targets may have moved any vertex. */
 export function isDeformed(mesh: AbstractMesh, applySkeleton = true, applyMorph = true): boolean {
 	if (applySkeleton && mesh.skeleton !== null && mesh.isVerticesDataPresent("matricesIndices")) {
 		return true;
@@ -18,7 +17,7 @@ export function isDeformed(mesh: AbstractMesh, applySkeleton = true, applyMorph 
 	return false;
 }
 
-/** The positions as drawn, in the mesh's own space: targets first, then bones. */
+/** The deformed positions in the mesh's own space: first morph targets, then bones. */
 export function deformPositions(mesh: AbstractMesh, applySkeleton = true, applyMorph = true): Float32Array | null {
 	const positions = mesh.getVerticesData("position");
 	if (positions && applyMorph) {

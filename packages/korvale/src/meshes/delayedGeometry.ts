@@ -1,4 +1,4 @@
-// Geometry that stands in a file of its own beside the mesh's record.
+// Geometry in a separate file beside the mesh's record.
 
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { Tools } from "../misc/tools.ts";
@@ -17,7 +17,7 @@ interface GeometryFile {
 }
 
 interface DelayedLoad {
-	/** What the mesh's record said about its geometry. */
+	/** What the mesh's record contains about its geometry. */
 	record: PlainRecord;
 	loading: Promise<void>;
 	isAwaited: boolean;
@@ -25,7 +25,7 @@ interface DelayedLoad {
 
 const fileOf = new WeakMap<Geometry, GeometryFile>();
 
-/** What was named before: only then another mesh can have it. In most scenes each mesh has a geometry of its own. */
+/** Geometries to which a record has referred before. Only these can be shared; in most scenes, each mesh has its own. */
 const namedIn = new WeakMap<Scene, Set<string>>();
 const loadOf = new WeakMap<Mesh, DelayedLoad>();
 
@@ -43,7 +43,7 @@ const keptKeys = [
 	"hasMatricesWeights",
 ];
 
-/** Requests under way: all geometries of a scene may lie in one file. */
+/** Pending requests, because all geometries of a scene may be in one file. */
 const coming = new Map<string, ReturnType<typeof LoadFile>>();
 
 function loadOnce(url: string): ReturnType<typeof LoadFile> {
@@ -57,7 +57,7 @@ function loadOnce(url: string): ReturnType<typeof LoadFile> {
 	return bytes;
 }
 
-/** Begins to read the file at once. Meshes that name one geometry and one file share both. */
+/** Starts to load the file immediately. Meshes with the same geometry and file share both. */
 export function loadDelayedGeometry(mesh: Mesh, record: PlainRecord, rootUrl: string): void {
 	const url = ResolveUrl(record.delayLoadingFile, rootUrl);
 	const scene = mesh.getScene();
@@ -120,7 +120,7 @@ async function fillMesh(mesh: Mesh, geometry: Geometry, file: GeometryFile, reco
 	}
 }
 
-/** Rejects, with an error that names the file, when the mesh's geometry can't be read. */
+/** Rejects with an error that names the file when the mesh's geometry can't be loaded. */
 export async function whenGeometryLoaded(mesh: object): Promise<void> {
 	const load = mesh instanceof Mesh ? loadOf.get(mesh) : undefined;
 	if (load) {
@@ -130,8 +130,8 @@ export async function whenGeometryLoaded(mesh: object): Promise<void> {
 }
 
 /**
- * What the mesh's record has to say as long as the geometry has not come: saving a scene whose file could not be read
- * must not cut the mesh off from it.
+ * The part of the mesh's record that describes its geometry, until that is loaded. If the file can't be read, saving the scene
+ * must keep the reference to it.
  */
 export function keptGeometryRecord(mesh: Mesh): PlainRecord | null {
 	const load = loadOf.get(mesh);

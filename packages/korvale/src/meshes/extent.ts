@@ -1,7 +1,7 @@
-// An extent is a box along the axes as six numbers, the minimum first. So kept, boxes of many things lie side by
-// side and cost no objects.
+// An extent is an axis-aligned box as six numbers, beginning with the minimum. In this form, many boxes can be stored in one
+// array, without an object for each.
 
-/** Holds nothing yet. */
+/** Makes the extent empty. */
 export function clearExtent(extent: Float64Array): Float64Array {
 	return extent.fill(Number.POSITIVE_INFINITY, 0, 3).fill(Number.NEGATIVE_INFINITY, 3, 6);
 }
@@ -33,7 +33,7 @@ export function measureExtent(positions: ArrayLike<number>, result: Float64Array
 	return result;
 }
 
-/** Widens `result` so that it holds a box carried through a matrix. Box and matrix may stand within longer arrays. */
+/** Extends `result` to contain a transformed box. The box and the matrix may be parts of longer arrays. */
 export function addMovedBox(
 	result: Float64Array,
 	box: ArrayLike<number>,

@@ -10,17 +10,17 @@ import type { Mesh } from "./mesh.ts";
 import { elementSizeOf, vertexKinds } from "./vertexBuffer.ts";
 import type { VertexData } from "./vertexData.ts";
 
-/** The numbers of one vertex kind. */
+/** The data of one vertex kind. */
 export interface VertexArray {
 	data: Float32Array;
 	/** Numbers for each vertex. */
 	size: number;
 	isUpdatable: boolean;
-	/** Counts up whenever the data is set. */
+	/** Increases whenever the data is set. */
 	version: number;
 }
 
-/** Off the enumerable fields: whoever walks a geometry's values must not meet a million numbers, nor the scene. */
+/** Not enumerable: code that iterates over a geometry's values must not reach a million numbers, or the scene. */
 const inner = Symbol("inner");
 
 interface GeometryInner {
@@ -44,7 +44,7 @@ export class Geometry {
 	id: string;
 	uniqueId = NextUniqueId();
 	metadata: PlainRecord | null = null;
-	/** Counts up whenever any data is set; the renderer and the BVH for picking compare it. */
+	/** Increases whenever any data is set. The renderer and the BVH for picking compare it. */
 	version = 0;
 
 	[inner]: GeometryInner;
@@ -85,24 +85,24 @@ export class Geometry {
 		return this[inner].isDisposed;
 	}
 
-	/** Left the scene's list when its last mesh let it go. It comes back with the next mesh. */
+	/** It was removed from the scene's list with its last mesh. The next mesh adds it again. */
 	get _isUnlisted(): boolean {
 		return this[inner].isUnlisted;
 	}
 
-	// ── Who uses it ──
+	// ── Meshes with this geometry ──
 
 	/** The meshes that use this geometry. */
 	get meshes(): Mesh[] {
 		return this[inner].meshes;
 	}
 
-	/** Replaces whatever geometry the mesh has; that one leaves the scene when nobody else uses it. */
+	/** Replaces the mesh's geometry. The previous one is removed from the scene when no other mesh uses it. */
 	applyToMesh(mesh: Mesh): void {
 		mesh._setGeometry(this);
 	}
 
-	/** With `shouldDispose`, a geometry that no mesh uses any more ends. */
+	/** With `shouldDispose`, disposes the geometry if no mesh uses it any more. */
 	releaseForMesh(mesh: Mesh, shouldDispose = false): void {
 		if (mesh.geometry === this) {
 			mesh._setGeometry(null, shouldDispose);
@@ -111,7 +111,7 @@ export class Geometry {
 		}
 	}
 
-	/** `Mesh._setGeometry` calls these two. A geometry without users keeps its data, since it may be applied again. */
+	/** Only called by `Mesh._setGeometry`. A geometry without meshes keeps its data, because it may be applied again. */
 	_join(mesh: Mesh): void {
 		const own = this[inner];
 		own.meshes.push(mesh);
@@ -135,7 +135,7 @@ export class Geometry {
 		}
 	}
 
-	/** A geometry of its own with the same data. */
+	/** A copy with the same data. */
 	copy(id: string): Geometry {
 		const copy = new Geometry(id, this.getScene());
 		for (const [kind, { data, size, isUpdatable }] of this[inner].arrays) {
@@ -155,7 +155,7 @@ export class Geometry {
 		return [...this[inner].arrays.keys()];
 	}
 
-	/** The live array with its size and version, for those that read it on every frame. */
+	/** The array itself with its size and version, for code that reads it in every frame. */
 	getVertexBuffer(kind: string): VertexArray | undefined {
 		return this[inner].arrays.get(kind);
 	}
@@ -173,7 +173,7 @@ export class Geometry {
 		return this[inner].arrays.get(kind)?.isUpdatable ?? false;
 	}
 
-	/** A `Float32Array` becomes the geometry's own, without a copy. Sub-meshes stay; all meshes that share the geometry follow. */
+	/** A `Float32Array` is used without a copy. Affects all meshes that share the geometry; their sub-meshes stay. */
 	setVerticesData(kind: string, data: FloatArray, updatable = false, stride?: number): void {
 		const own = this[inner];
 		const array = data instanceof Float32Array ? data : new Float32Array(data);
@@ -193,7 +193,7 @@ export class Geometry {
 		}
 	}
 
-	/** Replaces everything: kinds that `data` lacks go. */
+	/** Replaces everything. Removes vertex kinds that `data` doesn't have. */
 	setAllVerticesData(data: VertexData, updatable = false): void {
 		for (const { kind, field } of vertexKinds) {
 			const array = data[field];
@@ -212,7 +212,7 @@ export class Geometry {
 		return this[inner].indexCount;
 	}
 
-	/** The live array: call `setIndices` after changing it. */
+	/** The array itself: call `setIndices` after changing it. */
 	getIndices(): Uint32Array | null {
 		return this[inner].indices;
 	}
@@ -228,7 +228,7 @@ export class Geometry {
 		this._changed();
 	}
 
-	/** Sub-meshes and bounds follow when they are next asked for: they compare `version`. */
+	/** Sub-meshes and bounds are updated when they are next used, because they compare `version`. */
 	private _changed(): void {
 		const own = this[inner];
 		own.vertexCount = Math.floor((own.arrays.get("position")?.data.length ?? 0) / 3);
@@ -253,12 +253,12 @@ export class Geometry {
 
 	// ── Files and the end ──
 
-	/** The record that `geometries.vertexData` of a file holds. */
+	/** The entry for `geometries.vertexData` in a file. */
 	serializeVertexData(): PlainRecord {
 		return vertexDataToRecord(this);
 	}
 
-	/** The geometry of a `geometries.vertexData` entry, vertices and all; null for a record without any. */
+	/** Creates a geometry from an entry of `geometries.vertexData`; null when it has no vertices. */
 	static Parse(record: PlainRecord, scene: Scene, _rootUrl = ""): Geometry | null {
 		return geometryFromRecord(record, scene);
 	}

@@ -12,12 +12,12 @@ import type { SubMesh } from "./subMesh.ts";
 
 const inner = Symbol("instance");
 
-/** All else is its source's, or shows for a moment only, like an overlay. */
+/** All other values are those of the source, or temporary, like an overlay. */
 const ownValues = ["isVisible", "isPickable", "checkCollisions", "alwaysSelectAsActiveMesh", "layerMask"] as const;
 
 /**
- * A mesh drawn once more with another transform. Transform, visibility and identity are its own; its look is that of its source,
- * so whatever is set of that here changes the source and all its instances.
+ * Draws a mesh again with another transform. An instance has its own transform, visibility and ids. Everything else belongs to
+ * its source, so setting it here changes the source and all its instances.
  */
 export class InstancedMesh extends AbstractMesh {
 	[inner]: { source: Mesh; isInSource: boolean };
@@ -101,7 +101,7 @@ export class InstancedMesh extends AbstractMesh {
 		return this.sourceMesh.geometry;
 	}
 
-	/** While the geometry is loading, only the source knows its size: from its record. */
+	/** While the geometry is loading, only the source knows its size, from its record. */
 	protected override _measureLocalExtent(): Float64Array | null {
 		const extent = super._measureLocalExtent();
 		if (extent) {
@@ -111,11 +111,11 @@ export class InstancedMesh extends AbstractMesh {
 		return Float64Array.of(...minimum.asArray(), ...maximum.asArray());
 	}
 
-	// ── The source's list of instances keeps in step with the scene's list of meshes ──
+	// ── Keeps the source's list of instances up to date with the scene's list of meshes ──
 
 	override _listedChanged(isListed: boolean): void {
 		super._listedChanged(isListed);
-		// The first time comes from the base's constructor, before there is a source.
+		// First called by the constructor of the base class, before the source is set.
 		if (this[inner]) {
 			isListed ? this._joinSource() : this._leaveSource();
 		}
@@ -153,7 +153,7 @@ export class InstancedMesh extends AbstractMesh {
 		return clone;
 	}
 
-	/** Stands in the `instances` of its source's record. */
+	/** Saved in the `instances` of its source's record. */
 	override serialize(record: PlainRecord = {}): PlainRecord {
 		super.serialize(record);
 		for (const name of ownValues) {
@@ -162,7 +162,7 @@ export class InstancedMesh extends AbstractMesh {
 		return record;
 	}
 
-	/** Puts what `serialize` has written into a new instance of the source. */
+	/** Applies a record of `serialize` to a new instance of the source. */
 	static _FromRecord(record: PlainRecord, source: Mesh): InstancedMesh {
 		const instance = new InstancedMesh(record.name ?? "", source);
 		readTransformRecord(instance, record);

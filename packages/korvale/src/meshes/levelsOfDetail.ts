@@ -4,18 +4,18 @@ import type { InstancedMesh } from "./instancedMesh.ts";
 import type { Mesh } from "./mesh.ts";
 
 export interface LevelOfDetail {
-	/** From this distance to the camera on. */
+	/** The distance to the camera from which on this level is used. */
 	distanceOrScreenCoverage: number;
-	/** Null: nothing is drawn from there on. */
+	/** Null: nothing is drawn from this distance on. */
 	mesh: Mesh | null;
 }
 
-/** What is drawn instead of a mesh from certain distances on: the farthest, coarsest level first. */
+/** The meshes that are drawn instead of a mesh from certain distances on, sorted by distance, the farthest first. */
 export class LevelsOfDetail {
 	readonly levels: LevelOfDetail[] = [];
 
 	add(distance: number, mesh: Mesh | null): void {
-		// Behind its equals, so that the order in which they came stays.
+		// Inserted after equal distances, to keep their order.
 		const next = this.levels.findIndex((level) => level.distanceOrScreenCoverage < distance);
 		this.levels.splice(next < 0 ? this.levels.length : next, 0, { distanceOrScreenCoverage: distance, mesh });
 	}
@@ -39,7 +39,7 @@ export class LevelsOfDetail {
 	}
 }
 
-/** The mesh whose look this one has, seen from `eye`: itself, its source or a level of detail; null when it is too far away. */
+/** The mesh that defines the look of this one as seen from `eye`: itself, its source or a level of detail; null when it is too far away. */
 export function findShownMesh(mesh: AbstractMesh, eye: Vector3): Mesh | null {
 	const source = mesh.isAnInstance ? (mesh as InstancedMesh).sourceMesh : (mesh as Mesh); // there are no other kinds
 	return source.getLODLevels().length > 0 ? source.getLODAt(Vector3.Distance(mesh.boundingInfo.boundingSphere.centerWorld, eye)) : source;

@@ -1,6 +1,6 @@
-// Meshes: `Mesh` has triangles of its own in a `Geometry`, which others may share; `InstancedMesh` shows a mesh once more.
-// What belongs to a mesh but stands on its own has a file of its own: levels of detail, thin instances, the record for
-// files, merging, simplification. Shapes lie in builders/, bones and morph targets in skeleton/.
+// `Mesh` has its own triangles in a `Geometry`, which several meshes can share; `InstancedMesh` draws a mesh again. Some features
+// are in separate files: levels of detail, thin instances, records for files, merging, simplification. Shapes are in builders/,
+// bones and morph targets in skeleton/.
 
 import type { Material } from "../materials/index.ts";
 import { Matrix } from "../maths/matrix.ts";
@@ -24,7 +24,7 @@ import { SubMesh } from "./subMesh.ts";
 import { ThinInstances } from "./thinInstances.ts";
 import { reverseTriangles, VertexData } from "./vertexData.ts";
 
-/** Off the enumerable fields, as `meshLinks` in abstractMesh.ts. */
+/** Not enumerable, like `meshLinks` in abstractMesh.ts. */
 const inner = Symbol("mesh");
 
 class MeshInner {
@@ -32,7 +32,7 @@ class MeshInner {
 	skeleton: Skeleton | null = null;
 	morphTargetManager: MorphTargetManager | null = null;
 	subMeshes: SubMesh[] = [];
-	/** The geometry, and how many indices and vertices it had, when `subMeshes` was last fitted to it. */
+	/** The geometry and its numbers of indices and vertices when `subMeshes` was last updated. */
 	fittedGeometry: Geometry | null = null;
 	fittedIndices = 0;
 	fittedVertices = 0;
@@ -47,16 +47,16 @@ class MeshInner {
 	waitingFreeze = false;
 }
 
-/** Asked for each mesh on each frame, so it is always the same one. */
+/** Shared, because it is returned for each mesh in every frame. */
 const noLevels: LevelOfDetail[] = [];
 
-/** Levels of detail as a file names them. */
+/** The levels of detail in a file's record. */
 export interface WaitingLevels {
 	meshIds: string[];
 	distances: number[];
 }
 
-/** Values of a mesh that its clones take over. */
+/** Values that clones get from their source. */
 const clonedValues = [
 	"isVisible",
 	"isPickable",
@@ -85,14 +85,14 @@ export class Mesh extends AbstractMesh {
 	visibility = 1;
 	receiveShadows = false;
 	sideOrientation: number | null = null;
-	/** Each triangle gets one normal. */
+	/** Each triangle gets its own normal. */
 	useFlatShading = false;
 
 	private _material: Material | null = null;
 
 	[inner] = new MeshInner();
 
-	/** With a `source`, a clone of it: same geometry, material and skeleton, its own transform and metadata. */
+	/** With a `source`, creates a clone with the same geometry, material and skeleton, but its own transform and metadata. */
 	constructor(
 		name: string,
 		scene: Scene,
@@ -119,7 +119,7 @@ export class Mesh extends AbstractMesh {
 		return this[inner].masterMesh !== null;
 	}
 
-	/** Null: the scene's default material draws it. */
+	/** Null: uses the scene's default material. */
 	get material(): Material | null {
 		return this._material;
 	}
@@ -152,7 +152,7 @@ export class Mesh extends AbstractMesh {
 		return this[inner].geometry;
 	}
 
-	/** Called through `Geometry.applyToMesh` and `releaseForMesh`. A geometry that nobody uses leaves the scene's list. */
+	/** Called by `Geometry.applyToMesh` and `releaseForMesh`. A geometry without meshes is removed from the scene's list. */
 	_setGeometry(geometry: Geometry | null, disposeUnused = false): void {
 		const own = this[inner];
 		const previous = own.geometry;
@@ -169,7 +169,7 @@ export class Mesh extends AbstractMesh {
 		return this.geometry ?? new Geometry(Tools.RandomId(), this.getScene(), null, false, this);
 	}
 
-	/** All meshes that share the geometry follow. */
+	/** Affects all meshes that share the geometry. */
 	setVerticesData(kind: string, data: FloatArray, updatable = false): this {
 		this._ownGeometry().setVerticesData(kind, data, updatable);
 		return this;
@@ -191,7 +191,7 @@ export class Mesh extends AbstractMesh {
 		return this;
 	}
 
-	/** From now on changes of the vertices reach this mesh alone. */
+	/** From now on, changes of the vertices only affect this mesh. */
 	makeGeometryUnique(): this {
 		const { geometry } = this;
 		if (geometry && geometry.meshes.length > 1) {
@@ -200,17 +200,17 @@ export class Mesh extends AbstractMesh {
 		return this;
 	}
 
-	/** Gives each triangle vertices of its own with the triangle's normal. */
+	/** Gives each triangle its own vertices, with the triangle's normal. */
 	convertToFlatShadedMesh(): this {
 		return this._changeVertices((data) => flattenFaces(data, this.hasReversedFaces));
 	}
 
-	/** Moves the vertices themselves; the mesh's own transform stays. */
+	/** Transforms the vertices. The mesh's own transform stays the same. */
 	bakeTransformIntoVertices(matrix: Matrix): this {
 		return this._changeVertices((data) => data.transform(matrix));
 	}
 
-	/** Moves the vertices to where they appear under the parent, and clears the mesh's own transform. */
+	/** Applies the mesh's own transform to its vertices, and resets it. */
 	bakeCurrentTransformIntoVertices(): this {
 		const local = new Matrix();
 		this._composeLocal(local);
@@ -227,7 +227,7 @@ export class Mesh extends AbstractMesh {
 	flipFaces(): this {
 		return this._changeVertices((data) => {
 			data.normals = data.normals ? Float32Array.from(data.normals, (value) => -value) : null;
-			// Each triangle by itself: sub-meshes know theirs by their range of indices.
+			// Swaps vertices within each triangle, because sub-meshes refer to ranges of indices.
 			data.indices = data.indices ? reverseTriangles(data.indices) : null;
 		});
 	}
@@ -243,7 +243,7 @@ export class Mesh extends AbstractMesh {
 
 	// ── Sub-meshes ──
 
-	/** One that covers everything, until others are made. */
+	/** A single one for the whole mesh, until others are created. */
 	get subMeshes(): SubMesh[] {
 		const own = this[inner];
 		const { geometry } = own;
@@ -263,7 +263,7 @@ export class Mesh extends AbstractMesh {
 		own.fittedVertices = own.geometry?.getTotalVertices() ?? 0;
 	}
 
-	/** Parts stay while the new geometry still has them; one that covered everything goes on doing so. */
+	/** Sub-meshes are kept if the new geometry still has their range. One that covered everything still does. */
 	private _fitSubMeshes(indices: number, vertices: number): void {
 		const own = this[inner];
 		const present = own.subMeshes;
@@ -289,19 +289,19 @@ export class Mesh extends AbstractMesh {
 		return new InstancedMesh(name, this);
 	}
 
-	/** Takes back an instance that was removed, into the scene too. */
+	/** Adds a removed instance again, also to the scene. */
 	addInstance(instance: InstancedMesh): void {
 		instance._joinSource();
 		this.getScene().addMesh(instance);
 	}
 
-	/** The instance leaves the scene too. It stays whole and can be added again. */
+	/** Also removes the instance from the scene, without disposing it. It can be added again. */
 	removeInstance(instance: InstancedMesh): void {
 		instance._leaveSource();
 		this.getScene().removeMesh(instance);
 	}
 
-	/** Instances without identity, as the renderer reads them; null when there are none. */
+	/** The thin instances, for the renderer; null when there are none. */
 	get thinInstances(): ThinInstances | null {
 		return this[inner].thinInstances;
 	}
@@ -314,7 +314,7 @@ export class Mesh extends AbstractMesh {
 		return this[inner].thinInstances?.count ?? 0;
 	}
 
-	/** The matrix is relative to the mesh. Gives the index of the (first) new one. */
+	/** The matrix is relative to the mesh. Returns the index of the (first) new instance. */
 	thinInstanceAdd(matrix: Matrix | Matrix[], _refresh = true): number {
 		const own = this[inner];
 		own.thinInstances ??= new ThinInstances();
@@ -336,7 +336,7 @@ export class Mesh extends AbstractMesh {
 		return this[inner].thinInstances?.getAll() ?? [];
 	}
 
-	/** The bounds are measured again when they are next asked for. */
+	/** The bounds are computed again when they are next used. */
 	thinInstanceRefreshBoundingInfo(): void {
 		this._forgetLocalExtent();
 	}
@@ -349,12 +349,12 @@ export class Mesh extends AbstractMesh {
 
 	// ── Levels of detail ──
 
-	/** The farthest, coarsest level first. */
+	/** The farthest level comes first. */
 	getLODLevels(): LevelOfDetail[] {
 		return this[inner].levels?.levels ?? noLevels;
 	}
 
-	/** From `distance` on, `mesh` is drawn instead of this one; null: nothing is. */
+	/** From `distance` on, `mesh` is drawn instead of this one; null: nothing is drawn. */
 	addLODLevel(distance: number, mesh: Mesh | null): this {
 		const own = this[inner];
 		own.levels ??= new LevelsOfDetail();
@@ -373,13 +373,13 @@ export class Mesh extends AbstractMesh {
 		return this;
 	}
 
-	/** What is drawn at this distance from the camera: this mesh, one of its levels, or nothing. */
+	/** The mesh that is drawn at this distance from the camera: this one, one of its levels, or none. */
 	getLODAt(distance: number): Mesh | null {
 		const { levels } = this[inner];
 		return levels ? levels.meshAt(distance, this) : this;
 	}
 
-	/** The mesh of which this one is a level of detail. */
+	/** The mesh for which this one is a level of detail. */
 	get _masterMesh(): Mesh | null {
 		return this[inner].masterMesh;
 	}
@@ -391,7 +391,7 @@ export class Mesh extends AbstractMesh {
 
 	// ── Skin ──
 
-	/** The transform with which the mesh was fitted to its skeleton; see `Skeleton.needInitialSkinMatrix`. */
+	/** The transform of the mesh when it was bound to its skeleton; see `Skeleton.needInitialSkinMatrix`. */
 	getPoseMatrix(): Matrix {
 		this[inner].poseMatrix ??= new Matrix();
 		return this[inner].poseMatrix;
@@ -401,7 +401,7 @@ export class Mesh extends AbstractMesh {
 		this.getPoseMatrix().copyFrom(matrix);
 	}
 
-	// ── Geometry that comes later ──
+	// ── Geometry that is loaded later ──
 
 	get delayLoadState(): number {
 		return this[inner].delayLoadState;
@@ -411,7 +411,7 @@ export class Mesh extends AbstractMesh {
 		this[inner].delayLoadState = state;
 	}
 
-	/** The file that its geometry comes from. */
+	/** The file with its geometry. */
 	get delayLoadingFile(): string | null {
 		return this[inner].delayLoadingFile;
 	}
@@ -420,7 +420,7 @@ export class Mesh extends AbstractMesh {
 		this[inner].delayLoadingFile = file;
 	}
 
-	// ── Left by the parser until a whole scene is there ──
+	// ── Set by the parser until the whole scene is loaded ──
 
 	/** See `linkLevelsOfDetail`. */
 	get _waitingLevels(): WaitingLevels | null {
@@ -431,7 +431,7 @@ export class Mesh extends AbstractMesh {
 		this[inner].waitingLevels = levels;
 	}
 
-	/** The mesh is to be frozen once it has its parent. */
+	/** The world matrix will be frozen when the mesh has its parent. */
 	get _waitingFreezeWorldMatrix(): boolean {
 		return this[inner].waitingFreeze;
 	}
@@ -442,7 +442,7 @@ export class Mesh extends AbstractMesh {
 
 	// ── Copies ──
 
-	/** Children are cloned too and named after the clone. */
+	/** Children are cloned, too. Their names begin with that of the clone. */
 	override clone(
 		name: string,
 		parent: Node | null = null,
@@ -450,7 +450,7 @@ export class Mesh extends AbstractMesh {
 		clonePhysics = true,
 		copyThinInstances = false,
 	): Mesh | null {
-		// A subclass has the constructor of its base, so that its clones are of its own kind.
+		// Subclasses have the same constructor, so clones are of the same class.
 		const type = this.constructor as typeof Mesh;
 		const clone = new type(name, this.getScene(), parent, this, doNotCloneChildren, clonePhysics);
 		if (copyThinInstances) {
@@ -473,12 +473,12 @@ export class Mesh extends AbstractMesh {
 		}
 	}
 
-	/** Makes a coarser mesh for each level, by the error that leaving out an edge would cause, without blocking the page. */
+	/** Creates a simplified mesh for each level, by edge collapses with the smallest error. Doesn't block the page. */
 	simplify(levels: SimplificationLevel[], onSuccess?: (mesh: Mesh, level: number) => void): Promise<void> {
 		return simplifyMesh(this, levels, onSuccess);
 	}
 
-	/** One mesh out of several, each where it stands in the world. Null when none of them has vertices. */
+	/** Merges meshes into one, at their positions in world space. Null when none of them has vertices. */
 	static MergeMeshes(meshes: Mesh[], options: MergeOptions = {}): Mesh | null {
 		return mergeMeshes(meshes, options);
 	}
@@ -494,7 +494,7 @@ export class Mesh extends AbstractMesh {
 		return parseMesh(record, scene, rootUrl);
 	}
 
-	/** Its instances and levels of detail end with it; a geometry leaves the scene with its last mesh. */
+	/** Also disposes its instances and levels of detail. A geometry is removed from the scene with its last mesh. */
 	override dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {
 		if (this.isDisposed()) {
 			return;
@@ -509,7 +509,7 @@ export class Mesh extends AbstractMesh {
 			instance.dispose(doNotRecurse);
 		}
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
-		// Not disposed: whoever has kept it can give it to another mesh.
+		// Not disposed, because other code may still use it for another mesh.
 		this._setGeometry(null);
 		if (disposeMaterialAndTextures) {
 			material?.dispose(false, true);

@@ -1,8 +1,9 @@
 import type { FloatArray, IndicesArray } from "../misc/plainRecord.ts";
 
 /**
- * Seen from its front, a triangle's vertices a, b, c run counterclockwise on the screen. In a left-handed world its
- * normal is therefore (a − b) × (c − b). With `areReversed` (see `AbstractMesh.hasReversedFaces`) they run clockwise.
+ * Seen from its front, the vertices a, b, c of a triangle are in counterclockwise order on the screen. In a left-handed
+ * coordinate system, its normal is therefore (a − b) × (c − b). With `areReversed` (see `AbstractMesh.hasReversedFaces`), the
+ * order is clockwise.
  */
 export function computeNormals(positions: FloatArray, indices: IndicesArray, normals: FloatArray, areReversed = false): void {
 	for (let at = 0; at < normals.length; at++) {
@@ -18,7 +19,7 @@ export function computeNormals(positions: FloatArray, indices: IndicesArray, nor
 		const vx = positions[c]! - positions[b]!;
 		const vy = positions[c + 1]! - positions[b + 1]!;
 		const vz = positions[c + 2]! - positions[b + 2]!;
-		// Not made a unit vector: its length is twice the face's area, which is the weight wanted.
+		// Not normalized: its length is twice the area of the triangle, which is used as the weight.
 		const x = uy * vz - uz * vy;
 		const y = uz * vx - ux * vz;
 		const z = ux * vy - uy * vx;

@@ -3,7 +3,7 @@ import { addMovedBox, clearExtent } from "./extent.ts";
 import type { Geometry } from "./geometry.ts";
 
 interface BoneBoxes {
-	/** For each bone the box of all vertices that it moves, in the bind pose. */
+	/** For each bone, the bounding box of all vertices that it moves, in the bind pose. */
 	boxes: Float64Array;
 	version: number;
 }
@@ -11,9 +11,8 @@ interface BoneBoxes {
 const boxesOf = new WeakMap<Geometry, BoneBoxes>();
 
 /**
- * A box that surely holds a skinned mesh in its present pose, in the mesh's own space, for the price of a few
- * multiplications a bone: each vertex lies between the positions to which its bones would carry it. Null when bones are not
- * all that moves the mesh.
+ * A box that contains a skinned mesh in its current pose, in the mesh's own space, computed by a few multiplications for each
+ * bone: each vertex is between the positions to which its bones would move it. Null when the mesh isn't only moved by bones.
  */
 export function measurePosedExtent(mesh: AbstractMesh, result: Float64Array): Float64Array | null {
 	const { skeleton, geometry, morphTargetManager: manager } = mesh;

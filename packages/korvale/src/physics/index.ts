@@ -1,5 +1,5 @@
-// Bodies, shapes and the physics engine of a scene are plain values here; simulation/ compares them with those of
-// Jolt and is the only folder that knows it.
+// Bodies, shapes and the physics engine of a scene are plain values here. The folder simulation/ applies them to Jolt, and is the
+// only one that uses it.
 
 export { PhysicsAggregate, type PhysicsAggregateOptions } from "./physicsAggregate.ts";
 export { PhysicsBody, type PhysicsMassProperties } from "./physicsBody.ts";

@@ -6,17 +6,17 @@ import { PhysicsMotionType, type PhysicsShapeType } from "./physicsKinds.ts";
 import { PhysicsShape } from "./physicsShape.ts";
 
 export interface PhysicsAggregateOptions {
-	/** In kilograms. 0 makes ground that never moves. */
+	/** In kilograms. 0 makes a static body. */
 	mass?: number;
 	friction?: number;
 	restitution?: number;
-	/** The mesh whose triangles the shape has. Without it those of the node. */
+	/** The mesh with the triangles of the shape. Default: the node itself. */
 	mesh?: Mesh;
-	/** Of a box: width, height and depth, instead of those of the node. */
+	/** For a box: width, height and depth, instead of those of the node. */
 	size?: Vector3;
 }
 
-/** A body together with its shape: all that a node needs to fall, to carry or to be pushed. */
+/** A body with its shape: everything that a node needs to take part in physics. */
 export class PhysicsAggregate {
 	readonly body: PhysicsBody;
 

@@ -14,7 +14,7 @@ export interface PhysicsMassProperties {
 	inertiaOrientation?: Quaternion;
 }
 
-/** What the simulation does for a body that it holds. Positions, velocities and impulses are those of the world, in its units. */
+/** The simulation's functions for one of its bodies. Positions, velocities and impulses are in world space and scene units. */
 export interface SimulatedBody {
 	setTransform(position: Vector3, orientation: Quaternion): void;
 	getLinearVelocity(result: Vector3): Vector3;
@@ -24,10 +24,10 @@ export interface SimulatedBody {
 	applyImpulse(impulse: Vector3, point: Vector3): void;
 }
 
-/** Bodies that were made for a scene and not disposed, whether or not their nodes hold them at present. */
+/** All bodies of a scene that aren't disposed, even if no node currently has them. */
 interface SceneBodies {
 	all: Set<PhysicsBody>;
-	/** Those that the simulation moves their nodes by. None: it has nothing to do, as under an editor. */
+	/** The bodies whose nodes the simulation moves. If there are none, as in the editor, it does nothing. */
 	leading: Set<PhysicsBody>;
 }
 
@@ -49,13 +49,13 @@ const links = Symbol("links");
 let lastNumber = 0;
 
 /**
- * The part that a node plays in its scene's physics. It holds plain values, which the simulation compares with those it
- * goes by; a scene without physics has bodies all the same.
+ * Makes a node take part in the physics of its scene. The values here are plain data, with which the simulation compares its own.
+ * Bodies also exist in scenes without physics.
  */
 export class PhysicsBody {
-	/** By which the simulation knows it. */
+	/** Identifies the body in the simulation. */
 	readonly _number = ++lastNumber;
-	/** Off the enumerable fields: whoever walks a body's values must not get lost in the scene. */
+	/** Not enumerable: code that iterates over a body's values must not reach the scene. */
 	[links]: { node: TransformNode; shape: PhysicsShape | null; simulated: SimulatedBody | null; isDisposed: boolean };
 	private _motionType: PhysicsMotionType;
 	private _massProperties: PhysicsMassProperties = {};
@@ -85,7 +85,7 @@ export class PhysicsBody {
 		this[links].shape = shape;
 	}
 
-	/** The simulation never moves the node. */
+	/** The simulation doesn't move the node. */
 	get disableSync(): boolean {
 		return !getOwnBodies(this[links].node.getScene()).leading.has(this);
 	}
@@ -111,9 +111,9 @@ export class PhysicsBody {
 		this._massProperties = { ...properties };
 	}
 
-	// ── Moving it while the scene runs ──
+	// ── Moving the body in a running scene ──
 
-	/** Put there at once, its node with it, without a push to what lies in between. */
+	/** Moves body and node immediately, without affecting anything in between. */
 	setTransform(position: Vector3, orientation: Quaternion): void {
 		const { node } = this[links];
 		const parentRotation = node.parent ? Quaternion.FromRotationMatrix(node.parent.getWorldMatrix()) : Quaternion.Identity();
@@ -122,7 +122,7 @@ export class PhysicsBody {
 		this[links].simulated?.setTransform(position, orientation);
 	}
 
-	/** Units a second. */
+	/** Units per second. */
 	getLinearVelocity(result = new Vector3()): Vector3 {
 		return this[links].simulated?.getLinearVelocity(result) ?? result.set(0, 0, 0);
 	}
@@ -131,7 +131,7 @@ export class PhysicsBody {
 		this._simulate()?.setLinearVelocity(velocity);
 	}
 
-	/** Radians a second, about each axis. */
+	/** Radians per second, about each axis. */
 	getAngularVelocity(result = new Vector3()): Vector3 {
 		return this[links].simulated?.getAngularVelocity(result) ?? result.set(0, 0, 0);
 	}
@@ -140,18 +140,18 @@ export class PhysicsBody {
 		this._simulate()?.setAngularVelocity(velocity);
 	}
 
-	/** A push at a point of the world, in kilograms × units a second. */
+	/** Applies an impulse at a point in world space, in kilograms × units per second. */
 	applyImpulse(impulse: Vector3, point: Vector3 = this[links].node.getAbsolutePosition()): void {
 		this._simulate()?.applyImpulse(impulse, point);
 	}
 
-	/** A body may be pushed before the first frame has brought it into the simulation. */
+	/** An impulse may be applied before the first frame has added the body to the simulation. */
 	private _simulate(): SimulatedBody | null {
 		const own = this[links];
 		return own.simulated ?? own.node.getScene().getPhysicsEngine()?._simulate(this) ?? null;
 	}
 
-	/** Set by the simulation that holds the body. */
+	/** Set by the simulation that contains the body. */
 	set _simulated(simulated: SimulatedBody | null) {
 		this[links].simulated = simulated;
 	}

@@ -7,11 +7,11 @@ import { getRagdolls } from "./ragdoll.ts";
 import { getPhysicsLibrary } from "./simulation/library.ts";
 import { Simulation } from "./simulation/simulation.ts";
 
-/** What the simulation holds all bodies of a scene to. */
+/** Limits for all bodies of a scene. */
 export class PhysicsPlugin {
-	/** Units a second. */
+	/** Units per second. */
 	maxLinearVelocity = 20_000;
-	/** Radians a second. */
+	/** Radians per second. */
 	maxAngularVelocity = 100;
 
 	setVelocityLimits(linear: number, angular: number): void {
@@ -21,8 +21,8 @@ export class PhysicsPlugin {
 }
 
 /**
- * The physics of one scene. The simulation itself works only while it moves something: a scene in which every body has
- * `disableSync`, as under an editor, costs nothing.
+ * The physics of one scene. The simulation only runs while it moves something. If every body has `disableSync`, as in the editor,
+ * it has no cost.
  */
 export class PhysicsEngine {
 	readonly gravity = new Vector3(0, -981, 0);
@@ -43,7 +43,7 @@ export class PhysicsEngine {
 		this.gravity.copyFrom(gravity);
 	}
 
-	/** Moves all bodies on, and their nodes with them. Waits until `startPhysics` has loaded Jolt. */
+	/** Advances all bodies and their nodes. Does nothing until `startPhysics` has loaded Jolt. */
 	_step(milliseconds: number): void {
 		const { all, leading } = getPhysicsBodies(this._scene);
 		if (leading.size === 0) {
@@ -59,7 +59,7 @@ export class PhysicsEngine {
 		}
 	}
 
-	/** Brings a body into the simulation before its next step would. */
+	/** Adds a body to the simulation before its next step would do so. */
 	_simulate(body: PhysicsBody): SimulatedBody | null {
 		return this._start()?.hold(body) ?? null;
 	}

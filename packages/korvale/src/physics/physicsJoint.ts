@@ -7,9 +7,9 @@ import { PhysicsConstraintType } from "./physicsKinds.ts";
 
 export interface PhysicsJointOptions {
 	type?: PhysicsConstraintType;
-	/** The point of the world at which the bodies hang together. */
+	/** The point in world space at which the bodies are connected. */
 	pivot: Vector3;
-	/** Of a hinge, in the world. */
+	/** For a hinge, in world space. */
 	axis?: Vector3 | undefined;
 }
 
@@ -19,7 +19,7 @@ export function getPhysicsJoints(scene: Scene): ReadonlySet<PhysicsJoint> {
 	return jointsOfScenes.get(scene) ?? new Set();
 }
 
-/** A pivot in the frame of a body, which has no scale. */
+/** A pivot relative to a body, without scaling. */
 export interface JointFrame {
 	pivot: Vector3;
 	axis: Vector3;
@@ -28,19 +28,19 @@ export interface JointFrame {
 const links = Symbol("links");
 
 /**
- * Holds two bodies together as they are now, and lets them pass through each other. It holds plain values, which the simulation
- * compares with those it goes by.
+ * Connects two bodies in their current positions. They no longer collide with each other. The values here are plain data, with
+ * which the simulation compares its own.
  */
 export class PhysicsJoint {
 	readonly type: PhysicsConstraintType;
-	/** How far a hinge rotates from where it was made, in radians, by the right-hand rule about its axis. Null: all around. */
+	/** How far a hinge can rotate from its initial position, in radians, by the right-hand rule about its axis. Null: without limits. */
 	limits: { min: number; max: number } | null = null;
-	/** Friction torque of a hinge, in newton metres. Counts from when the simulation takes the joint. */
+	/** Friction torque of a hinge, in newton metres. Only read when the joint is added to the simulation. */
 	friction = 0;
 	[links]: { parent: PhysicsBody; child: PhysicsBody };
 	readonly inParent: JointFrame;
 	readonly inChild: JointFrame;
-	/** From the directions of the child to those of the parent, as they were when the joint was made. */
+	/** Converts directions from the child to the parent, as they were when the joint was created. */
 	readonly rotationToParent: Quaternion;
 
 	constructor(parent: PhysicsBody, child: PhysicsBody, options: PhysicsJointOptions) {
@@ -67,7 +67,7 @@ export class PhysicsJoint {
 	}
 }
 
-/** Where a body is, without the scale of its node. */
+/** The position and rotation of a body, without the scaling of its node. */
 export function getBodyMatrix({ transformNode }: PhysicsBody): Matrix {
 	transformNode.computeWorldMatrix(true);
 	return Matrix.Compose(Vector3.One(), transformNode.getAbsoluteRotation(), transformNode.getAbsolutePosition());

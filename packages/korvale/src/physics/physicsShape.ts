@@ -6,26 +6,26 @@ import type { PhysicsMaterialCombineMode, PhysicsShapeType } from "./physicsKind
 export interface PhysicsMaterial {
 	/** From 0, as on ice. */
 	friction?: number;
-	/** 0: comes to rest where it falls. 1: bounces back to where it came from. */
+	/** 0: doesn't bounce. 1: bounces back to its initial height. */
 	restitution?: number;
-	/** Holds a body that doesn't slide yet. The simulation knows one friction only: the larger of both counts. */
+	/** Friction before a body starts to slide. The simulation has only one friction, and uses the larger value. */
 	staticFriction?: number;
 	frictionCombine?: PhysicsMaterialCombineMode;
 	restitutionCombine?: PhysicsMaterialCombineMode;
 }
 
 export interface PhysicsShapeParameters {
-	/** The mesh whose triangles the shape has. Without it those of the body's own node. */
+	/** The mesh with the triangles of the shape. Default: the body's own node. */
 	mesh?: Mesh;
 	/** Width, height and depth of a box, instead of those of the node. */
 	size?: Vector3;
 }
 
-/** The form of a body. It has no size of its own: the simulation measures the node on which it comes to stand. */
+/** The shape of a body. It has no size of its own: the simulation uses that of the node. */
 export class PhysicsShape {
 	readonly type: PhysicsShapeType;
 	readonly parameters: PhysicsShapeParameters;
-	/** Kilograms in a cubic metre; counts for bodies without a mass. */
+	/** Kilograms per cubic metre, for bodies without a mass. */
 	density = 1000;
 	material: PhysicsMaterial = { friction: 0.5, restitution: 0 };
 

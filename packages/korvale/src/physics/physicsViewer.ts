@@ -17,7 +17,7 @@ interface Shown {
 	outline: Mesh;
 }
 
-/** Draws the shapes with which bodies collide, as lines over the scene: most of them lie within what they stand for. */
+/** Draws the collision shapes as lines over the scene, because most of them are inside of their meshes. */
 export class PhysicsViewer {
 	private readonly _shown: Shown[] = [];
 	private readonly _layer: UtilityLayer;

@@ -10,25 +10,25 @@ import { getPhysicsBodies } from "./physicsBody.ts";
 import { PhysicsJoint } from "./physicsJoint.ts";
 import { PhysicsConstraintType, PhysicsMotionType, PhysicsShapeType } from "./physicsKinds.ts";
 
-/** The bodies of some bones. Every value may be missing. */
+/** The bodies for some bones. All values are optional. */
 export interface RagdollBodyConfiguration {
 	name?: string;
-	/** Each of them gets a body with these values. */
+	/** Each of these bones gets a body with these values. */
 	bones?: string[];
-	/** Of the box, along the axes of the world in the rest pose. */
+	/** The size of the box, along the world axes in the rest pose. */
 	width?: number;
 	height?: number;
 	depth?: number;
 	/** In kilograms. */
 	mass?: number;
 	restitution?: number;
-	/** From the bone to the middle of its box, along `boneOffsetAxis`, which is one of the bone. */
+	/** The distance from the bone to the centre of its box, along `boneOffsetAxis`, which is an axis of the bone. */
 	boxOffset?: number;
 	boneOffsetAxis?: Vector3 | null;
 	joint?: PhysicsConstraintType;
-	/** Of a hinge, in the world and the rest pose. */
+	/** The axis of a hinge, in world space and the rest pose. */
 	rotationAxis?: Vector3 | null;
-	/** In degrees. Whoever makes the ragdoll gives them to its joints. */
+	/** In degrees. The code that creates the ragdoll applies them to its joints. */
 	min?: number;
 	max?: number;
 }
@@ -37,18 +37,18 @@ export interface RagdollPart {
 	bone: Bone;
 	configuration: RagdollBodyConfiguration;
 	aggregate: PhysicsAggregate;
-	/** To the body above it; null for the topmost. */
+	/** The joint to the body above; null for the topmost body. */
 	joint: PhysicsJoint | null;
 }
 
-/** How the character stands, compared with the one for which the bodies were described: rotated, and larger or smaller. */
+/** The rotation and scale of the character, relative to the one for which the bodies were configured. */
 export interface RagdollFrame {
 	rotation: Quaternion;
 	scale: number;
 }
 
 interface Driven extends RagdollPart {
-	/** From the space of the bone to that of its body, as they were when the ragdoll was made. */
+	/** Converts from the space of the bone to that of its body, as they were when the ragdoll was created. */
 	toBody: Matrix;
 }
 
@@ -58,22 +58,22 @@ export function getRagdolls(scene: Scene): ReadonlySet<Ragdoll> {
 	return ragdollsOfScenes.get(scene) ?? new Set();
 }
 
-/** A box without a size of its own is this long, compared with its bone. */
+/** The default length of a box, relative to its bone. */
 const thickness = 0.5;
-/** Newton metres for each kilogram that hangs on a joint: without any, limbs never come to rest. */
+/** Friction torque in newton metres for each kilogram that hangs on a joint. Without friction, limbs never come to rest. */
 const stiffness = 0.3;
-/** In units a second. One who stands upright in perfect balance would go on standing, as nobody does whose strength has left him. */
+/** Units per second. Without this initial velocity, a character in perfect balance would remain standing. */
 const sway = new Vector3(10, 0, 10);
-/** Of a bone without any length. */
+/** The length of a bone that has none. */
 const minSize = 0.01;
 
 /**
- * A character's bones as bodies that hang together. At first they follow the bones, and push what stands in their way. Once it has
- * fallen, the bones follow them. Make it in the rest pose: there all joints are at 0.
+ * The bones of a character as connected bodies. At first, the bodies follow the bones, and push other objects. After `fall`, the
+ * bones follow the bodies. Create it in the rest pose, in which all joints are at 0.
  */
 export class Ragdoll {
 	readonly parts: readonly RagdollPart[];
-	/** What entries lack, and what is done without it. Whoever makes the ragdoll tells his user. */
+	/** Problems of the configuration, and how they were handled. The code that creates the ragdoll reports them to the user. */
 	readonly faults: string[] = [];
 	private readonly _driven: readonly Driven[];
 	private _isDown = false;
@@ -119,7 +119,7 @@ export class Ragdoll {
 		return "Ragdoll";
 	}
 
-	/** Of the bone with this number among those that have a body. */
+	/** The body of a bone, by its index among the bones that have one. */
 	getAggregate(index: number): PhysicsAggregate | undefined {
 		return this.parts[index]?.aggregate;
 	}
@@ -128,7 +128,7 @@ export class Ragdoll {
 		return this._isDown;
 	}
 
-	/** From now on the bodies move the bones. The fall begins in the pose of this moment, and goes on as the character moved. */
+	/** From now on, the bodies move the bones. They start in the current pose, and with the current velocity of the character. */
 	fall(): void {
 		if (this._isDown) {
 			return;
@@ -146,7 +146,7 @@ export class Ragdoll {
 		}
 	}
 
-	/** Gives the bones back to whatever animates them. */
+	/** From now on, animations move the bones again. */
 	rise(): void {
 		this._setMotion(false);
 	}
@@ -158,7 +158,7 @@ export class Ragdoll {
 		}
 	}
 
-	// ── Making it ──
+	// ── Creation ──
 
 	addFault({ name, bones = [] }: RagdollBodyConfiguration, what: string): void {
 		this.faults.push(`The ragdoll's entry "${name ?? bones.join(", ")}": ${what}.`);
@@ -232,7 +232,7 @@ export class Ragdoll {
 
 	// ── While the scene runs ──
 
-	/** Before the bodies move: those of a character that stands are where his bones are. */
+	/** Before the physics step: the bodies of a standing character follow its bones. */
 	_carryBodies(): void {
 		if (this._isDown) {
 			return;
@@ -243,7 +243,7 @@ export class Ragdoll {
 		}
 	}
 
-	/** After the bodies have moved: the bones of a fallen character are where his bodies are. */
+	/** After the physics step: the bones of a fallen character follow its bodies. */
 	_carryBones(): void {
 		if (!this._isDown) {
 			return;
@@ -251,7 +251,7 @@ export class Ragdoll {
 		const toSkeleton = this.rootNode.getWorldMatrix().inverse();
 		for (const { bone, aggregate, toBody } of this._driven) {
 			const parent = bone.getParent();
-			// The topmost bone sits right on its body.
+			// The topmost bone has exactly the position of its body.
 			const inBody = parent ? toBody : toBody.clone().setTranslation(Vector3.Zero());
 			const inSkeleton = inBody.multiply(aggregate.transformNode.computeWorldMatrix(true)).multiply(toSkeleton);
 			if (parent && bone === this._driven[0]!.bone) {
@@ -272,7 +272,7 @@ export class Ragdoll {
 	}
 }
 
-/** Sets a bone's transform by moving the topmost one above it: what hangs on those in between comes along. */
+/** Sets a bone's transform by moving the topmost bone above it, so that those in between move with it. */
 function dragRoot(bone: Bone, inSkeleton: Matrix): void {
 	let root = bone;
 	for (let parent = root.getParent(); parent; parent = parent.getParent()) {

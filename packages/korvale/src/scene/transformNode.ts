@@ -291,7 +291,7 @@ export class TransformNode extends Node {
 
 	static Parse(record: PlainRecord, scene: Scene, rootUrl?: string): TransformNode {
 		const built = BuildNodeOfType(record.type ?? "TransformNode", record.name ?? "", scene);
-		const node = (built ?? new TransformNode(record.name ?? "", scene)) as TransformNode; // it is registered as the class of a transform node
+		const node = (built ?? new TransformNode(record.name ?? "", scene)) as TransformNode; // registered as a transform node
 		readTransformRecord(node, record);
 		ParseFields(node, record, scene, rootUrl);
 		node._readRecord(record);

@@ -8,21 +8,21 @@ import type { Scene } from "../scene/index.ts";
 import type { InternalTexture } from "./internalTexture.ts";
 import { releaseInternalTexture } from "./textureCache.ts";
 
-/** What ties a texture to others, off the enumerable fields. */
+/** References to other objects, which are not enumerable. */
 const textureLinks = Symbol("links");
 
 interface TextureLinks {
 	scene: Scene | null;
 	engine: Engine | null;
 	internalTexture: InternalTexture | null;
-	/** Still loading; replaces `internalTexture` once it is ready. */
+	/** Still loading. It replaces `internalTexture` once it is ready. */
 	pending: InternalTexture | null;
 	isDisposed: boolean;
 	onLoad: Observable<BaseTexture>;
 	onDispose: Observable<BaseTexture>;
 }
 
-/** Either a scene, which then lists the texture, or an engine, for textures that belong to no scene. */
+/** Either a scene, whose list then contains the texture, or an engine, for textures without a scene. */
 export type TextureOwner = Scene | Engine | null;
 
 function isScene(owner: TextureOwner): owner is Scene {
@@ -68,27 +68,27 @@ export class BaseTexture {
 	};
 
 	name = "";
-	/** Where the image comes from. Writing it loads nothing: see `reload` of `Texture`. */
+	/** The URL or path of the image. Setting it doesn't load anything: see `reload` of `Texture`. */
 	url: string | null = null;
 	uniqueId = NextUniqueId();
 	metadata: PlainRecord | null = null;
 	reservedDataStore: PlainRecord | null = null;
 	animations: Animation[] = [];
 
-	/** Strength: factor of what the texture gives. */
+	/** Strength: a factor for the texture's values. */
 	level = 1;
-	/** Which set of the mesh's texture coordinates is used. */
+	/** Which texture coordinates of the mesh are used. */
 	coordinatesIndex = 0;
 	coordinatesMode: number = BaseTexture.EXPLICIT_MODE;
 	wrapU: number = BaseTexture.WRAP_ADDRESSMODE;
 	wrapV: number = BaseTexture.WRAP_ADDRESSMODE;
 	wrapR: number = BaseTexture.WRAP_ADDRESSMODE;
 	hasAlpha = false;
-	/** Alpha is the brightness of the colour, for images without transparency. */
+	/** Uses the brightness of the colour as alpha, for images without transparency. */
 	getAlphaFromRGB = false;
 	isCube = false;
 
-	/** Null as long as nobody has decided: the slot that uses the texture then knows what it expects. */
+	/** Null until it is set. The material's slot then determines it. */
 	_gammaSpace: boolean | null = null;
 	_samplingMode: number = BaseTexture.TRILINEAR_SAMPLINGMODE;
 	_loadingError: boolean | null = null;
@@ -128,7 +128,7 @@ export class BaseTexture {
 		return this[textureLinks].isDisposed;
 	}
 
-	/** Colours are sRGB rather than linear. */
+	/** Colours are sRGB, not linear. */
 	get gammaSpace(): boolean {
 		return this._gammaSpace ?? true;
 	}
@@ -147,12 +147,12 @@ export class BaseTexture {
 
 	// ── The image ──
 
-	/** What is shown, shared with the other textures of the same URL. */
+	/** The current image. Shared with other textures of the same URL. */
 	get internalTexture(): InternalTexture | null {
 		return this[textureLinks].internalTexture;
 	}
 
-	/** Takes over one reference to `internalTexture`. The previous one is shown until the new one is there, or has failed. */
+	/** Takes over one reference to `internalTexture`. The previous image is shown until the new one is loaded, or has failed. */
 	protected _setInternalTexture(internalTexture: InternalTexture | null, onLoad?: () => void, onError?: (message: string) => void): void {
 		const own = this[textureLinks];
 		if (own.pending) {
@@ -183,7 +183,7 @@ export class BaseTexture {
 			own.onLoad.notify(this);
 		};
 		if (isSettled(internalTexture)) {
-			// Callers expect to hear only after they have the texture in hand.
+			// Callers expect to be notified only after the constructor has returned the texture.
 			queueMicrotask(finish);
 		} else {
 			internalTexture.onLoadedObservable.addOnce(finish);
@@ -221,13 +221,13 @@ export class BaseTexture {
 		return this.internalTexture?.error ?? null;
 	}
 
-	/** Pixels of the image shown; 0 × 0 until it is there. */
+	/** The size of the current image in pixels; 0 × 0 until it is loaded. */
 	getSize(): { width: number; height: number } {
 		const internalTexture = this.internalTexture;
 		return { width: internalTexture?.width ?? 0, height: internalTexture?.height ?? 0 };
 	}
 
-	/** Pixels of the source image, also while a compressed copy of it is shown. */
+	/** The size of the original image, even while a compressed copy is shown. */
 	getBaseSize(): { width: number; height: number } {
 		const internalTexture = this.internalTexture;
 		const stored = this.metadata?.baseSize;
@@ -250,7 +250,7 @@ export class BaseTexture {
 		return this[textureLinks].onDispose;
 	}
 
-	/** RGBA, four values a pixel, the top row first; null when there is no image to read. */
+	/** RGBA, four values per pixel, beginning with the top row; null when there is no image, or it can't be read. */
 	async readPixels(): Promise<ArrayBufferView | null> {
 		const { readTexturePixels } = await import("./decoding/readPixels.ts");
 		return this.internalTexture ? readTexturePixels(this.internalTexture) : null;
@@ -258,7 +258,7 @@ export class BaseTexture {
 
 	// ── Copies and files ──
 
-	/** A texture of its own that shows the same image; null for kinds that can't be copied. */
+	/** A copy that shows the same image; null for textures that can't be copied. */
 	clone(): BaseTexture | null {
 		return null;
 	}
@@ -269,7 +269,8 @@ export class BaseTexture {
 		if (this._gammaSpace !== null) {
 			record.gammaSpace = this._gammaSpace;
 		}
-		// Written even when undefined, so that the key keeps its position when a save adds to it: the next save must give the same file.
+		// Written even if undefined, so that the key keeps its position when a save adds its value. Otherwise, the next save
+		// would change the file.
 		record.metadata = this.metadata ? CopyRecord(this.metadata) : undefined;
 		if (this.animations.length > 0) {
 			record.animations = this.animations.map((animation) => animation.serialize());
@@ -277,7 +278,7 @@ export class BaseTexture {
 		return record;
 	}
 
-	/** Takes over what a record holds, loading nothing. */
+	/** Applies the values of a record, without loading an image. */
 	_readRecord(record: PlainRecord): void {
 		ParseFields(this, record, this.getScene()!); // records are parsed into scenes only
 		this._samplingMode = record.samplingMode ?? this._samplingMode;
@@ -286,9 +287,9 @@ export class BaseTexture {
 		this.animations = (record.animations ?? []).map(Animation.Parse);
 	}
 
-	/** Everything but name, identity and image. */
+	/** Copies everything but name, ids and image. */
 	protected _copySettings(source: BaseTexture): void {
-		// The base's own record: that of a texture from memory would hold the whole image as text.
+		// Uses the base class's record, because that of an embedded texture would contain the whole image as text.
 		const { uniqueId: _uniqueId, name: _name, ...record } = BaseTexture.prototype.serialize.call(source);
 		this._readRecord(record);
 	}

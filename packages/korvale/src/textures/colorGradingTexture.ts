@@ -6,7 +6,10 @@ import { BaseTexture } from "./baseTexture.ts";
 import type { TextureReloadOptions } from "./texture.ts";
 import { resolveUrl } from "./textureParsing.ts";
 
-/** A colour lookup table (LUT) from a ".3dl" file, applied to whole frames. Told by instance: it has no class name of its own. */
+/**
+ * A colour lookup table (LUT) from a ".3dl" file, which is applied to whole frames. Recognized by `instanceof`, because it has no
+ * class name of its own.
+ */
 export class ColorGradingTexture extends BaseTexture {
 	constructor(url: string, owner: Scene | Engine) {
 		super(owner);
@@ -23,7 +26,7 @@ export class ColorGradingTexture extends BaseTexture {
 		this._setInternalTexture(this.getEngine()!.createTexture(url, { noMipmap: true, extension: ".3dl" }), onLoad, onError); // an owner has an engine
 	}
 
-	/** Loads the file again. `url` goes on naming the source when `keepUrl` is set. */
+	/** Loads the file again. With `keepUrl`, `url` still refers to the original. */
 	reload(url: string | null = null, options: Omit<TextureReloadOptions, "buffer"> = {}): void {
 		const source = url ?? this.internalTexture?.url ?? this.url;
 		if (source) {

@@ -8,7 +8,7 @@ import type { TextureReloadOptions } from "./texture.ts";
 import { retainInternalTexture } from "./textureCache.ts";
 import { resolveUrl, TextureParsing } from "./textureParsing.ts";
 
-/** An environment map: what can be seen from one point in all directions, for image-based light, reflections or a skybox. */
+/** An environment map: everything that is visible from one point, for image-based lighting, reflections or a skybox. */
 export abstract class EnvironmentTexture extends BaseTexture {
 	static override serializedFields: Record<string, "value"> = { rotationY: "value", invertZ: "value" };
 
@@ -28,7 +28,7 @@ export abstract class EnvironmentTexture extends BaseTexture {
 
 	protected abstract _load(url: string, options: TextureLoadOptions): void;
 
-	/** Loads the file again. `url` goes on naming the source when `keepUrl` is set. */
+	/** Loads the file again. With `keepUrl`, `url` still refers to the original. */
 	reload(url: string | null = null, { keepUrl, onLoad, onError }: Omit<TextureReloadOptions, "buffer"> = {}): void {
 		const source = url ?? this.internalTexture?.url ?? this.url;
 		if (source) {
@@ -46,7 +46,7 @@ export abstract class EnvironmentTexture extends BaseTexture {
 	}
 }
 
-/** From a prefiltered ".env" file, or from one other file that shows all directions. */
+/** Loads a prefiltered ".env" file, or another single file with all directions. */
 export class CubeTexture extends EnvironmentTexture {
 	static override serializedFields: Record<string, "value"> = {};
 
@@ -69,7 +69,7 @@ export class CubeTexture extends EnvironmentTexture {
 		return this._copyTo(new CubeTexture(null, this.getScene() ?? this.getEngine()!));
 	}
 
-	/** Any class of environment texture, through the one replaceable parser. */
+	/** Parses any class of environment texture, by the replaceable `TextureParsing.parser`. */
 	static Parse(record: PlainRecord, scene: Scene, rootUrl = ""): CubeTexture | null {
 		const customType = record.customType ?? "KORVALE.CubeTexture";
 		return TextureParsing.parser({ ...record, customType }, scene, rootUrl) as CubeTexture | null; // the record names a cube's class

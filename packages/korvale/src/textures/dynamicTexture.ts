@@ -9,7 +9,7 @@ import { createInternalTexture } from "./textureCache.ts";
 const canvasOf = Symbol("canvas");
 const encodedOf = Symbol("encoded");
 
-/** A record is written at once, and only a canvas of the page encodes without a wait. */
+/** Serialization is synchronous, and only the page's own canvas can encode images synchronously. */
 function encodePixels(data: TextureData | null): string | null {
 	if (data?.kind !== "pixels" || typeof document === "undefined") {
 		return null;
@@ -20,12 +20,12 @@ function encodePixels(data: TextureData | null): string | null {
 	return canvas.toDataURL("image/png");
 }
 
-/** A texture drawn with the browser's two-dimensional canvas. Where there is none, as in Node.js, it stays empty. */
+/** A texture that is drawn with the browser's 2D canvas. In Node.js, where there is none, it stays empty. */
 export class DynamicTexture extends BaseTexture {
 	noMipmap = true;
 	/** Off the enumerable fields, as all links are. */
 	[canvasOf]: OffscreenCanvas | null;
-	/** The data URL of a PNG image for files, as of a version of what is shown. */
+	/** The PNG data URL for files, with the version of the image that it contains. */
 	[encodedOf]: { url: string | null; version: number; isComing: boolean } = { url: null, version: 0, isComing: false };
 
 	constructor(name: string, owner: TextureOwner, size: { width: number; height: number }) {
@@ -44,7 +44,10 @@ export class DynamicTexture extends BaseTexture {
 		return "DynamicTexture";
 	}
 
-	/** A scene that waits for its textures must wait only for what a file holds, not for what is drawn here: that comes with its first frame. */
+	/**
+	 * Always ready, except while the image of a file is decoded: a scene that waits for its textures must not wait for drawings,
+	 * which begin with its first frame.
+	 */
 	override isReady(): boolean {
 		return !this[encodedOf].isComing;
 	}
@@ -58,7 +61,7 @@ export class DynamicTexture extends BaseTexture {
 
 	/** Draw here, then call `update`. */
 	getContext(): OffscreenCanvasRenderingContext2D | null {
-		// The pixels are read after every change; a canvas on the GPU would have to wait for them.
+		// The pixels are read after every change, which would be slow for a canvas on the GPU.
 		return this[canvasOf]?.getContext("2d", { willReadFrequently: true }) ?? null;
 	}
 
@@ -71,7 +74,7 @@ export class DynamicTexture extends BaseTexture {
 		this._measure(width, height);
 	}
 
-	/** Shows what has been drawn. */
+	/** Shows the changes of the canvas. */
 	update(): void {
 		const internalTexture = this.internalTexture;
 		const context = this.getContext();
@@ -85,7 +88,7 @@ export class DynamicTexture extends BaseTexture {
 		internalTexture.version++;
 	}
 
-	/** What has been drawn, as the data URL of a PNG image. */
+	/** The current drawing as a PNG data URL. */
 	async toDataUrl(): Promise<string | null> {
 		const blob = await this[canvasOf]?.convertToBlob({ type: "image/png" });
 		return blob ? `data:image/png;base64,${toBase64(await blob.arrayBuffer())}` : null;
@@ -93,7 +96,7 @@ export class DynamicTexture extends BaseTexture {
 
 	// ── Copies and files ──
 
-	/** Encoded only when it was drawn anew. */
+	/** Only encoded again after changes. */
 	private _encode(): string | null {
 		const encoded = this[encodedOf];
 		const internalTexture = this.internalTexture;
@@ -103,7 +106,7 @@ export class DynamicTexture extends BaseTexture {
 		return encoded.url;
 	}
 
-	/** Draws what a file holds, unless somebody has drawn something else by the time it is decoded. */
+	/** Draws the image of a file, unless something else was drawn before it was decoded. */
 	private async _paintEncoded(url: string): Promise<void> {
 		const internalTexture = this.internalTexture!; // the texture is new
 		const encoded = this[encodedOf];

@@ -1,8 +1,8 @@
 import type { Observable } from "../misc/index.ts";
 
 /**
- * Decoded pixels, as the renderer takes them: the first row is at v = 0. Whether that is the top or the bottom of
- * the source was settled while decoding (`isFlipped`), so nobody flips them again.
+ * Decoded pixels for the renderer: the first row is at v = 0. Images are flipped while decoding if necessary (`isFlipped`), and
+ * never afterwards.
  */
 export type TextureData =
 	| { kind: "image"; bitmap: ImageBitmap }
@@ -14,16 +14,16 @@ export type TextureData =
 			pixels: Uint8Array | Uint16Array | Float32Array;
 			format: "byte" | "half" | "float";
 	  }
-	/** An equirectangular panorama of all directions, RGBA, the lowest row first; linear colours. */
+	/** An equirectangular panorama of all directions: RGBA, linear colours, beginning with the lowest row. */
 	| { kind: "panorama"; width: number; height: number; pixels: Float32Array }
-	/** `glFormat` is WebGL's number of the compressed format. */
+	/** `glFormat` is WebGL's constant for the compressed format. */
 	| { kind: "compressed"; glFormat: number; mipmaps: { width: number; height: number; data: Uint8Array }[] }
-	/** A whole ".ktx2" file, which can only be unpacked for a known GPU. */
+	/** A whole ".ktx2" file, which can only be decoded for a known GPU. */
 	| { kind: "ktx2"; bytes: ArrayBuffer }
-	/** A colour lookup table, RGBA, red changing fastest and blue slowest. */
+	/** A colour lookup table: RGBA, red changes fastest and blue slowest. */
 	| { kind: "lookup"; size: number; pixels: Float32Array };
 
-/** The decoded image of one URL, shared by all textures of that URL on one engine, across scenes. */
+/** The decoded image of one URL. Shared by all textures with that URL on one engine, even in different scenes. */
 export interface InternalTexture {
 	/** The URL from which it was really loaded. */
 	url: string | null;
@@ -32,20 +32,20 @@ export interface InternalTexture {
 	error: string | null;
 	width: number;
 	height: number;
-	/** Size of the source image, also while a compressed copy is shown. */
+	/** Size of the original image, even while a compressed copy is shown. */
 	baseWidth: number;
 	baseHeight: number;
 	references: number;
 	isCube: boolean;
-	/** The first row is the lowest of the source. */
+	/** The first row is the lowest of the original. */
 	isFlipped: boolean;
-	/** Null while nothing is there, and where images can't be decoded (in Node), though their size is known. */
+	/** Null until the image is loaded, and in Node, where images can't be decoded although their size is known. */
 	data: TextureData | null;
-	/** Counts up whenever `data` changes. */
+	/** Increases whenever `data` changes. */
 	version: number;
 	/** The extension of the file that was really loaded. */
 	loadedExtension: string;
-	/** What the server said of the file's version ("etag"); null when it said nothing. */
+	/** The version of the file according to the server ("etag"); null if it didn't send one. */
 	tag: string | null;
 	onLoadedObservable: Observable<InternalTexture>;
 }

@@ -1,5 +1,5 @@
-// The work behind the engine's three texture operations: share a loaded texture, or load and decode it in the background.
-// A failure never throws: it becomes a state of the internal texture, and so of all textures that share it.
+// Implements the engine's three texture functions: shares a loaded texture, or loads and decodes it in the background. Failures
+// don't throw, but are stored in the internal texture, and so affect all textures that share it.
 
 import type { Engine } from "../engine/index.ts";
 import { textureLoading } from "../engine/textureLoading.ts";
@@ -38,7 +38,7 @@ const extensionsOfMimeTypes: Record<string, string> = {
 	"image/x-exr": ".exr",
 };
 
-/** In lower case, with its dot; empty when neither the URL nor the MIME type tells. */
+/** In lower case, including the dot; empty when neither the URL nor the MIME type tells it. */
 function readExtension(url: string | null, options: TextureLoadOptions): string {
 	if (options.extension) {
 		return options.extension.toLowerCase();

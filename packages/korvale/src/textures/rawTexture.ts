@@ -8,7 +8,7 @@ export interface RawTextureOptions {
 	name?: string;
 }
 
-/** Numbers as a texture: RGBA, the row at v = 0 first. Bytes count from 0 to 255 as 0 to 1, floats as they are. */
+/** A texture from numbers: RGBA, beginning with the row at v = 0. Bytes from 0 to 255 become 0 to 1, floats stay the same. */
 export class RawTexture extends BaseTexture {
 	noMipmap = true;
 
@@ -27,7 +27,7 @@ export class RawTexture extends BaseTexture {
 		return "RawTexture";
 	}
 
-	/** New numbers in the same size. */
+	/** Replaces the numbers. The size stays the same. */
 	update(data: ArrayBufferView): void {
 		const internalTexture = this.internalTexture;
 		if (!internalTexture) {

@@ -2,17 +2,17 @@ import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { BaseTexture } from "./baseTexture.ts";
 
-/** A square texture into which the renderer draws the scene itself, such as a shadow map. */
+/** A square texture into which the renderer draws the scene, such as a shadow map. */
 export class RenderTargetTexture extends BaseTexture {
 	static readonly REFRESHRATE_RENDER_ONCE = 0;
 	static readonly REFRESHRATE_RENDER_ONEVERYFRAME = 1;
 	static readonly REFRESHRATE_RENDER_ONEVERYTWOFRAMES = 2;
 
-	/** Null: all meshes of the scene. Changed in place, an entry may stand twice. */
+	/** Null: all meshes of the scene. The list can be changed in place, and may contain a mesh more than once. */
 	renderList: AbstractMesh[] | null = [];
-	/** Asked each time the texture is drawn; only narrows `renderList`. */
+	/** Called each time the texture is drawn. Can only exclude meshes of `renderList`. */
 	renderListPredicate: ((mesh: AbstractMesh) => boolean) | null = null;
-	/** Counts up whenever `refreshRate` is assigned, so that a texture drawn once is drawn once more. */
+	/** Increases whenever `refreshRate` is set, so that a texture with a rate of 0 is drawn once more. */
 	refreshVersion = 0;
 
 	readonly noMipmap = true;
@@ -20,7 +20,7 @@ export class RenderTargetTexture extends BaseTexture {
 	_size: number;
 	_refreshRate: number = RenderTargetTexture.REFRESHRATE_RENDER_ONEVERYFRAME;
 
-	/** With `isListed` off it belongs to another object, and no list of the scene holds it. */
+	/** With `isListed` false, it belongs to another object, and isn't added to the scene's list. */
 	constructor(name: string, size: number, scene: Scene, isListed = true) {
 		super(scene);
 		this.name = name;

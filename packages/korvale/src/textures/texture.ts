@@ -9,7 +9,7 @@ import { resolveUrl, TextureParsing } from "./textureParsing.ts";
 
 export interface TextureReloadOptions {
 	buffer?: ArrayBuffer | ArrayBufferView | Blob | null;
-	/** `url` goes on naming the source while another file is shown, such as a compressed copy. */
+	/** With `keepUrl`, `url` still refers to the original while another file is shown, such as a compressed copy. */
 	keepUrl?: boolean;
 	onLoad?: () => void;
 	onError?: (message: string) => void;
@@ -44,9 +44,9 @@ export class Texture extends BaseTexture {
 	noMipmap = false;
 	mimeType: string | null = null;
 
-	/** Upside down from the next load on. */
+	/** Flips the image vertically when it is next loaded. */
 	_invertY = true;
-	/** The file's bytes when it came from memory. Clear it once they are stored elsewhere. */
+	/** The bytes of an embedded image. Clear it once they are saved elsewhere. */
 	_buffer: TextureLoadOptions["buffer"] = null;
 
 	constructor(url: string | null, owner: TextureOwner, options: TextureLoadOptions = {}) {
@@ -60,7 +60,7 @@ export class Texture extends BaseTexture {
 		this._samplingMode = options.samplingMode ?? BaseTexture.TRILINEAR_SAMPLINGMODE;
 		this._gammaSpace = options.gammaSpace ?? null;
 		if (options.buffer instanceof Blob) {
-			// As bytes, since a record must be written at once.
+			// As bytes, because serialization is synchronous.
 			options.buffer.arrayBuffer().then(
 				(bytes) => {
 					this._buffer = this._buffer === options.buffer ? bytes : this._buffer;
@@ -91,8 +91,8 @@ export class Texture extends BaseTexture {
 	}
 
 	/**
-	 * Loads the image again, from `url` or from where it came last. The texture shows its previous image until then.
-	 * With a buffer, those bytes are decoded and nothing is requested.
+	 * Loads the image again, from `url` or from its last source. Shows the previous image until then.
+	 * With a buffer, decodes those bytes instead of requesting a file.
 	 */
 	reload(url: string | null = null, options: TextureReloadOptions = {}): void {
 		const source = url ?? this.internalTexture?.url ?? this.url;
@@ -127,7 +127,7 @@ export class Texture extends BaseTexture {
 		return record;
 	}
 
-	/** Any class of texture, through the one replaceable parser; null for what can't be made. */
+	/** Parses any class of texture, by the replaceable `TextureParsing.parser`; null when that is impossible. */
 	static Parse(record: PlainRecord, scene: Scene, rootUrl = ""): BaseTexture | null {
 		return TextureParsing.parser(record, scene, rootUrl);
 	}

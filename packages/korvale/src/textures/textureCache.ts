@@ -1,5 +1,5 @@
-// The reference-counted texture cache. All textures of one URL on one engine share one internal texture, whatever scene they
-// are in. Each of them counts as one reference; the last to be released frees it.
+// The reference-counted texture cache. All textures with the same URL on one engine share one internal texture, even in different
+// scenes. It is freed with the last of them.
 
 import type { Engine } from "../engine/index.ts";
 import { Observable } from "../misc/observable.ts";
@@ -33,7 +33,7 @@ export function createInternalTexture(url: string | null): InternalTexture {
 	};
 }
 
-/** The texture known under this URL and variant, with one more reference; else a new one that `load` has to fill. */
+/** Returns the texture for this URL and variant, with one more reference. If there is none, creates one that `load` has to fill. */
 export function shareInternalTexture(
 	engine: Engine,
 	url: string,
@@ -44,7 +44,7 @@ export function shareInternalTexture(
 	caches.set(engine, textures);
 	const key = `${variant} ${url}`;
 	const known = textures.get(key);
-	// A failed load is repeated: the file may be there by now.
+	// Loads again after a failure, because the file may exist by now.
 	if (known && known.error === null) {
 		return retainInternalTexture(known);
 	}
@@ -76,7 +76,7 @@ export function releaseInternalTexture(internalTexture: InternalTexture): void {
 	internalTexture.version++;
 }
 
-/** The next texture of this URL loads it again; those that show it keep what they have. */
+/** The next texture with this URL loads the file again. Existing textures keep their image. */
 export function forgetUrl(engine: Engine, url: string): void {
 	const textures = caches.get(engine);
 	for (const [key, internalTexture] of textures ?? []) {

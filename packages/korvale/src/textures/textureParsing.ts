@@ -10,7 +10,7 @@ interface ParsedTextureClass {
 
 export const resolveUrl = (name: string | null | undefined, rootUrl: string): string | null => (name ? ResolveUrl(name, rootUrl) : null);
 
-/** Builds the class that the record names; null when there is none of that name. */
+/** Creates a texture of the class that the record names; null when it is unknown. */
 export function DefaultTextureParser(record: PlainRecord, scene: Scene, rootUrl: string): BaseTexture | null {
 	const type = GetClass(record.customType ?? "KORVALE.Texture") as ParsedTextureClass | undefined;
 	if (typeof type?._FromRecord !== "function") {
@@ -19,7 +19,7 @@ export function DefaultTextureParser(record: PlainRecord, scene: Scene, rootUrl:
 	return type._FromRecord(record, scene, rootUrl);
 }
 
-/** Every serialized texture, whoever holds it, passes through `parser`. Replace it to lead loads elsewhere. */
+/** All serialized textures are parsed by `parser`. Replace it to load other files. */
 export const TextureParsing: {
 	parser: (record: PlainRecord, scene: Scene, rootUrl: string) => BaseTexture | null;
 } = { parser: DefaultTextureParser };

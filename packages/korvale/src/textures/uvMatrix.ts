@@ -1,13 +1,13 @@
 import type { Texture } from "./texture.ts";
 
 /**
- * From a mesh's texture coordinates to those of the image: scaled, rotated about the texture's centre, moved. Nine
- * numbers, row by row, for (u, v, 1).
+ * Converts a mesh's texture coordinates to those of the image: scales, rotates about the texture's centre, moves. Nine numbers,
+ * row by row, for (u, v, 1).
  */
 export function readUvMatrix(texture: Texture, result: number[] = []): number[] {
 	const { uScale, vScale, uOffset, vOffset, uAng, vAng, wAng, uRotationCenter: u0, vRotationCenter: v0 } = texture;
 	const [cos, sin] = [Math.cos(wAng), Math.sin(wAng)];
-	// Rotated out of the plane, an image only looks narrower.
+	// If the image is rotated out of its plane, it only becomes narrower.
 	const [scaleU, scaleV] = [uScale * Math.cos(vAng), vScale * Math.cos(uAng)];
 	result[0] = cos * scaleU;
 	result[1] = sin * scaleV;

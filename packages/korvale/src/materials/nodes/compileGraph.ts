@@ -17,15 +17,15 @@ const valueKinds: Record<number, ShaderUniformType> = {
 	[types.Matrix]: "matrix",
 };
 
-/** With physically based lights, colours are linear, as those of PBR materials are. */
+/** Physically based lighting needs linear colours, like PBR materials. */
 const physicalKinds: typeof valueKinds = { ...valueKinds, [types.Color3]: "vector3", [types.Color4]: "vector4" };
 
-/** Equal graphs have one custom shader, so that their materials share a compiled shader. */
+/** Materials with equal graphs share one custom shader, so that it is only compiled once. */
 const customShaders = new Map<string, CustomShader>();
 
 const lights = ["LightBlock", "PBRLightBlock"];
 
-/** A copy of what decides about the shader: the blocks themselves may change, and belong to one material. */
+/** A copy of everything that affects the shader, because the blocks themselves may change, and belong to one material. */
 interface Part {
 	kind: string;
 	type: number;
@@ -34,12 +34,12 @@ interface Part {
 	inputs: Record<string, [block: number, output: string]>;
 }
 
-/** Texture units that every GPU has left for a surface lit by a light. */
+/** The number of texture units that are available on every GPU for a surface lit by one light. */
 const maxTextures = 13;
-/** What WebGPU has left for one with the shadow of a light and a sky. Each further shadow takes some more. */
+/** The same for WebGPU, with a shadow of one light and an environment map. Each further shadow needs some more. */
 const maxTexturesEverywhere = 9;
 
-/** Those from which something reaches an output. Others lie about unconnected, and cost nothing. */
+/** The blocks that affect an output. All others have no effect on performance. */
 function findUsedBlocks(blocks: readonly NodeMaterialBlock[]): NodeMaterialBlock[] {
 	const found = new Set<NodeMaterialBlock>();
 	const visit = (block: NodeMaterialBlock | undefined) => {
@@ -58,13 +58,13 @@ function findUsedBlocks(blocks: readonly NodeMaterialBlock[]): NodeMaterialBlock
 
 export interface CompiledGraph {
 	customShader: CustomShader;
-	/** The blocks that the custom shader names by their index here. */
+	/** The blocks to which the custom shader refers by index. */
 	blocks: readonly NodeMaterialBlock[];
-	/** Null: every GPU draws it in every scene. */
+	/** Null: every GPU can draw it in every scene. */
 	risk: GraphRisk | null;
 }
 
-/** The custom shader of a graph; fails where none is possible. */
+/** Creates the custom shader of a graph. Fails when that is impossible. */
 export function compileGraph(all: readonly NodeMaterialBlock[]): CompiledGraph {
 	refuseCycles(all);
 	const blocks = findUsedBlocks(all);
@@ -86,7 +86,7 @@ export function compileGraph(all: readonly NodeMaterialBlock[]): CompiledGraph {
 		customShaders.set(key, customShader);
 	}
 	try {
-		// Found out now, so that it is told where the graph is built, and not on the console in some later frame.
+		// Checked here, so that errors are shown while the graph is built, and not in the console in some later frame.
 		layoutOf(customShader);
 	} catch (error) {
 		throw error instanceof NoRoomError ? new GraphError(error.message, blocks[Number(error.property)]) : error;
@@ -96,7 +96,7 @@ export function compileGraph(all: readonly NodeMaterialBlock[]): CompiledGraph {
 	return { customShader, blocks, risk: isSure ? null : new GraphRisk(reason, textures[maxTexturesEverywhere]) };
 }
 
-/** The blocks that have a part in what comes out at these ones. */
+/** The blocks that affect the values of these blocks. */
 function findUsed(parts: readonly Part[], ends: readonly Part[]): Set<Part> {
 	const used = new Set<Part>();
 	const visit = (part: Part) => {
@@ -131,7 +131,7 @@ function makeCustomShader(parts: readonly Part[]): CustomShader {
 	if (!output) {
 		throw new GraphError("it has no block that gives the colour of a pixel");
 	}
-	// Blocks that lie about unconnected change nothing.
+	// Unconnected blocks have no effect.
 	const used = [...findUsed(parts, [output])];
 	const uses = (...kinds: string[]) => used.some(({ kind }) => kinds.includes(kind));
 	const lit = used.filter(({ kind }) => lights.includes(kind));
@@ -157,7 +157,7 @@ function makeCustomShader(parts: readonly Part[]): CustomShader {
 	return customShader;
 }
 
-/** Diffuse light on a white surface gives that of any colour: blocks with the same normal share one. */
+/** Diffuse lighting is computed for white, and then multiplied by each colour. So blocks with the same normal share one computation. */
 const layerOf = (part: Part): unknown => (part.kind === "LightBlock" ? String(part.inputs["normal"]) : part);
 
 function lightUp(
@@ -198,18 +198,18 @@ function resize(value: Value, size: PlugType, { tsl: { float, vec2, vec3, vec4 }
 	return make ? make(value) : value;
 }
 
-/** Works out the values of a graph, each block once. */
+/** Evaluates a graph, each block once. */
 class GraphReader {
 	private readonly _known = new Map<number, Record<string, Value>>();
 
 	constructor(
 		private readonly _parts: readonly Part[],
 		private readonly _context: ShaderContext,
-		/** Reflected light of the layer of a light block. White, before any light is evaluated. */
+		/** The reflected light of a light block's layer. White before any light is evaluated. */
 		private readonly _lightOf: (part: Part) => Value = () => _context.tsl.vec3(1, 1, 1),
 	) {}
 
-	/** With the size that the block wants. */
+	/** Converted to the size that the block expects. */
 	input({ kind, inputs }: Part, name: string): Value | undefined {
 		const from = inputs[name];
 		const value = from && this._outputs(from[0])[from[1]];

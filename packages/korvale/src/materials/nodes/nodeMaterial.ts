@@ -14,8 +14,8 @@ import { NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes } from "./node
 const notBuilt: CustomShader = { values: {}, textures: {}, color: ({ tsl }) => tsl.vec4(1, 1, 1, 1) };
 
 /**
- * Whoever edits a block, or could take an edit of it back, has it in hand: one that has kept its id and its class stays the
- * same object. So does its texture, unless that is another one now.
+ * An editor, or its undo history, may keep references to blocks. So a block with the same id and class stays the same object, and
+ * so does its texture if it hasn't changed.
  */
 function keepKnown(blocks: readonly NodeMaterialBlock[], previous: readonly NodeMaterialBlock[]): NodeMaterialBlock[] {
 	const known = new Map(previous.map((block) => [block.id, block]));
@@ -41,12 +41,15 @@ function keepKnown(blocks: readonly NodeMaterialBlock[], previous: readonly Node
 	return [...kept.values()];
 }
 
-/** A surface that is described by a graph of blocks. After changes of the graph, `build` it; values of its inputs act at once. */
+/**
+ * A material that is defined by a graph of blocks. After changes of the graph, call `build`. Values of input blocks take effect
+ * immediately.
+ */
 export class NodeMaterial extends CustomMaterial {
 	static override serializedFields = { maxSimultaneousLights: "value" } as const;
 
 	attachedBlocks: NodeMaterialBlock[] = [];
-	/** The layout of the graph in its editor. */
+	/** The positions of the blocks in the graph editor. */
 	editorData: PlainRecord | null = null;
 	maxSimultaneousLights = 4;
 	override imageProcessingConfiguration = new ImageProcessingConfiguration();
@@ -74,7 +77,7 @@ export class NodeMaterial extends CustomMaterial {
 		return name === "time" ? this.time : block?.isTexture ? block.texture : block?.value;
 	}
 
-	/** Why some GPUs may not draw the graph that was built. */
+	/** Why some GPUs may not be able to draw this graph. */
 	get risk(): GraphRisk | null {
 		return this._compiled.risk;
 	}
@@ -101,7 +104,7 @@ export class NodeMaterial extends CustomMaterial {
 		this.editorData = null;
 	}
 
-	/** A diffuse surface of one colour. */
+	/** Resets the graph to a diffuse surface with one colour. */
 	setToDefault(): void {
 		this.clear();
 		const color = new NodeMaterialBlock("InputBlock", "Color");
@@ -112,7 +115,7 @@ export class NodeMaterial extends CustomMaterial {
 		this.attachedBlocks.push(color, light, new NodeMaterialBlock("FragmentOutputBlock", "Pixel").connect("rgb", light));
 	}
 
-	/** Fails, and keeps its previous look, when the graph can't be drawn. */
+	/** If the graph can't be drawn, throws and keeps the previous look. */
 	build(_verbose = false): void {
 		this._compiled = compileGraph(this.attachedBlocks);
 		this.onBuildObservable.notify(this);
@@ -139,7 +142,7 @@ export class NodeMaterial extends CustomMaterial {
 		return record;
 	}
 
-	/** Takes over the graph and the values of a record. Fails, and keeps its own graph, when that one is broken. */
+	/** Applies the graph and the values of a record. If that graph is invalid, throws and keeps the current one. */
 	parseSerializedObject(record: PlainRecord, rootUrl = ""): void {
 		const blocks: NodeMaterialBlock[] = [];
 		const read = (block: PlainRecord) => {

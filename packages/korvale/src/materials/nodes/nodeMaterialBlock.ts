@@ -21,10 +21,10 @@ const typesOfValues: Record<number, PlugType> = {
 const plainFields = ["name", "type", "source", "option", "min", "max", "comments", "visibleInInspector", "groupInInspector"] as const;
 
 export class NodeMaterialBlock extends GraphBlock {
-	/** Of input blocks: what gives the value instead of `value`; see `sources`. */
+	/** For input blocks: where the value comes from, instead of `value`; see `sources`. */
 	source: string | null = null;
 	texture: BaseTexture | null = null;
-	/** The block's choice among several, such as a function. */
+	/** The selected option of the block, such as a function. */
 	option = "";
 	visibleInInspector = false;
 	groupInInspector = "";
@@ -38,7 +38,7 @@ export class NodeMaterialBlock extends GraphBlock {
 	}
 
 	override get kind(): Omit<BlockKind, "make"> {
-		return blockKinds[this._className] ?? ownKinds[this._className]!; // tested when it was made
+		return blockKinds[this._className] ?? ownKinds[this._className]!; // checked when it was created
 	}
 
 	override getOutputTypes(output: string): readonly string[] {
@@ -68,7 +68,7 @@ export class NodeMaterialBlock extends GraphBlock {
 		return record;
 	}
 
-	/** Without its connections: the other blocks may not be there yet. */
+	/** Without its connections, because the other blocks may not exist yet. */
 	static Parse(record: PlainRecord, scene: Scene, rootUrl: string): NodeMaterialBlock {
 		const block = new NodeMaterialBlock(classNameOfBlock(record));
 		block._readRecord(record);

@@ -14,13 +14,13 @@ import { createShape } from "./shapes.ts";
 import type { Simulation } from "./simulation.ts";
 import { metres, units } from "./units.ts";
 
-/** Rotation of a node in the world, without the skew that scaled parents give. */
+/** The world rotation of a node, without the skew of scaled parents. */
 function getWorldRotation(node: TransformNode, parentRotation: Quaternion | null): Quaternion {
 	const own = node.rotationQuaternion ?? node.rotation.toQuaternion();
 	return parentRotation ? parentRotation.multiply(own) : own;
 }
 
-/** What was last read from a node or written to it: what differs was moved by somebody else. */
+/** The values that were last read from a node or written to it. If they differ now, other code has moved it. */
 class SeenTransform {
 	private readonly values = new Float64Array(7);
 
@@ -51,7 +51,7 @@ class SeenTransform {
 	}
 }
 
-/** A Jolt body, kept in step with a body of the scene and its node. */
+/** A Jolt body that is synchronized with a body of the scene and its node. */
 export class BodyCopy implements SimulatedBody {
 	private live!: Jolt.Body;
 	private id!: Jolt.BodyID;
@@ -60,7 +60,7 @@ export class BodyCopy implements SimulatedBody {
 	private readonly seenTransform = new SeenTransform();
 	private parent: Node | null = null;
 	private parentVersion = -1;
-	// What the Jolt body was made of.
+	// The values from which the Jolt body was created.
 	private shape: PhysicsShape | null = null;
 	private geometry: Geometry | null = null;
 	private geometryVersion = -1;
@@ -76,14 +76,14 @@ export class BodyCopy implements SimulatedBody {
 		body._simulated = this;
 	}
 
-	/** Without mass nothing can be pushed. */
+	/** A body without mass can't be pushed. */
 	private getMotion(): PhysicsMotionType {
 		const type = this.body.getMotionType();
 		const { mass } = this.body.getMassProperties();
 		return type === PhysicsMotionType.DYNAMIC && mass !== undefined && !(mass > 0) ? PhysicsMotionType.STATIC : type;
 	}
 
-	/** The Jolt body, another one whenever it had to be built anew. */
+	/** The Jolt body. It is replaced whenever it has to be created again. */
 	get held(): Jolt.Body {
 		return this.live;
 	}
@@ -99,7 +99,7 @@ export class BodyCopy implements SimulatedBody {
 		const worldRotation = getWorldRotation(node, simulation.getFrame(node.parent)?.rotation ?? null);
 		const isMoving = this.motion === PhysicsMotionType.DYNAMIC;
 		const frame = getShapeFrame(world, worldRotation);
-		let shape = createShape(library, body.shape!, node, frame, isMoving); // bodies without a shape are not held
+		let shape = createShape(library, body.shape!, node, frame, isMoving); // bodies without a shape aren't in the simulation
 		this.mass = body.getMassProperties();
 		const { mass, inertia, centerOfMass, inertiaOrientation } = this.mass;
 		if (centerOfMass && isMoving) {
@@ -118,7 +118,7 @@ export class BodyCopy implements SimulatedBody {
 		settings.mLinearDamping = 0;
 		settings.mMaxLinearVelocity = plugin.maxLinearVelocity * metres;
 		settings.mMaxAngularVelocity = plugin.maxAngularVelocity;
-		// Quick bodies would otherwise pass through thin ground between two steps.
+		// Fast bodies would otherwise pass through thin ground between two steps.
 		settings.mMotionQuality = library.EMotionQuality_LinearCast;
 		settings.mEnhancedInternalEdgeRemoval = true;
 		if (isMoving && mass !== undefined) {
@@ -197,7 +197,7 @@ export class BodyCopy implements SimulatedBody {
 
 	// ── Each step ──
 
-	/** Builds the Jolt body anew when it has become another one. It goes on as it moved. */
+	/** Creates the Jolt body again if its configuration has changed. It keeps its velocity. */
 	private renew(): boolean {
 		if (!this.isOutdated()) {
 			return false;
@@ -213,7 +213,7 @@ export class BodyCopy implements SimulatedBody {
 		return true;
 	}
 
-	/** Takes over what scripts and animations have changed since the last step. */
+	/** Applies everything that scripts and animations have changed since the last step. */
 	follow(seconds: number): void {
 		if (this.renew()) {
 			return;
@@ -228,7 +228,7 @@ export class BodyCopy implements SimulatedBody {
 		} else if (hasMoved || (parentMoved && this.motion === PhysicsMotionType.STATIC)) {
 			this.setTransform(node.getAbsolutePosition(), getWorldRotation(node, this.simulation.getFrame(node.parent)?.rotation ?? null));
 		} else if (parentMoved) {
-			// A falling body doesn't go along with its parent.
+			// A falling body doesn't move with its parent.
 			this.moveNode();
 		}
 		this.seenTransform.remember(node);
@@ -236,12 +236,12 @@ export class BodyCopy implements SimulatedBody {
 		this.parentVersion = parentVersion;
 	}
 
-	/** Moved by an animation: what stands on it or in its way is taken along. */
+	/** Moved by an animation: bodies on it or in its way are moved, too. */
 	private carry(seconds: number): void {
 		const { node, simulation } = this;
 		const worldRotation = getWorldRotation(node, simulation.getFrame(node.parent)?.rotation ?? null);
 		if (seconds > 0) {
-			// Through the list of bodies: that also wakes those that have stood still for a while.
+			// Uses the list of bodies, because that also wakes those that are asleep.
 			simulation.bodies.MoveKinematic(
 				this.id,
 				simulation.toJoltPosition(node.getAbsolutePosition()),
@@ -251,11 +251,12 @@ export class BodyCopy implements SimulatedBody {
 		}
 	}
 
-	/** After a step: the node goes where its body is. */
+	/** After a step, moves the node to its body. */
 	lead(): void {
 		if (this.motion === PhysicsMotionType.DYNAMIC && !this.body.disableSync && this.live.IsActive()) {
 			if (Number.isNaN(this.live.GetPosition().GetX())) {
-				// Tiny bodies whose joints were torn far apart have no valid position any more. They begin anew where they were last seen.
+				// Tiny bodies whose joints were pulled far apart have no valid position any more. They return to their last valid
+				// one.
 				this.leave();
 				this.build();
 				return;
@@ -285,7 +286,7 @@ export class BodyCopy implements SimulatedBody {
 		}
 	}
 
-	// ── For scripts: whoever has just let a body fall may push it at once ──
+	// ── For scripts, which may push a body right after creating it ──
 
 	setTransform(position: Vector3, orientation: Quaternion): void {
 		const { bodies, library } = this.simulation;

@@ -12,12 +12,13 @@ const combine: Record<Mode, (a: number, b: number) => number> = {
 };
 
 /**
- * Materials may say how their values meet those of others; of two rules the later in the list holds. Each contact then
- * calls back into JavaScript, which costs time, so nobody listens while all materials go by Jolt's own rules.
+ * Materials can define how their values are combined with others; of two rules, the later one in the list is used. This needs a
+ * JavaScript callback for each contact, which takes time, so it is only installed if a material has a rule that differs from
+ * Jolt's own.
  */
 export class CombineRules {
 	private listener: Jolt.ContactListenerJS | null = null;
-	/** The rules of each body that has some, by the user data of the Jolt body. */
+	/** Rules by the user data of the Jolt body. */
 	private modes = new Map<number, { friction?: Mode; restitution?: Mode }>();
 
 	constructor(

@@ -15,14 +15,14 @@ interface Copy {
 	limits: { min: number; max: number } | null;
 }
 
-/** So often a step looks at each joint: more than at contacts, or a character that falls comes apart for a moment. */
+/** How many iterations each step uses for joints: more than for contacts, or a falling character would be pulled apart for a moment. */
 const velocitySteps = 20;
 const positionSteps = 8;
 
-/** Wider ones would be as good as none. */
+/** Wider limits would have no effect. */
 const halfTurn = Math.PI;
 
-/** The joints of a simulation, kept in step with those of its scene. Joined bodies pass through each other. */
+/** The joints of a simulation, synchronized with those of its scene. Connected bodies don't collide with each other. */
 export class JointCopies {
 	private readonly copies = new Map<PhysicsJoint, Copy>();
 	/** Those whose bodies know that they may touch. */
@@ -45,7 +45,7 @@ export class JointCopies {
 		}
 		for (const joint of present) {
 			const [parent, child] = [find(joint.parent), find(joint.child)];
-			// Between two that nobody pushes there is nothing to hold.
+			// A joint between two static bodies has no effect.
 			if (!this.copies.has(joint) && parent && child && (parent.IsDynamic() || child.IsDynamic())) {
 				const constraint =
 					joint.type === PhysicsConstraintType.HINGE ? this.createHinge(joint, parent, child) : this.createBall(joint, parent, child);
@@ -61,7 +61,7 @@ export class JointCopies {
 		}
 	}
 
-	/** The Jolt body is about to go: its joints are made anew with the next one. */
+	/** The Jolt body is about to be destroyed: its joints are created again with the next one. */
 	release(body: PhysicsBody): void {
 		for (const [joint, copy] of this.copies) {
 			if (joint.parent === body || joint.child === body) {
@@ -89,7 +89,7 @@ export class JointCopies {
 		return this.create(settings, parent, child);
 	}
 
-	/** Jolt wants a range around 0, so its 0 is the middle of the range. */
+	/** Jolt needs a range around 0, so its 0 is the centre of the range. */
 	private createHinge(joint: PhysicsJoint, parent: Jolt.Body, child: Jolt.Body): Jolt.Constraint {
 		const { min, max } = joint.limits ?? { min: -halfTurn, max: halfTurn };
 		const middle = joint.limits ? (min + max) / 2 : 0;
@@ -98,7 +98,7 @@ export class JointCopies {
 		settings.mSpace = this.library.EConstraintSpace_WorldSpace;
 		const [first, second] = [toWorld(joint.inParent, parent), toWorld(joint.inChild, child)];
 		const normalInChild = getNormal(joint.inChild.axis);
-		// The same direction seen from the parent, as both were when the joint was made.
+		// The same direction relative to the parent, as it was when the joint was created.
 		const normalInParent = rotateAbout(toParent(joint, normalInChild), joint.inParent.axis, middle);
 		this.setJoltPosition(settings.mPoint1, first.pivot);
 		this.setJoltPosition(settings.mPoint2, second.pivot);
@@ -124,7 +124,7 @@ export class JointCopies {
 		position.Set(x, y, z);
 	}
 
-	/** One table for all: bodies in it collide unless a joint holds them together. */
+	/** Shared by all bodies: those in the table collide unless a joint connects them. */
 	private letPass(joints: readonly PhysicsJoint[], find: FindBody): void {
 		const { library } = this;
 		const bodies = [...new Set(joints.flatMap(({ parent, child }) => [parent, child]))];
@@ -169,7 +169,7 @@ function toWorld({ pivot, axis }: JointFrame, body: Jolt.Body): JointFrame {
 
 const setVector = (vector: Jolt.Vec3, { x, y, z }: Vector3) => vector.Set(x, y, z);
 
-/** Some direction across the axis. */
+/** Any direction perpendicular to the axis. */
 const getNormal = (axis: Vector3) => axis.cross(Math.abs(axis.x) < 0.9 ? Vector3.Right() : Vector3.Up()).normalize();
 
 const rotateAbout = (direction: Vector3, axis: Vector3, angle: number) =>

@@ -6,7 +6,7 @@ export type PhysicsLibrary = typeof Jolt;
 let library: PhysicsLibrary | null = null;
 let starting: Promise<void> | null = null;
 
-/** Loads Jolt, once for the page or process. All callers wait for the same start; after a failure the next one tries again. */
+/** Loads Jolt, once for the page or process. All callers wait for the same promise. After a failure, the next call tries again. */
 export function startPhysics(): Promise<void> {
 	starting ??= load().catch((error) => {
 		starting = null;
@@ -20,7 +20,7 @@ async function load() {
 	library = await start();
 }
 
-/** Null until `startPhysics` has ended. */
+/** Null until `startPhysics` has resolved. */
 export function getPhysicsLibrary(): PhysicsLibrary | null {
 	return library;
 }

@@ -5,7 +5,7 @@ import type { AbstractMesh } from "../../meshes/index.ts";
 import type { Node } from "../../scene/index.ts";
 import type { TransformNode } from "../../scene/transformNode.ts";
 
-/** A box in the frame of a body: where its centre lies and how far it reaches on each axis. */
+/** A box relative to a body: its centre, and half its size on each axis. */
 export interface BodyExtent {
 	center: Vector3;
 	half: Vector3;
@@ -13,12 +13,15 @@ export interface BodyExtent {
 
 const isMesh = (node: Node): node is AbstractMesh => "geometry" in node;
 
-/** From a node's own space into the frame of its body, which rotates with the node but has no scale: scale and skew stay in here. */
+/**
+ * Converts from a node's own space to that of its body, which rotates with the node but isn't scaled. So this includes scaling
+ * and skew.
+ */
 export function getShapeFrame(world: Matrix, rotation: Quaternion): Matrix {
 	return world.clone().setTranslation(Vector3.Zero()).multiply(Matrix.FromQuaternion(rotation).inverse());
 }
 
-/** How large a node's geometry is in the frame of its body. Nodes without geometry are as large as what hangs below them. */
+/** The size of a node's geometry relative to its body. For nodes without geometry, that of everything below them. */
 export function measureNode(node: TransformNode, frame: Matrix): BodyExtent {
 	const extent = isMesh(node) ? node.geometry?.extent : null;
 	const [low, high] = extent ? [Vector3.FromArray(extent), Vector3.FromArray(extent, 3)] : measureMeshesBelow(node);

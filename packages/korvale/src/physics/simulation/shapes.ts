@@ -9,14 +9,14 @@ import type { PhysicsLibrary } from "./library.ts";
 import { measureNode } from "./measure.ts";
 import { metres } from "./units.ts";
 
-/** Flat things are this thick at least (half of it, in metres): a body without a size would have no inertia. */
+/** Minimum thickness (half of it, in metres), because a flat body would have no inertia. */
 const thinnest = 0.0005;
-/** Jolt's convex radius: rounds edges inside the outline, which lets things slide and rest quietly. */
+/** Jolt's convex radius: rounds edges inside of the shape, so that objects slide and come to rest more smoothly. */
 const maxRounding = 0.05;
-/** More points than this don't make a hull fit better, but its contacts slower. */
+/** With more points, a hull wouldn't fit better, but its contacts would be slower. */
 const maxHullPoints = 128;
 
-/** The Jolt shape for a node: sized by its geometry, in the frame of its body. The caller owns one reference. */
+/** Creates the Jolt shape for a node, with the size of its geometry, relative to its body. The caller has to release it. */
 export function createShape(
 	library: PhysicsLibrary,
 	shape: PhysicsShape,
@@ -24,10 +24,11 @@ export function createShape(
 	frame: Matrix,
 	isMoving: boolean,
 ): Jolt.Shape {
-	const source = (shape.parameters.mesh ?? node) as AbstractMesh; // other nodes have no geometry, which is asked for next
+	const source = (shape.parameters.mesh ?? node) as AbstractMesh; // other nodes have no geometry, which is checked next
 	const isMesh = shape.type === PhysicsShapeType.MESH;
 	if ((isMesh || shape.type === PhysicsShapeType.CONVEX_HULL) && source.geometry) {
-		// Jolt collides no two mesh shapes, and what moves has to fall on ground that is one.
+		// Jolt doesn't support collisions between two mesh shapes, and moving bodies must collide with the ground, which may be
+		// one.
 		const settings = isMesh && !isMoving ? fillMesh(library, source, frame) : fillHull(library, source, frame);
 		const built = build(library, settings);
 		if (built) {
@@ -72,7 +73,7 @@ function createSolid(
 	return build(library, moved)!;
 }
 
-/** Frees the settings. Null when Jolt refuses them, as it does with points that all lie on one line. */
+/** Frees the settings. Null when Jolt refuses them, for example if all points are on one line. */
 function build(library: PhysicsLibrary, settings: Jolt.ShapeSettings): Jolt.Shape | null {
 	const result = settings.Create();
 	const shape = result.IsValid() ? result.Get() : null;
@@ -100,7 +101,7 @@ function fillMesh(library: PhysicsLibrary, mesh: AbstractMesh, frame: Matrix): J
 	}
 	library.destroy(vertex);
 
-	// Bodies pass through the back of a triangle, so the winding must be Jolt's. Mirrored meshes reverse it.
+	// Bodies pass through the back of a triangle, so the winding order has to be Jolt's. Mirrored meshes reverse it.
 	const [second, third] = mesh.hasReversedFaces !== frame.determinant() < 0 ? ([1, 2] as const) : ([2, 1] as const);
 	const indices = mesh.geometry?.getIndices() ?? Uint32Array.from({ length: positions.length / 3 }, (_, index) => index);
 	const triangle = new library.IndexedTriangle(0, 0, 0, 0);
@@ -128,7 +129,7 @@ function fillHull(library: PhysicsLibrary, mesh: AbstractMesh, frame: Matrix): J
 	return settings;
 }
 
-/** The points that lie farthest out in directions spread evenly around the mesh; of small meshes all. */
+/** The outermost points in evenly distributed directions. For small meshes, all points. */
 function getOutermostPoints(positions: Float32Array, frame: Matrix): Vector3[] {
 	const moved: Vector3[] = [];
 	for (let at = 0; at + 2 < positions.length; at += 3) {

@@ -14,28 +14,28 @@ import type { PhysicsLibrary } from "./library.ts";
 import { metres } from "./units.ts";
 
 const maxStep = 1 / 60;
-/** A page that stood still must not spend its next seconds on catching up: time passes slower then. */
+/** After a pause, the page must not spend its next seconds on catching up: physics then runs slower than real time. */
 const maxSteps = 10;
-/** In metres: bodies that touch may be this far apart. */
+/** In metres: the distance up to which bodies count as touching. */
 const contactDistance = 0.05;
 
-/** The space of a parent, for the children that bodies move. */
+/** The space of a parent, for children that are moved by bodies. */
 interface ParentFrame {
 	inverse: Matrix;
 	rotation: Quaternion;
 	inverseRotation: Quaternion;
 }
 
-/** Jolt's world for one scene. It frees nothing by itself: all that is made here ends in `dispose`. */
+/** Jolt's world for one scene. Jolt doesn't free memory by itself, so `dispose` destroys everything that is created here. */
 export class Simulation {
 	readonly bodies: Jolt.BodyInterface;
 	private readonly world: Jolt.JoltInterface;
 	readonly joints: JointCopies;
 	private readonly copies = new Map<PhysicsBody, BodyCopy>();
 	private readonly rules: CombineRules;
-	/** Parents move between steps, never within one. */
+	/** Parents only move between steps, so their spaces are cached during one. */
 	private readonly frames = new Map<Node, ParentFrame>();
-	// Lent to calls, which copy what they are given.
+	// Reused for calls, which copy their arguments.
 	private readonly vector: Jolt.Vec3;
 	private readonly position: Jolt.RVec3;
 	private readonly rotation: Jolt.Quat;
@@ -95,7 +95,7 @@ export class Simulation {
 		}
 	}
 
-	/** Resting bodies sleep, and would go on hanging in the air when what they lie on has gone. */
+	/** Resting bodies sleep, and would otherwise float in the air when the body below them is removed. */
 	wakeAround(body: Jolt.Body): void {
 		const bounds = body.GetWorldSpaceBounds();
 		bounds.ExpandBy(this.toVector(Vector3.One(), contactDistance));
@@ -153,7 +153,7 @@ export class Simulation {
 	}
 }
 
-/** Bodies leave with their nodes, and come back with them: an undo takes neither apart. */
+/** Bodies are removed and added with their nodes, so that an undo restores both. */
 function isHeld(body: PhysicsBody): boolean {
 	const node = body.transformNode;
 	return body.shape !== null && node.physicsBody === body && node._isInScene;
@@ -173,17 +173,17 @@ function createWorld(library: PhysicsLibrary): Jolt.JoltInterface {
 	const settings = new library.JoltSettings();
 	settings.mMaxBodies = 65_536;
 	settings.mMaxBodyPairs = 65_536;
-	// As many as the memory that Jolt sets aside for a step can hold.
+	// The maximum for which Jolt's memory for a step is sufficient.
 	settings.mMaxContactConstraints = 16_384;
 	settings.mObjectLayerPairFilter = pairs;
 	settings.mBroadPhaseLayerInterface = trees;
 	settings.mObjectVsBroadPhaseLayerFilter = new library.ObjectVsBroadPhaseLayerFilterTable(trees, count, pairs, count);
 	const world = new library.JoltInterface(settings);
 	library.destroy(settings);
-	// Two centimetres, as Jolt lets bodies sink in, can be seen.
+	// Jolt's default lets bodies sink in by two centimetres, which is visible.
 	const physics = world.GetPhysicsSystem().GetPhysicsSettings();
 	physics.mPenetrationSlop = 0.002;
-	// With Jolt's ten, a tower of ten small boxes sways until it falls.
+	// With Jolt's default of ten, a tower of ten small boxes sways until it collapses.
 	physics.mNumVelocitySteps = 20;
 	world.GetPhysicsSystem().SetPhysicsSettings(physics);
 	return world;
