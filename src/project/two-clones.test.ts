@@ -353,6 +353,24 @@ test.each([
 	expect(() => mine.git("grep", "assets/tiles.png")).toThrow();
 });
 
+test("an object stays where a colleague has put it, though he has also renamed the texture that it shows", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await writeFile(join(project(), "assets/wood.png"), "An image");
+	mine.commit();
+	theirs.git("pull", "-q", "origin", "main");
+	const { save, lines } = await mine.open();
+	theirs.git("mv", "assets/wood.png", "assets/oak.png");
+	for (const name of ["meshes/box", "meshes/twin", "meshes/ground", "sprite-managers/birds"]) {
+		await theirs.change(`${name}.json`, (text) => text.replaceAll("assets/wood.png", "assets/oak.png"));
+	}
+	await theirs.change("meshes/twin.json", (text) => text.replace('"name": "Twin"', '"name": "Their twin"'));
+	theirs.commit();
+	pull(mine);
+	expect(await save()).toBe(true);
+	expect(mine.git("status", "--porcelain")).toBe("");
+	expect(trouble(lines)).toEqual([expect.stringMatching(/that version stays.*: Their twin \(meshes\/twin\.json\)$/)]);
+});
+
 test("who goes on working after a pull hears which object git could not merge", async () => {
 	const [mine, theirs] = await startTwoClones();
 	for (const [clone, name] of [
