@@ -18,9 +18,10 @@ const patience = 60_000;
  */
 export async function withSceneLock<T>(scenePath: string, work: () => Promise<T>): Promise<T> {
 	const folder = await files.realPath(scenePath);
+	const existed = await files.exists(folder);
 	// The browser releases the lock of a window that closes or crashes. It knows only the windows of its own profile.
 	return navigator.locks.request(`scene folder ${folder}`, async () => {
-		const release = await markAsUsed(folder);
+		const release = await markAsUsed(folder, existed);
 		try {
 			return await work();
 		} finally {
@@ -42,10 +43,10 @@ export async function whileUnused<T>([scenePath, ...others]: readonly string[], 
 	});
 }
 
-async function markAsUsed(folder: string): Promise<() => Promise<void>> {
+async function markAsUsed(folder: string, existed = true): Promise<() => Promise<void>> {
 	const path = paths.join(folder, lockFileName);
 	const content = `${getProfileId()} ${crypto.randomUUID()}`;
-	for (const end = Date.now() + patience; !(await tryClaim(path, content)); ) {
+	for (const end = Date.now() + patience; !(await tryClaim(path, content, existed)); ) {
 		if (!(await removeLeftOver(path)) && Date.now() > end) {
 			throw new Error(`Another application is using "${folder}". Try again when it is done.`);
 		}
@@ -69,10 +70,13 @@ async function renew(path: string, content: string) {
 	await files.write(path, content);
 }
 
-/** Where nothing can be written, nobody else writes either. A folder that moved while its lock was awaited must not come into being again. */
-const tryClaim = (path: string, content: string) =>
+/**
+ * If nothing can be written there, no other program can write either. But a folder that has moved while its lock was awaited must not
+ * be created again.
+ */
+const tryClaim = (path: string, content: string, existed: boolean) =>
 	files.claim(path, content).catch((error) => {
-		if (isMissing(error)) {
+		if (existed && isMissing(error)) {
 			throw new Error(`there is no "${paths.dirname(path)}" any more`);
 		}
 		return true;
