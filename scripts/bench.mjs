@@ -1,5 +1,5 @@
-// `npm run bench [-- name …]`: runs the benches (bench/*.bench.mjs) and prints one line a figure.
-// A figure is a ratio against a reference measured in the same run: name, ratio, limit, "ok" or "over".
+// `npm run bench [-- name …]`: runs the benchmarks (bench/*.bench.mjs) and prints one line for each result: name, ratio to a
+// reference that was measured in the same run, limit, "ok" or "over".
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";

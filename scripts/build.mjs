@@ -1,5 +1,5 @@
-// Builds the application into build/: the main process, and one page for each window kind.
-// What has not changed since the last build stays as it is.
+// Builds the application into build/: the main process, and one page for each kind of window. Parts that haven't changed since
+// the last build are kept.
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
@@ -20,7 +20,7 @@ import { fileURLToPath } from "node:url";
 
 const top = join(fileURLToPath(import.meta.url), "../..");
 
-/** Sources by name, size and time: cheap enough to look at before every start. */
+/** Name, size and time of all sources: fast enough to check before every start. */
 function digestSources(folders) {
 	const hash = createHash("sha256");
 	const visit = (path) => {
@@ -41,7 +41,7 @@ function digestSources(folders) {
 	return hash.digest("hex");
 }
 
-/** These load files of their own at run time and stay where npm put them. */
+/** These packages load files of their own at run time, so they aren't bundled. */
 const outside = ["assimpjs", "node-pty", "sharp", "esbuild", "fsevents", "vite", "playwright-core"];
 
 async function buildMainProcess(folder) {
@@ -60,17 +60,17 @@ async function buildMainProcess(folder) {
 		platform: "node",
 		format: "esm",
 		target: "node20",
-		// Threads load the engine, and draw nothing.
+		// Threads load the engine, but don't draw.
 		external: [...outside, "../draw/index.ts"],
 		sourcemap: true,
 		keepNames: true,
-		// Bundled CommonJS packages ask for Node's modules with `require`.
+		// Bundled CommonJS packages load Node's modules with `require`.
 		banner: { js: 'import { createRequire as korvaleRequire } from "node:module"; const require = korvaleRequire(import.meta.url);' },
 		logLevel: "warning",
 	});
 }
 
-/** Agents start it as a program of its own, and read only what it prints: one file, without anything else of the editor. */
+/** Agents start it as a separate program and read its output, so it is a single file without any other part of the editor. */
 export async function buildBridge(folder) {
 	const { build } = await import("esbuild");
 	await build({
@@ -87,12 +87,12 @@ export async function buildBridge(folder) {
 	writeFileSync(join(folder, "package.json"), '{ "type": "commonjs" }');
 }
 
-/** What agents load beside their tools. */
+/** What agents load in addition to their tools. */
 async function buildAssistant(folder) {
 	cpSync(join(top, "assets/assistant"), join(folder, "plugin"), { recursive: true });
 }
 
-/** The one page, with the start-up script of a window kind and what that script loads at once. */
+/** The page for all windows, with the start script of a kind of window and everything that it loads at once. */
 function writePages(folder) {
 	copyFileSync(join(top, "assets/icon.png"), join(folder, "icon.png"));
 	const template = readFileSync(join(top, "src/page.html"), "utf8");
@@ -114,7 +114,8 @@ function writePages(folder) {
 		visit(chunk);
 		const [start] = scripts;
 		const lines = [
-			// Within the page, the first frame needn't wait for them. Scripts that come later look for the links, and load none twice.
+			// Inline styles, so that the first frame doesn't have to wait for them. Scripts that are loaded later find the links,
+			// and don't load them again.
 			...[...styles].flatMap((file) => [
 				`<link rel="stylesheet" href="./${file}" disabled />`,
 				`<style>${readFileSync(join(folder, file), "utf8").replaceAll("url(./", `url(./${dirname(file)}/`)}</style>`,
@@ -133,7 +134,7 @@ async function buildPages(folder) {
 	writePages(folder);
 }
 
-/** Runs where nothing can be loaded: one file, without what the engine only loads to draw or to move. */
+/** Runs where nothing can be loaded, so it is a single file, without the parts that the engine only loads for drawing or physics. */
 async function buildScriptReader(folder) {
 	const { build } = await import("esbuild");
 	const leaveOutLater = {
@@ -162,10 +163,10 @@ async function buildKorvalePackages(folder) {
 	await packKorvalePackages(folder);
 }
 
-/** Folders of which a template is made beside "shared" and its own. */
+/** Folders that are part of a template in addition to "shared" and its own. */
 const templateBases = { electron: ["vanillajs"] };
 
-/** The scene with which projects begin, and the game that packing makes of it. */
+/** The scene of new projects, and the game that is exported from it. */
 async function packShared(folder) {
 	const { bundleOperations } = await import("./pack-korvale-packages.mjs");
 	const packer = join(folder, "packer");
@@ -177,7 +178,7 @@ async function packShared(folder) {
 	return shared;
 }
 
-/** One archive a template: what all have in common, and the files of its framework. */
+/** One archive for each template: the shared files, and those of its framework. */
 async function buildTemplates(folder) {
 	const { create } = await import("tar");
 	const templates = join(top, "templates");
@@ -198,7 +199,7 @@ async function buildTemplates(folder) {
 	}
 }
 
-/** The packer for projects is made of the editor's own code. */
+/** The packer for projects contains code of the editor. */
 const packerSources = ["packages", "scripts/pack-korvale-packages.mjs", "src/assets/index.ts", "src/kinds", "src/project", "src/tools"];
 
 const parts = [
@@ -210,7 +211,7 @@ const parts = [
 	{ name: "mcp", build: buildBridge, sources: ["src/mcp/bridge", "src/mcp/descriptions", "src/mcp/material-types.ts"] },
 	{ name: "assistant", build: buildAssistant, sources: ["assets/assistant"] },
 	{ name: "pages", build: buildPages, sources: ["src", "packages", "assets"] },
-	// The engine and its siblings, as projects install them.
+	// The engine and its companion packages, as projects install them.
 	{ name: "korvale-packages", build: buildKorvalePackages, sources: packerSources },
 	{ name: "templates", build: buildTemplates, sources: ["templates", ...packerSources] },
 ];
@@ -222,12 +223,12 @@ const isBuilt = (folder, name, digest) => {
 	return existsSync(stamp) && readFileSync(stamp, "utf8") === digest;
 };
 
-/** Cheap: the build tools are not even loaded. */
+/** Fast, because it doesn't load the build tools. */
 export function isApplicationBuilt() {
 	return parts.every(({ name, sources }) => isBuilt(usualFolder, name, digestSources(sources)));
 }
 
-/** Builds what changed and answers the folder of the built application. */
+/** Builds what has changed, and returns the folder of the application. */
 export async function buildApplication(folder = usualFolder) {
 	mkdirSync(folder, { recursive: true });
 	await Promise.all(

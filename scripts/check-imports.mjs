@@ -1,4 +1,5 @@
-// Who may import whom, and who may read the lists of a scene. Fails with the file, what it says, and what is allowed there.
+// Checks which parts of the code may import which, and which may read the lists of a scene. Fails with the file, the import, and
+// what is allowed there.
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join, posix, relative, sep } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -11,10 +12,10 @@ const packages = ["korvale", ...siblings, "korvale-editor-tools", "korvale-edito
 const helpers = [...packages, "src/tools", "src/ui"];
 const pages = ["src/editor", "src/dashboard", "src/splash"];
 
-/** Says what kinds of assets are on the disk: moves and the packer read it, and neither has the editor. */
+/** Defines the kinds of assets on disk. Moves and the packer read it, and neither of them includes the editor. */
 const listOfAssets = "src/assets/index.ts";
 
-/** Layer → layers that it may import, beside itself. */
+/** Layer → layers that it may import, in addition to itself. */
 const allowed = {
 	korvale: [],
 	...Object.fromEntries(siblings.map((layer) => [layer, ["korvale"]])),
@@ -23,7 +24,7 @@ const allowed = {
 	"desktop-shell": [],
 	"src/tools": [...packages, "src/ui"],
 	"src/ui": [...packages, "src/tools"],
-	// Scene folders are read and written without a page, too.
+	// Scene folders are also read and written without a page.
 	"src/kinds": helpers.filter((layer) => layer !== "desktop-shell"),
 	[listOfAssets]: [...packages, "src/tools"],
 	"src/project": [...helpers, "src/kinds", "src/loader", listOfAssets],
@@ -38,13 +39,14 @@ const allowed = {
 };
 
 /**
- * What kinds of assets use of the editor window: value fields, edits and single operations. Whole editors of assets come by
+ * What kinds of assets may use of the editor window: value fields, edits and single operations. Whole asset editors are loaded by
+ * `import()` when they are first opened.
  * `import()`, once somebody opens one.
  */
 const sharedWithAssets = /^src\/editor\/((edits|fields)\/|(code-editor|open-scene|tell-failure)\.)/;
 
 const panelFolder = "src/editor/layout/";
-/** Modules of a panel that other panels may use; everything else of a panel is its own. */
+/** Modules of a panel that other panels may use. All other modules are internal to their panel. */
 const sharedPanelModules = [`${panelFolder}graph/context-menu`];
 
 function layerOf(file) {
@@ -66,7 +68,7 @@ function panelOf(file) {
 	return rest.includes("/") ? rest.slice(0, rest.indexOf("/")) : undefined;
 }
 
-/** The repository file or package that an import leads to, or nothing for an outside package. */
+/** The file or package of this repository to which an import refers; undefined for external packages. */
 function targetOf(file, request) {
 	if (request.startsWith(".")) {
 		return posix.normalize(posix.join(posix.dirname(file), request));
@@ -94,7 +96,7 @@ export function findForbiddenImports(file, text) {
 		if (layer === "src/assets" && (sharedWithAssets.test(target) || (dynamic && targetLayer === "src/editor"))) {
 			continue;
 		}
-		// The agents' tools bring most of the editor along: they are loaded when an agent needs them.
+		// The agents' tools include most of the editor, so they are only loaded when an agent needs them.
 		if (layer === "src/editor" && targetLayer === "src/mcp" && (typeOnly || dynamic)) {
 			continue;
 		}
@@ -128,7 +130,7 @@ const rawListPatterns = [
 ];
 
 const ownerModule = "src/tools/scene/contents.ts";
-/** Nothing is linked where a window or a worker has a scene of its own, for one asset. The last two are texts for agents. */
+/** These windows and workers have a scene of their own for one asset, without links. The last two contain texts for agents. */
 const mayReadLists = [
 	ownerModule,
 	"src/loader/thumbnails/",
@@ -138,7 +140,7 @@ const mayReadLists = [
 	"src/mcp/editor-reference.ts",
 ];
 
-/** A scene also holds what its links show, so whoever reads its lists himself takes that for the user's own. */
+/** A scene's lists include the objects of linked scenes, which code that reads them directly would treat as the user's own. */
 export function findRawLists(file, text) {
 	if (!file.startsWith("src/") || /\.(test|bench|page)\.tsx?$/.test(file) || mayReadLists.some((path) => file.startsWith(path))) {
 		return [];

@@ -1,5 +1,5 @@
-// `npm run dev [-- project file]`: the application with developer tools. It follows the sources: pages reload, a changed
-// main process starts anew.
+// `npm run dev [-- project file]`: runs the application with developer tools. After changes of the source code, pages reload, and
+// the main process restarts.
 import { spawn, spawnSync } from "node:child_process";
 import { watch } from "node:fs";
 import { join } from "node:path";
@@ -24,7 +24,7 @@ function build() {
 	}
 	isBuilding = true;
 	hasChanged = false;
-	// A failure is printed; the application goes on with the last good build.
+	// Build errors are printed. The application continues with the last successful build.
 	spawn(process.execPath, [builder], { stdio: "inherit" }).once("exit", () => {
 		isBuilding = false;
 		if (hasChanged) {
@@ -51,5 +51,6 @@ function run() {
 	application.once("exit", (code) => (code === restartCode ? run() : process.exit(code ?? 1)));
 }
 run();
-// Ctrl+C reaches the application by itself. Whoever ends this process alone means both.
+// With Ctrl+C, the application receives the signal itself. If only this process is terminated, the application has to be ended,
+// too.
 process.on("SIGTERM", () => application.kill());

@@ -1,4 +1,4 @@
-// What a fresh machine lacks: the npm packages, and the system's browser and dialog program.
+// Installs what a new machine lacks: npm packages, the system's browser and a dialog program.
 import { spawn } from "node:child_process";
 import { accessSync, constants, existsSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
@@ -22,7 +22,7 @@ export function onPath(names) {
 
 const readJson = (file) => JSON.parse(readFileSync(join(top, file), "utf8"));
 
-/** Whether npm's own list of what it installed holds all that the lock file names for every machine. */
+/** Whether npm's list of installed packages contains everything in the lock file, except for optional packages. */
 function arePackagesInstalled() {
 	if (!existsSync(join(top, "node_modules/.package-lock.json"))) {
 		return false;
@@ -33,13 +33,13 @@ function arePackagesInstalled() {
 	);
 }
 
-/** Node's headers, where they came with it: the compiler's helper would download them otherwise. */
+/** Node's headers, if they were installed with it. Otherwise, node-gyp would download them. */
 function findNodeHeaders() {
 	const nodedir = join(dirname(realpathSync(process.execPath)), "..");
 	return existsSync(join(nodedir, "include/node/node.h")) ? { npm_config_nodedir: nodedir } : {};
 }
 
-/** Resolves with the exit status. The program ends with this one. */
+/** Resolves with the exit code. The program ends with this process. */
 function run(program, args, options = {}) {
 	return new Promise((resolve) => {
 		const child = spawn(program, args, { cwd: top, stdio: "inherit", shell: process.platform === "win32", ...options });
@@ -47,7 +47,7 @@ function run(program, args, options = {}) {
 		const end = (signal) => {
 			child.once("exit", () => process.exit(1));
 			child.kill(signal);
-			// npm goes on waiting for an answer.
+			// npm would wait for input.
 			setTimeout(() => child.kill("SIGKILL"), 2000);
 		};
 		const done = (status) => {
@@ -61,14 +61,14 @@ function run(program, args, options = {}) {
 		}
 		child.once("error", () => done(127));
 		child.once("exit", done);
-		// Where in npm's own code a request failed helps nobody.
+		// The location of a failed request in npm's own code is of no use to the user.
 		child.stderr?.setEncoding("utf8").on("data", (text) => process.stderr.write(text.replace(/^npm error {5,}at .*\n/gm, "")));
 	});
 }
 
 const patience = 10_000;
 
-/** npm itself says nothing for minutes when its registry doesn't answer. */
+/** npm prints nothing for minutes when its registry doesn't respond. */
 async function tellIfRegistryIsSilent() {
 	const registry = process.env.npm_config_registry || "https://registry.npmjs.org/";
 	try {
@@ -82,10 +82,10 @@ async function tellIfRegistryIsSilent() {
 	}
 }
 
-/** What compiles the terminals' native part. Everything else works without it. */
+/** The compiler for the native module for terminals. Everything else works without it. */
 const compilers = ["python3", "make", "g++"];
 const terminalPart = join(top, "node_modules/node-pty");
-/** Left by an installation without compilers: once they are there, it is worth another try. */
+/** Left by an installation without compilers. Once they are installed, it tries again. */
 const withoutTerminals = join(top, "node_modules/.without-terminals");
 
 async function installPackages() {
@@ -97,7 +97,7 @@ async function installPackages() {
 	console.log("Installing packages…");
 	void tellIfRegistryIsSilent();
 	const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-	// Packages that are there already stay: another copy of the application may be running on them.
+	// Existing packages are kept, because another instance of the application may be using them.
 	const command = existsSync(join(top, "node_modules")) ? ["install", "--no-save"] : ["ci"];
 	const status = await run(npm, [...command, "--no-audit", "--no-fund", "--loglevel=error"], {
 		stdio: ["inherit", "inherit", "pipe"],

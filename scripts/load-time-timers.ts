@@ -1,5 +1,5 @@
-// Hands the UI libraries the timers that the page began with, in place of those that play mode puts there.
-// Appended, not prepended: imports count wherever they stand, and the lines keep their numbers.
+// Gives UI libraries the page's original timers, instead of those that play mode installs. Appended to their code rather than
+// prepended, because imports work anywhere and the line numbers stay the same.
 import { fileURLToPath } from "node:url";
 import type { Plugin } from "vite";
 

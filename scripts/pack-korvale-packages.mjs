@@ -1,7 +1,7 @@
-// `node scripts/pack-korvale-packages.mjs <out folder>`: packs the engine and its siblings as archives that projects install.
-//
-// They are on no registry, and must never be looked for there: whoever owned one of these names could put code into
-// every game. So the archives name each other only as optional peers, which no package manager fetches by itself.
+// `node scripts/pack-korvale-packages.mjs <out folder>`: packs the engine and its companion packages as archives that projects
+// install. They aren't on any registry, and must never be requested there, because whoever registered one of their names could
+// add code to every game. So the archives only refer to each other as optional peer dependencies, which no package manager
+// installs by itself.
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
@@ -13,16 +13,16 @@ import { create } from "tar";
 const readJson = (path) => JSON.parse(readFileSync(path, "utf8"));
 const writeJson = (path, value) => writeFileSync(path, `${JSON.stringify(value, null, "\t")}\n`);
 
-/** The engine and its siblings with their other names, for projects: every path of one gives the main entry of the other. */
+/** The packages also exist under other names, for projects. There, every path refers to the main entry of the original. */
 const secondNames = readJson(new URL("../src/tools/engine-packages.json", import.meta.url));
 
 /**
- * Packed into the archive: package managers on Node.js 20 refuse the first though it runs there, and bundlers for pages
- * stumble over what the second asks of Node.js alone.
+ * Included in the archive: package managers on Node.js 20 refuse to install the first one although it works, and bundlers for web
+ * pages fail on Node.js modules that the second one imports.
  */
 const packedIn = ["parse-exr", "jolt-physics"];
 
-/** Compiles all packages together, so that each sees the types of the others. */
+/** Compiles all packages together, so that they find each other's types. */
 function compile(names, folder) {
 	const root = process.cwd();
 	writeJson(join(folder, "tsconfig.json"), {
@@ -36,13 +36,13 @@ function compile(names, folder) {
 			typeRoots: [join(root, "node_modules/@types")],
 		},
 		include: names.map((name) => join(root, "packages", name, "src")),
-		// Patterns count from the folder of this configuration, and the sources lie elsewhere.
+		// Patterns are relative to this configuration, and the sources are elsewhere.
 		exclude: ["*.test.ts", "*.page.ts"].map((pattern) => join(root, "packages/**", pattern)),
 	});
 	try {
 		execFileSync(process.execPath, [join(root, "node_modules/typescript/bin/tsc"), "-p", folder], { stdio: "pipe" });
 	} catch (error) {
-		// Types that don't fit are the business of `npm run typecheck`; files were written all the same.
+		// Type errors are reported by `npm run typecheck`. The files are written anyway.
 		if (!existsSync(join(folder, "compiled"))) {
 			throw new Error(`The packages can't be compiled:\n${error.stdout}`, { cause: error });
 		}
@@ -60,10 +60,10 @@ function rewriteFiles(folder, ending, rewrite) {
 	}
 }
 
-/** The compiler renames what is imported, but not the URLs of workers. */
+/** The compiler replaces the extensions of imports, but not those in the URLs of workers. */
 const renameWorkers = (text) => text.replaceAll(/(new URL\("\.[^"]+)\.ts"/g, '$1.js"');
 
-/** Projects have no types of these packages. The few names of them that ours mention stand for anything. */
+/** Projects don't have the types of these packages. The few that our types use are declared as `any`. */
 const loosenTypes = (text) =>
 	text.replaceAll(/^import type (.+) from "(?:three|jolt-physics)\b[^"]*";$/gm, (_, names) =>
 		names
@@ -72,7 +72,7 @@ const loosenTypes = (text) =>
 			.join("\n"),
 	);
 
-/** "./src/x.ts" of the sources is "./dist/x.js" in the archive. */
+/** "./src/x.ts" of the sources becomes "./dist/x.js" in the archive. */
 function toCompiled(entry) {
 	if (typeof entry !== "string") {
 		return Object.fromEntries(Object.entries(entry).map(([key, value]) => [key, toCompiled(value)]));
@@ -98,17 +98,17 @@ function packIn(name, target) {
 		banner,
 		logLevel: "error",
 	});
-	// Asked for where it runs, and not looked for by whoever bundles a game.
+	// Loaded at run time, and ignored by bundlers of games.
 	writeFileSync(outfile, readFileSync(outfile, "utf8").replace(/import\("node:(\w+)"\)/g, 'import(["node", "$1"].join(":"))'));
 }
 
 /**
- * Packages whose operations are made of the editor's own code, and the folder where that stands: index.ts is their main entry,
- * command.ts a command of the package's name, and page.ts does what windows of the editor offer.
+ * Packages that contain code of the editor, with its folder: index.ts is the main entry, command.ts the package's command, and
+ * page.ts provides what the editor's windows offer.
  */
 const operations = { "korvale-editor-cli": "src/project/pack/package" };
 
-/** Writes "dist/main.js" and "dist/command.js". They run without any installed package, as long as no image is worked on. */
+/** Writes "dist/main.js" and "dist/command.js". They don't need any installed package, except for processing images. */
 export async function bundleOperations(name, target) {
 	const folder = operations[name];
 	await build({
@@ -120,7 +120,7 @@ export async function bundleOperations(name, target) {
 		target: "node20",
 		outdir: join(target, "dist"),
 		chunkNames: "[name]-[hash]",
-		// Packages of the project that the command serves.
+		// Packages of the project that the command uses.
 		external: ["three", "three/*", "sharp", "node-pty"],
 		alias: { "desktop-shell/page": resolve(folder, "page.ts") },
 		define: { "process.env.NODE_ENV": '"production"' },
@@ -128,7 +128,7 @@ export async function bundleOperations(name, target) {
 		jsx: "automatic",
 		minify: true,
 		keepNames: true,
-		// Bundled CommonJS packages ask for Node's modules with `require`.
+		// Bundled CommonJS packages load Node's modules with `require`.
 		banner: {
 			js: '#!/usr/bin/env node\nimport { createRequire as korvaleRequire } from "node:module"; const require = korvaleRequire(import.meta.url);',
 		},
@@ -186,8 +186,8 @@ function layOutSecondName(name, target, version, license, folder) {
 }
 
 /**
- * The same bytes from the same sources, whenever it runs. The name tells contents of one version apart: package managers keep
- * what they have installed, and refuse what their lock files know otherwise, for as long as an archive is called the same.
+ * The archives are reproducible: the same sources result in the same bytes. Their names contain a digest, because package
+ * managers never install an archive with the same name again, and refuse one whose content differs from their lock file.
  */
 async function pack(folder, out, name) {
 	const mtime = new Date("2000-01-01T00:00:00Z");

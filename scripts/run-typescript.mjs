@@ -1,4 +1,4 @@
-// Runs TypeScript of this repository in Node, outside the test runner: for benches and for makers of fixtures.
+// Runs TypeScript of this repository in Node, without the test runner: for benchmarks and scripts that create fixtures.
 import { mkdirSync, rmSync } from "node:fs";
 import { join, relative } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
@@ -10,7 +10,7 @@ const standIns = {
 	"src/project/progress.tsx": join(top, "tests/support/progress.ts"),
 };
 
-/** Imports a module, given from the top of the repository. Files and progress dialogs are those that the tests use. */
+/** Imports a module by its path in the repository. File access and progress dialogs are those of the tests. */
 export async function importTypescript(path) {
 	const folder = join(top, "build/typescript");
 	const outfile = join(folder, `${path.replaceAll("/", "-")}-${process.pid}.mjs`);

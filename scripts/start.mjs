@@ -10,12 +10,12 @@ const top = join(fileURLToPath(import.meta.url), "../..");
 
 endWithStarter();
 await installMissing();
-// The builder in a process of its own: what it needs is gone when the application runs.
+// Runs in a separate process, whose memory is freed before the application starts.
 if (!isApplicationBuilt() && spawnSync(process.execPath, [join(top, "scripts/build.mjs")], { stdio: "inherit" }).status !== 0) {
 	process.exit(1);
 }
 
-// npm changes the folder; files on the command line are named from where the user stands.
+// npm changes the working folder, but files on the command line are relative to the user's.
 process.chdir(process.env.INIT_CWD ?? process.cwd());
 process.argv[1] = join(top, "build/main/index.js");
 await import(pathToFileURL(process.argv[1]).href);

@@ -1,8 +1,8 @@
-// Whoever ends `npm start` means the application. npm passes some signals on, and dies of others alone.
+// Terminating `npm start` should end the application, but npm only forwards some signals.
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 
-/** Of a process: its parent's number and its own name. */
+/** The parent's process id and the name of a process. */
 function look(id) {
 	if (process.platform === "linux") {
 		const text = readFileSync(`/proc/${id}/stat`, "latin1");
@@ -14,7 +14,7 @@ function look(id) {
 	return { parent: Number(parent), name };
 }
 
-/** npm, and the shell that it may have put in between. */
+/** npm, and the shell that it may have started in between. */
 function findStarters() {
 	if (!process.env.npm_lifecycle_event || process.platform === "win32") {
 		return [];
@@ -36,11 +36,11 @@ function isAlive(id) {
 	}
 }
 
-/** Ends this process, as a logout would, soon after whoever started it has gone. */
+/** Ends this process, like a logout would, soon after the process that has started it has ended. */
 export function endWithStarter() {
 	const starters = findStarters();
 	const timer = setInterval(() => {
-		// A shell whose npm has died belongs to somebody else now, and so does this process without its shell.
+		// If npm has been killed, its shell gets another parent. If the shell has ended, so does this process.
 		if (!starters.every(isAlive)) {
 			clearInterval(timer);
 			process.kill(process.pid, "SIGTERM");

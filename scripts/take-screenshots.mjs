@@ -1,5 +1,5 @@
-// `node scripts/take-screenshots.mjs [folder] [name …]`: takes screenshots of the panels and the most used dialogs, in both themes and
-// in two sizes of window. Look at them before and after you change how something looks. Without a folder they lie in build/screenshots.
+// `node scripts/take-screenshots.mjs [folder] [name …]`: takes screenshots of the panels and the most important dialogs, in both
+// themes and two window sizes. Compare them before and after changes of the design. Default folder: build/screenshots.
 import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
@@ -15,7 +15,7 @@ const sizes = [
 ];
 const roles = ["button", "menuitem", "tab", "treeitem", "option", "combobox", "checkbox"];
 
-/** What a user can press that has this name, else the text itself. */
+/** The control with this name, or else the text itself. */
 const find = (page, name) =>
 	roles
 		.map((role) => page.getByRole(role, { name, exact: true }))
@@ -38,7 +38,7 @@ const chooseFromMenu =
 		await find(page, name).click({ button: "right" });
 		await pressItems(page, items);
 	};
-/** Where the folder is empty. */
+/** An empty area of the panel. */
 const chooseInFolder =
 	(...items) =>
 	async (page) => {
@@ -52,7 +52,7 @@ async function pressItems(page, items) {
 		await page.getByRole("menu").getByText(item, { exact: true }).click();
 	}
 }
-// On its thumbnail: a double click on the name renames it.
+// On the thumbnail, because a double click on the name renames the asset.
 const openFile = (name) => (page) => page.locator(`[data-selectable-key$="/${name}"]`).dblclick({ position: { x: 48, y: 30 } });
 const showProperty = (title) => (page) =>
 	page
@@ -61,7 +61,7 @@ const showProperty = (title) => (page) =>
 		.first()
 		.evaluate((element) => element.scrollIntoView());
 
-/** Closes whatever the screenshot shows above the page. */
+/** Closes everything that the previous screenshot has opened. */
 async function leave(page) {
 	await page.keyboard.press("Escape");
 	await page.waitForTimeout(300);
@@ -72,7 +72,7 @@ async function leave(page) {
 	}
 }
 
-/** What takes longer is shown as it is. */
+/** If this takes longer, the screenshot shows the current state. */
 const isAtRest = (page) =>
 	page
 		.waitForFunction(() => !document.querySelector('[aria-label="Loading"], [aria-label="Busy"], [role="progressbar"]'), null, {
@@ -80,7 +80,7 @@ const isAtRest = (page) =>
 		})
 		.catch(() => {});
 
-/** The name of a screenshot, what its user does before it, and after it. */
+/** Name of the screenshot, steps before it, steps after it. */
 const screenshots = {
 	template: [["first-scene", press("box")]],
 	"every-kind": [
@@ -173,7 +173,7 @@ for (const [name, steps] of Object.entries(screenshots).filter(([, steps]) => st
 	makeProject(name, join(home, "project"));
 	const { page, end } = await openEditor(build, home);
 	page.setDefaultTimeout(60_000);
-	// A colour on its way to another one is neither.
+	// During a transition, a colour is neither the old nor the new one.
 	await page.emulateMedia({ reducedMotion: "reduce" });
 	try {
 		await press("Not now")(page);

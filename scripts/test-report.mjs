@@ -1,4 +1,4 @@
-// Reads what the test runner reports of a run: what each kind of test took, and what passed only at the second try.
+// Summarizes a test run: how long each kind of test took, and which tests only passed at the second attempt.
 
 /** Kinds of tests in the order in which they run; see vitest.config.ts. */
 const kinds = {
@@ -7,7 +7,7 @@ const kinds = {
 	"application tests": (file) => file.startsWith("tests/"),
 };
 
-/** Milliseconds, each from the end of what ran before. What all tests share is made first. */
+/** Milliseconds, each from the end of the previous kind. Shared preparations come first. */
 export function measureStages({ startTime, testResults }) {
 	const stages = {};
 	if (testResults.length === 0) {
@@ -30,7 +30,10 @@ const hasFailed = ({ status }) => status === "failed";
 
 export const listFailedFiles = ({ testResults }) => testResults.filter(hasFailed).map(({ name }) => name);
 
-/** What passed in one of two runs has passed, and keeps what it failed for. `second` is null when that run broke off. */
+/**
+ * Combines two runs: a test that has passed in one of them has passed, but keeps its failure for the report. `second` is null
+ * when that run was aborted.
+ */
 export function joinTries(first, second) {
 	const testResults = first.testResults.map((file) => {
 		const again = second?.testResults.find(({ name }) => name === file.name);
@@ -50,7 +53,7 @@ export function joinTries(first, second) {
 	return { ...first, testResults, strayErrors: first.strayErrors + (second?.strayErrors ?? 0) };
 }
 
-/** Something failed that all its tests need, or that none of them waited for. */
+/** The failure of a shared preparation, or one outside of any test. */
 const isBroken = (file) => hasFailed(file) && !file.assertionResults.some(hasFailed);
 
 export function countTests({ testResults, strayErrors }) {
@@ -61,7 +64,7 @@ export function countTests({ testResults, strayErrors }) {
 	};
 }
 
-/** Tests and files that passed, but have a failure to tell of. */
+/** Tests and files that have passed, but failed at first. */
 export function listSecondTries({ testResults }) {
 	return testResults.flatMap(({ name, status, message, assertionResults }) => [
 		...(status === "passed" && message ? [`${name}: ${message.split("\n")[0]}`] : []),

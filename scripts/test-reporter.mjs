@@ -1,6 +1,6 @@
 import { JsonReporter } from "vitest/node";
 
-/** The runner's own report. An error that came while no test was running, such as a forgotten promise, fails its file. */
+/** The test runner's report as JSON. Errors outside of any test, such as an unhandled rejection, make their file fail. */
 export default class extends JsonReporter {
 	onTestRunEnd(modules, strayErrors) {
 		this.strayErrors = strayErrors;

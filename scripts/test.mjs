@@ -1,5 +1,5 @@
-// `npm test`: type check, lint, then every test. Extra arguments go to the test runner.
-// The last line is always "N passed, N failed"; a failed check counts as one failed test.
+// `npm test`: type check, lint, then all tests. Additional arguments are passed to the test runner. The last line is always "N
+// passed, N failed"; a failed check counts as one failed test.
 import { spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -14,7 +14,7 @@ const run = (program, args) => spawnSync(program, args, { stdio: "inherit", shel
 
 let passed = 0;
 let failed = 0;
-/** What each part of this run took, in milliseconds. */
+/** Milliseconds for each part of this run. */
 const stages = {};
 
 function check(name, program, args) {
@@ -27,7 +27,7 @@ function check(name, program, args) {
 }
 
 const extra = process.argv.slice(2);
-/** For the application tests, which would build it once more. Others may build or run `build` itself meanwhile. */
+/** A separate build for the application tests, which would otherwise build once more. `build` itself may be in use meanwhile. */
 const built = join(process.cwd(), "build", `tests-${process.pid}`);
 if (extra.length === 0) {
 	check("type check", bin("tsc"), ["--noEmit"]);
@@ -40,7 +40,7 @@ if (extra.length === 0) {
 
 const results = mkdtempSync(join(tmpdir(), "korvale-tests-"));
 
-/** @returns the runner's report, or null when it broke off. */
+/** @returns the runner's report, or null when it was aborted. */
 function runTests(filters) {
 	const report = join(results, "report.json");
 	rmSync(report, { force: true });
@@ -58,8 +58,8 @@ function runTests(filters) {
 }
 
 /**
- * Pages use software rendering. On a busy CPU, a frame can come later than a test waits for it. A second
- * try needs a new application: the first one has stopped anywhere. Where much has failed, it wasn't bad luck.
+ * Pages use software rendering, so on a busy machine, a frame may take longer than a test waits. A second attempt needs a new
+ * application, because the first one is in an undefined state. If many tests have failed, it wasn't by chance.
  */
 const maxRetries = 10;
 
