@@ -542,6 +542,31 @@ export default class {
 	}
 }`;
 
+const titled = `
+export default class {
+	onStart() {
+		const title = document.createElement("div");
+		title.innerHTML = "<button>Begin</button>";
+		title.style.cssText = "position: fixed; inset: 0; z-index: 1000; display: grid; place-items: center; background: black";
+		document.body.appendChild(title);
+		title.querySelector("button").onclick = () => {
+			document.body.removeChild(title);
+			console.log("begun");
+		};
+	}
+}`;
+
+test("the title screen of a game covers its viewport, and not the button that ends it", async () => {
+	write("src/first.ts", titled);
+	await startGame();
+	await editor.click("Begin");
+	await editor.sees("[LOG] begun");
+	await editor.click("Restart");
+	await editor.page.getByRole("button", { name: "Begin" }).waitFor();
+	await endGame();
+	expect(await editor.page.getByRole("button", { name: "Begin" }).count()).toBe(0);
+});
+
 test("a game that ends while it loads its next level doesn't show it in place of the edited scene", async () => {
 	write("src/first.ts", hasty);
 	const readLoops = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.activeRenderLoops.map(String));

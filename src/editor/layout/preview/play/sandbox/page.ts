@@ -132,6 +132,43 @@ export function keepElements(sandbox: Sandbox) {
 	);
 }
 
+/** Elements that the game adds to the body of its page go into the viewport: a title screen would cover Stop and all of the editor. */
+export function placeElements(sandbox: Sandbox) {
+	const { body } = document;
+	const viewport = sandbox.editor.layout.preview.engine?.getRenderingCanvas()?.parentElement;
+	if (!viewport) {
+		return;
+	}
+	// Like a page of its own: whatever is fixed or absolute in it counts from its corner, and nothing reaches beyond it.
+	viewport.style.contain = "layout paint";
+	sandbox.restore.push(() => viewport.style.removeProperty("contain"));
+	for (const [{ prototype }, ...names] of [
+		[Node, "appendChild"],
+		[Element, "append", "prepend", "insertAdjacentElement", "insertAdjacentHTML"],
+	] as const) {
+		for (const name of names) {
+			replace(
+				sandbox,
+				prototype,
+				name,
+				(original) =>
+					function (this: unknown, ...args) {
+						return original.apply(this === body && isCalledByGame(sandbox) ? viewport : this, args);
+					},
+			);
+		}
+	}
+	replace(
+		sandbox,
+		Node.prototype,
+		"removeChild",
+		(original) =>
+			function (this: unknown, child) {
+				return original.call(this === body && (child as Node | null)?.parentNode === viewport ? viewport : this, child);
+			},
+	);
+}
+
 /** What goes on by itself, with nothing of the game left: sounds, connections, other threads. */
 const sources: Record<string, (source: never) => unknown> = {
 	Audio: (audio: HTMLAudioElement) => audio.pause(),

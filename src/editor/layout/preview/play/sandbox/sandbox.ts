@@ -4,7 +4,7 @@ import type { EditorWindow } from "../../../../editor-window.ts";
 import type { GameSources } from "../game-sources.ts";
 import { echoConsole, echoUncaughtErrors } from "./console.tsx";
 import { keepEngine, keepObservers, watchLoops } from "./engine.ts";
-import { keepElements, keepPageEvents, keepSources, keepTimers } from "./page.ts";
+import { keepElements, keepPageEvents, keepSources, keepTimers, placeElements } from "./page.ts";
 import type { EarlyFile, GameControl, Sandbox } from "./replace.ts";
 import { leadRequests, leadTextures } from "./requests.ts";
 import { keepLook, keepStorage, keepTitle, keepWindow } from "./window.ts";
@@ -28,6 +28,7 @@ export function applyOverrides(editor: EditorWindow, sources: GameSources, contr
 		keepObservers,
 		keepTimers,
 		keepElements,
+		placeElements,
 		leadRequests,
 		keepSources,
 		keepWindow,
