@@ -1,6 +1,5 @@
 import { files, paths, processes } from "desktop-shell/page";
 import { findPackage } from "../../assets/index.ts";
-import { temporaryDirectoryName } from "../../tools/project.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findMoved, recordMoves } from "./asset-moves.ts";
@@ -61,14 +60,11 @@ async function readRenames(projectFolder: string, commits: string[]): Promise<Ma
 	return renames;
 }
 
-/** Of the project that is open. Most files stay as they are from one commit to the next. */
-let searched = { projectFolder: "", files: new SearchedFiles() };
+/** Of the project that is open, and up to which commits. Most files stay as they are from one commit to the next. */
+let searched = { projectFolder: "", commits: "", files: new SearchedFiles() };
 
 /** Those that some file of the project still expects at their old paths. */
 async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<MovedPath[]> {
-	if (searched.projectFolder !== projectFolder) {
-		searched = { projectFolder, files: new SearchedFiles() };
-	}
 	const replacers = new PathReplacers();
 	const search = searched.files.search(projectFolder, paths.join(projectFolder, "assets"), moves, replacers);
 	const { rewritten } = await search.finally(() => replacers.end());
@@ -84,11 +80,13 @@ export async function recordMovesInGit(projectFolder: string): Promise<void> {
 	if (!(await isProjectTrusted(projectFolder)) || !(await isInGit(projectFolder))) {
 		return;
 	}
-	const knownPath = paths.join(projectFolder, temporaryDirectoryName, "searched-commits");
+	if (searched.projectFolder !== projectFolder) {
+		searched = { projectFolder, commits: "", files: new SearchedFiles() };
+	}
 	try {
 		// While a merge is in conflict, theirs is no part of the history yet.
 		const commits = await runGit(projectFolder, "rev-parse", "--revs-only", "HEAD", "MERGE_HEAD");
-		if (!commits || commits === (await files.readText(knownPath).catch(() => ""))) {
+		if (!commits || commits === searched.commits) {
 			return;
 		}
 		const renames = await readRenames(projectFolder, commits.trim().split("\n"));
@@ -96,10 +94,9 @@ export async function recordMovesInGit(projectFolder: string): Promise<void> {
 		if (named.length > 0) {
 			const moves = new Map(named.map(([oldPath, { newRelativePath }]) => [oldPath, newRelativePath]));
 			await recordMoves(projectFolder, moves, async () => []);
-			return;
+		} else {
+			searched.commits = commits;
 		}
-		await files.createFolder(paths.dirname(knownPath));
-		await files.write(knownPath, commits);
 	} catch (error) {
 		console.warn(`Git can't tell what others have renamed: ${reasonOf(error)}`);
 	}
