@@ -41,7 +41,6 @@ const allowed = {
 /**
  * What kinds of assets may use of the editor window: value fields, edits and single operations. Whole asset editors are loaded by
  * `import()` when they are first opened.
- * `import()`, once somebody opens one.
  */
 const sharedWithAssets = /^src\/editor\/((edits|fields)\/|(code-editor|open-scene|tell-failure)\.)/;
 

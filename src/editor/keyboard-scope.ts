@@ -47,7 +47,7 @@ let formerOwner: object | null = null;
 
 export const isSceneInScope = (): boolean => holders.size === 0;
 
-/** Gives the keyboard to the scene after the user has added or found something there, wherever he was before. */
+/** Gives the focus to the scene after the user has added or found something there, whichever panel had it before. */
 export function giveKeyboardToScene(): void {
 	if (holders.size > 0) {
 		holders.clear();

@@ -1,11 +1,11 @@
-/** The user had enough. No failure: whatever was done until then stays. */
+/** The user has cancelled the work. This is not a failure: results up to then are kept. */
 export class CanceledError extends Error {
 	constructor() {
 		super("It was canceled.");
 	}
 }
 
-/** Stops long work between two of its steps. */
+/** Cancels long work between two of its steps. */
 export class CancellationToken {
 	private readonly controller = new AbortController();
 
@@ -13,7 +13,7 @@ export class CancellationToken {
 		return this.signal.aborted;
 	}
 
-	/** For work that can be cut off at any moment, such as other programs. */
+	/** For work that can be cancelled at any moment, such as other programs. */
 	get signal(): AbortSignal {
 		return this.controller.signal;
 	}
@@ -22,7 +22,7 @@ export class CancellationToken {
 		this.controller.abort(new CanceledError());
 	}
 
-	/** For those who do the work: throws once it was canceled. */
+	/** Called by the work itself: throws after it was cancelled. */
 	check(): void {
 		this.signal.throwIfAborted();
 	}

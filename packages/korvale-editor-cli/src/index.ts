@@ -1,6 +1,6 @@
-// What games need beside their code: the exported scenes, their assets and the index of their scripts. Whatever works on
-// records, texts and files alone lives here. Projects and plug-ins get the operations as well, which are made of the editor's own
-// code: see src/project/pack/package.
+// What games need in addition to their code: exported scenes, their assets and the index of their scripts. This package contains
+// everything that only uses records, strings and files. Projects and plug-ins also get the operations, which contain code of the
+// editor: see src/project/pack/package.
 
 export { CanceledError, CancellationToken } from "./cancellation.ts";
 export { type AssetExport, type ExportCache, exportAssets } from "./export/assets.ts";

@@ -1,8 +1,8 @@
 import type { CancellationToken } from "./cancellation.ts";
 import type { UploadOptions } from "./upload/s3.ts";
 
-// What the package does for projects, as its callers see it. The editor's own code does the work: a scene folder is read for its
-// game as it is for the viewport.
+// What the package offers to projects. The implementation is the editor's own, because a scene folder is exported by the same
+// code that loads it into the viewport.
 
 export type PackStep = "assets" | "scenes" | "scripts" | "upload";
 
@@ -13,33 +13,33 @@ export interface StepDetails {
 }
 
 export interface PackOptions {
-	/** Images also get smaller and compressed copies, from which the game chooses. */
+	/** Also creates smaller and compressed copies of images, from which the game selects. */
 	optimize?: boolean;
 	/** Decals with the same material become one mesh. */
 	mergeDecals?: boolean;
-	/** All geometries of a scene lie in one file. */
+	/** Saves all geometries of a scene in one file. */
 	mergeGeometries?: boolean;
 	cancellationToken?: CancellationToken;
-	/** The program that compresses textures. Without it, the one that the user has chosen in the editor. */
+	/** The program that compresses textures. Default: the one that is configured in the editor. */
 	pvrTexToolAbsolutePath?: string | undefined;
 	/** Percent. */
 	onProgress?(progress: number): void;
 	onStepChanged?(step: PackStep, details: StepDetails): void;
 }
 
-/** What the options leave out of region, endpoint and credentials stands in the project's .env file. */
+/** Missing values of region, endpoint and credentials are read from the project's .env file. */
 export interface S3Options extends Omit<PackOptions, "onProgress" | "onStepChanged">, Omit<UploadOptions, "onStepChanged"> {
-	/** Uploads what was packed before. */
+	/** Uploads the last export without exporting again. */
 	noPack?: boolean;
 	onStepChanged?: PackOptions["onStepChanged"];
 }
 
 export interface Operations {
-	/** Writes the project's whole game into "public/scene" and the index of its scripts. Rejects with what could not be done. */
+	/** Exports the whole game to "public/scene", with the index of its scripts. Rejects with the reason if that fails. */
 	pack(folder: string, options?: PackOptions): Promise<void>;
-	/** Puts the game into S3-compatible storage. */
+	/** Uploads the game to S3-compatible storage. */
 	s3(folder: string, options?: S3Options): Promise<void>;
-	/** Whoever has background workers of its own lends them. Each method that is left out stays. */
+	/** Allows callers with background workers to replace methods. All others stay the same. */
 	overrideWorkerMethods(methods: Partial<WorkerMethods>): void;
 }
 

@@ -1,5 +1,5 @@
-// Readers of foreign model files. Importing this package registers them all; to add one, copy the smallest (stl/), export it
-// here, and name in readers.ts what reads its bytes beside the page.
+// Loaders for model files of other programs. Importing this package registers them all. To add one, copy the smallest (stl/),
+// export it here, and add its reader to readers.ts if it should run in a worker.
 
 export { DracoDecoder } from "./gltf/draco.ts";
 export { gltfLoader } from "./gltf/gltfLoader.ts";

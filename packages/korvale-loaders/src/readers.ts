@@ -5,7 +5,7 @@ import { readSplat } from "./splats/readSplat.ts";
 import { readSpz } from "./splats/readSpz.ts";
 import { BinaryStl, readStl } from "./stl/readStl.ts";
 
-/** From a file's bytes to arrays for the engine. They run in workers too, so they use nothing of a page or a scene. */
+/** Convert the bytes of a file to arrays for the engine. They also run in workers, so they can't use the page or a scene. */
 export const readers = { obj: readObj, stl: readStl, ply: readPly, splat: readSplat, spz: readSpz, sog: readSog };
 
 export type ReaderName = keyof typeof readers;

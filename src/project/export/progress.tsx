@@ -48,7 +48,7 @@ export interface ExportProgress {
 	end(): void;
 }
 
-/** What the user sees of an export: a notice and a dialog, unless he goes on working meanwhile. */
+/** The progress of an export: a notice, and a dialog unless the user continues working. */
 export async function showExportProgress(
 	editor: EditorWindow,
 	{ noDialog = false, noProgress = false }: { noDialog?: boolean | undefined; noProgress?: boolean | undefined },

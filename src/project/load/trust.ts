@@ -10,7 +10,7 @@ export const onProjectTrustedObservable = new Observable<string>();
 /** What the window still has to do before anything of its project can run. */
 let prepare: (() => Promise<void>) | null = null;
 
-/** `next` runs once the user trusts the project after all, before whatever he was asked for. */
+/** `next` runs when the user trusts the project, before the action for which the question was asked. */
 export function prepareOnceTrusted(next: typeof prepare): void {
 	prepare = next;
 }

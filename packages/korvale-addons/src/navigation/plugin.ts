@@ -10,7 +10,7 @@ import type { MeshInWorld } from "./triangles.ts";
 
 export interface NavigationMesh {
 	navMesh: NavMesh;
-	/** Absent when it takes no obstacles. */
+	/** Undefined when it doesn't support obstacles. */
 	tileCache?: TileCache;
 	navMeshQuery: NavMeshQuery;
 }
@@ -19,14 +19,14 @@ export interface NavigationMesh {
 const defaultMaxObstacles = 128;
 
 /**
- * How far around a point the navigation mesh is looked for, in units of the scene. Recast's own reach is 1, meant for metres: whoever
- * stands a few centimetres beside or above the navigation mesh would find no path.
+ * How far around a point to search for the navigation mesh, in scene units. Recast's default of 1 is meant for metres: in
+ * centimetres, there would be no path from a point slightly beside or above the mesh.
  */
 const reach = 100;
 
 /**
- * One navigation mesh: made from meshes or read from bytes, with obstacles that come and go. For paths and crowds, games use
- * Recast's own classes on `navMesh`, `navMeshQuery` and `tileCache`. A crowd has a query of its own: give that
+ * One navigation mesh: created from meshes or loaded from bytes, with obstacles that can be added and removed. For paths and
+ * crowds, games use Recast's own classes with `navMesh`, `navMeshQuery` and `tileCache`. A crowd has its own query, which needs
  * the `defaultQueryHalfExtents` of this one.
  */
 export class NavigationPlugin {
@@ -35,7 +35,7 @@ export class NavigationPlugin {
 
 	constructor(readonly library: NavigationLibrary) {}
 
-	/** How navigation meshes are made. Whoever knows a better generator for his scenes puts it here. */
+	/** Generates navigation meshes. Can be replaced by another generator. */
 	generate = async (meshes: readonly (AbstractMesh | MeshInWorld)[], parameters: NavigationParameters): Promise<NavigationMesh> =>
 		generateNavMesh(this.library, meshes, parameters);
 
@@ -92,9 +92,7 @@ export class NavigationPlugin {
 		return this.mesh && createNavMeshDebugMesh(this.library, this.mesh.navMesh, scene);
 	}
 
-	/**
-	 * Null when there is no slot left for it. With many at once, only the last needs `update`.
-	 */
+	/** Null when the maximum number is reached. After adding many, only the last one needs `update`. */
 	addObstacle(shape: ObstacleShape, update = true): NavigationObstacle | null {
 		const obstacle = this.obstacles?.add(shape) ?? null;
 		if (update) {
@@ -110,7 +108,7 @@ export class NavigationPlugin {
 		}
 	}
 
-	/** Lets the navigation mesh follow all obstacles that have come and gone. */
+	/** Updates the navigation mesh after obstacles were added or removed. */
 	update(): void {
 		this.obstacles?.update();
 	}

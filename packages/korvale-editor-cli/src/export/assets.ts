@@ -1,26 +1,26 @@
 import type { ExportFiles } from "./host.ts";
 
-/** When the copied files were changed last, by their paths in the project. */
+/** Path in the project → when the copied file was last modified. */
 export type ExportCache = Record<string, string>;
 
 export interface AssetExport {
 	projectFolder: string;
 	files: ExportFiles;
-	/** Whether games read a file, by its path below "assets". */
+	/** Whether games need a file, by its path below "assets". */
 	isExported(name: string): boolean;
-	/** Brought up to date with each copy that was made. */
+	/** Updated with each copy. */
 	cache: ExportCache;
-	/** Called with the share that is done, from 0 to 1. */
+	/** Called with the completed fraction, from 0 to 1. */
 	onProgress?(done: number): void;
-	/** What else a copy needs: `isNew` when it has changed. */
+	/** Further steps for a copy. `isNew`: the file has changed. */
 	process?(path: string, isNew: boolean): Promise<void>;
 	onFailure(name: string, error: unknown): void;
 }
 
-/** Copied side by side. */
+/** Number of files that are copied at the same time. */
 const batchSize = 5;
 
-/** Copies the project's assets to where its game looks for them, those that have changed. Returns the paths of all copies. */
+/** Copies changed assets of the project to the folder of the game. Returns the paths of all copies. */
 export async function exportAssets({
 	projectFolder,
 	files,
@@ -40,7 +40,7 @@ export async function exportAssets({
 		const key = `assets/${name}`;
 		const path = `${target}/${name}`;
 		const isNew = !Object.hasOwn(cache, key) || cache[key] !== String(modified);
-		// A power cut leaves copies with nothing in them.
+		// After a power failure, copies may be empty.
 		const isThere = copies.has(name) && (copies.get(name)?.size !== 0 || size === 0);
 		if (isNew || !isThere) {
 			const folder = path.slice(0, path.lastIndexOf("/"));
@@ -51,7 +51,7 @@ export async function exportAssets({
 			await files.copy(`${projectFolder}/${key}`, path);
 		}
 		await process?.(path, isNew);
-		// Only now: what has failed is repeated by the next export.
+		// At the end, so that failed copies are repeated by the next export.
 		cache[key] = String(modified);
 	};
 

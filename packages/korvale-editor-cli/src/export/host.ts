@@ -1,9 +1,9 @@
-/** The files of a project, as whoever exports it reaches them. Paths are absolute, with "/" separators. */
+/** File access for exports. Paths are absolute, with "/" as separator. */
 export interface ExportFiles {
 	exists(path: string): Promise<boolean>;
-	/** All files below a folder by their names in it; hidden ones are left out. None for a folder that is missing. */
+	/** The relative paths of all files below a folder, without hidden ones. Empty if the folder doesn't exist. */
 	listTree(folder: string): Promise<ReadonlyMap<string, { size: number; modified: number }>>;
-	/** With its parents. */
+	/** Also creates missing parents. */
 	createFolder(path: string): Promise<void>;
 	/** Overwrites. */
 	copy(from: string, to: string): Promise<void>;

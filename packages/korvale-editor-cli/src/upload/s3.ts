@@ -1,15 +1,15 @@
 import { AwsClient } from "aws4fetch";
 import type { CancellationToken } from "../cancellation.ts";
 
-// Puts a generated game into S3-compatible storage. The credentials pass through memory only.
+// Uploads an exported game to S3-compatible storage. Credentials are only kept in memory.
 
 export interface UploadOptions {
 	region?: string | undefined;
-	/** With the bucket: "https://bucket.region.example.com", or the bucket begins the root key. */
+	/** Either including the bucket, as in "https://bucket.region.example.com", or the root key begins with the bucket. */
 	endpoint?: string | undefined;
 	accessKeyId?: string | undefined;
 	secretAccessKey?: string | undefined;
-	/** Stands before the names of all files. */
+	/** Prefix for the names of all files. */
 	rootKey?: string | undefined;
 	cancellationToken?: CancellationToken;
 	/** Percent. */
@@ -17,7 +17,7 @@ export interface UploadOptions {
 	onStepChanged?(step: "upload", details: { message: string; success?: boolean }): void;
 }
 
-/** The generated files, by their names below "public/scene". */
+/** The exported files, by their paths below "public/scene". */
 export interface UploadedFiles {
 	names: readonly string[];
 	read(name: string): Promise<Uint8Array>;
@@ -57,11 +57,11 @@ const keys = {
 	rootKey: "SPACE_ROOT_KEY",
 } as const;
 
-/** The options that the values of a project's .env file give. */
+/** The options from a project's .env file. */
 export const readUploadOptions = (values: Record<string, string | undefined>): UploadOptions =>
 	Object.fromEntries(Object.entries(keys).map(([option, key]) => [option, values[key]]));
 
-/** Rejects with a reason that names no credentials. */
+/** Rejects with a message that contains no credentials. */
 export async function uploadFiles({ names, read }: UploadedFiles, options: UploadOptions): Promise<void> {
 	const missing = Object.entries(keys).filter(([option]) => !options[option as keyof typeof keys]);
 	if (missing.length > 0) {
@@ -75,7 +75,7 @@ export async function uploadFiles({ names, read }: UploadedFiles, options: Uploa
 		service: "s3",
 		retries: 2,
 	});
-	// Storages often name their endpoints without "https://".
+	// Endpoints are often given without "https://".
 	const url = /^https?:\/\//i.test(endpoint!) ? endpoint! : `https://${endpoint}`;
 	if (!URL.canParse(url)) {
 		throw new Error(`The ${keys.endpoint} in the project's .env file is not a valid URL.`);

@@ -21,7 +21,6 @@ export interface EffectField {
 /**
  * How a class of effects is saved and loaded. To add one, copy a file of this folder, and add it to `index.ts` and `order.ts`.
  * The editor and games then save and create it.
- * position in `order.ts`; editor and games then keep and build it.
  */
 export interface EffectKind<E extends CameraEffect = CameraEffect> {
 	/** The key of the effect's record in a camera's entry. */

@@ -1,7 +1,7 @@
-// From a file whose data is all there to objects, in one go.
+// Creates all objects of a file in one go, after its data is loaded.
 //
-// The format's world is right-handed. Nothing of that is changed in the data: it hangs under "__root__", which mirrors
-// the z axis, so positions, animations and skins keep the numbers that the file has.
+// glTF uses right-handed coordinates. The data isn't converted: everything is below the node "__root__", which mirrors the z
+// axis. So positions, animations and skins keep the numbers of the file.
 
 import {
 	LinesMesh,

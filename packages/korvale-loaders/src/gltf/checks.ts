@@ -1,5 +1,5 @@
-// Files come from anywhere. What would end as a crash or as an invisible mesh later is refused where it is read, with
-// the position in the file.
+// Files may be damaged. Values that would later cause a crash or an invisible mesh are rejected when they are read, with their
+// position in the file.
 
 export function entry<T>(list: T[] | undefined, index: number, what: string): T {
 	const found = Number.isInteger(index) ? list?.[index] : undefined;

@@ -1,5 +1,5 @@
-// Geometry packed with Draco. Its decoder is a program of its own, too large to come with every game: whoever wants such
-// files says where it lies.
+// Decodes geometry that is compressed with Draco. The decoder is too large to be part of every game, so games that need it have
+// to set its URLs.
 
 import { LoadFile, LoadText } from "korvale";
 import { entry } from "./checks.ts";

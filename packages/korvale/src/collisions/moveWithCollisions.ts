@@ -5,7 +5,7 @@ import { trianglesOf } from "../picking/meshTriangles.ts";
 import { sceneServices } from "../scene/services.ts";
 import { closestPointOnTriangle } from "./closestPoint.ts";
 
-/** A mover is pushed out of what it has run into several times, since one wall may push it into the next. */
+/** A mesh is pushed out of obstacles several times, because one wall may push it into the next. */
 const pushes = 4;
 const minRadius = 1e-3;
 
@@ -13,8 +13,8 @@ const vertices = [new Vector3(), new Vector3(), new Vector3()] as const;
 const nearest = new Vector3();
 
 /**
- * Moves a mesh by an offset in the world, as far as the meshes with `checkCollisions` let it, and along them where it
- * meets one at a slant. It takes part as the ellipsoid that fills its box.
+ * Moves a mesh in world space until it collides with a mesh with `checkCollisions`, and slides along surfaces that it meets at an
+ * angle. Its shape is the ellipsoid that fills its bounding box.
  */
 export function moveWithCollisions(mover: AbstractMesh, offset: Vector3): void {
 	const { minimumWorld: low, maximumWorld: high } = mover.getBoundingInfo().boundingBox;
@@ -24,13 +24,13 @@ export function moveWithCollisions(mover: AbstractMesh, offset: Vector3): void {
 	const center = start.clone();
 	const obstacles = findObstacles(mover, start, offset, radii);
 
-	// In small steps, so that nothing is jumped over.
+	// In small steps, so that it can't pass through thin obstacles.
 	const steps = Math.max(1, Math.ceil((2 * offset.length()) / Math.min(radii.x, radii.y, radii.z)));
 	const step = offset.scale(1 / steps);
 	for (let count = 0; count < steps; count++) {
 		center.addInPlace(step);
 		for (let push = 0; push < pushes && pushOut(center, radii, obstacles); push++) {
-			// Until nothing pushes any more.
+			// Until there is no contact left.
 		}
 	}
 	mover.setAbsolutePosition(mover.getAbsolutePosition().add(center.subtract(start)));
@@ -42,7 +42,7 @@ interface Obstacle {
 	toMesh: Matrix;
 }
 
-/** What the mover may run into. Whatever hangs below it goes along with it. */
+/** The meshes with which it can collide. Its own children move with it. */
 function findObstacles(mover: AbstractMesh, start: Vector3, offset: Vector3, radii: Vector3): Obstacle[] {
 	const end = start.add(offset);
 	const low = Vector3.Minimize(start, end).subtract(radii.scale(2));
@@ -61,14 +61,14 @@ function findObstacles(mover: AbstractMesh, start: Vector3, offset: Vector3, rad
 		});
 }
 
-/** Moves the ellipsoid out of the deepest contact. False when nothing reaches into it. */
+/** Moves the ellipsoid out of the deepest contact. Returns false when there is none. */
 function pushOut(center: Vector3, radii: Vector3, obstacles: readonly Obstacle[]): boolean {
 	let deepest = 1 - 1e-6;
 	const push = new Vector3();
 	for (const { triangles, world, toMesh } of obstacles) {
 		const [low, high] = getBoxInMesh(center, radii, toMesh);
 		triangles.visitBox(low, high, (triangle) => {
-			// In a space where the ellipsoid is a sphere of radius 1 around the origin.
+			// In a space in which the ellipsoid is a sphere of radius 1 around the origin.
 			for (const [number, vertex] of vertices.entries()) {
 				const at = triangles.vertexAt(triangle, number) * 3;
 				vertex.set(triangles.positions[at]!, triangles.positions[at + 1]!, triangles.positions[at + 2]!);

@@ -26,11 +26,11 @@ const edges = [0, 1, 2, 3].flatMap((corner) => {
 	return [corner, next, corner + 4, next + 4, corner, corner + 4];
 });
 
-/** Shows where a camera stands and what it sees. */
+/** Shows a camera's position and frustum. */
 export class CameraGizmo {
 	readonly material: StandardMaterial;
 	camera: Camera | null = null;
-	/** The node on which it stands: the camera itself, as a rule. */
+	/** The node at which it is shown, usually the camera itself. */
 	attachedNode: Node | null = null;
 
 	private readonly _root: TransformNode;

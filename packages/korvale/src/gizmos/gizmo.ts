@@ -1,5 +1,5 @@
-// A gizmo stands on a node and changes one of its values: position, rotation or scaling. What a drag does lies in
-// drags/, one file a kind; the shapes lie in handleShapes.ts.
+// A gizmo is shown at a node and changes one of its values: position, rotation or scaling. The calculations are in drags/, with a
+// file for each kind of drag; the shapes are in handleShapes.ts.
 
 import { Camera } from "../cameras/camera.ts";
 import { Matrix } from "../maths/matrix.ts";
@@ -18,22 +18,22 @@ export const GizmoCoordinatesMode = { World: 0, Local: 1 } as const;
 /** Length of an axis as a share of the view's height. */
 const axisLength = 0.075;
 
-/** One kind of change to the dragged node. `apply` writes the node and tells whether anything changed. */
+/** One kind of change to the dragged node. `apply` changes the node, and returns whether anything is different. */
 export interface Drag {
 	apply(ray: Ray): boolean;
-	/** Writes the values of before the drag. */
+	/** Restores the values from before the drag. */
 	restore(): void;
 }
 
 export abstract class Gizmo {
 	readonly layer: UtilityLayer;
-	/** 1: an axis takes 7.5 % of the view's height. */
+	/** With 1, an axis is as long as 7.5 % of the view's height. */
 	scaleRatio = 1;
 	coordinatesMode: number = GizmoCoordinatesMode.Local;
-	/** Units, radians or scale by which a drag moves on; 0: freely. */
+	/** The step size of a drag in units, radians or scale; 0: no steps. */
 	snapDistance = 0;
 	isEnabled = true;
-	/** The last drag ended with Escape, or with the gizmo, and left everything as it was. */
+	/** The last drag was cancelled by Escape, or because the gizmo was disposed. All values were restored. */
 	wasCancelled = false;
 
 	abstract readonly xGizmo: AxisHandle;
@@ -58,7 +58,7 @@ export abstract class Gizmo {
 		layer.utilityLayerScene.onBeforeRenderObservable.add(this._placeForView);
 	}
 
-	/** The node to change; null: none, and nothing is shown. */
+	/** The node to change. With null, nothing is shown. */
 	get attachedNode(): Node | null {
 		return this._attachedNode;
 	}
@@ -76,7 +76,7 @@ export abstract class Gizmo {
 		return active !== null && this._handles.includes(active);
 	}
 
-	/** Lights have no scaling, some have no position: then there is nothing to drag. */
+	/** Lights have no scaling, and some have no position, so there is nothing to drag. */
 	protected abstract canChange(node: Node): boolean;
 
 	protected get usesLocalAxes(): boolean {
@@ -93,7 +93,7 @@ export abstract class Gizmo {
 		this._root.setEnabled(activeCamera !== null && this.place(activeCamera));
 	};
 
-	/** Puts the gizmo on its node, as large as this camera needs it. False when there is nothing to show. */
+	/** Moves the gizmo to its node, and scales it for this camera. Returns false when there is nothing to show. */
 	place(camera: Camera): boolean {
 		const node = this._attachedNode;
 		if (!this.isEnabled || !node || node.isDisposed() || node === (camera as Node) || !this.canChange(node)) {
@@ -116,7 +116,7 @@ export abstract class Gizmo {
 		return this._root.scaling.x;
 	}
 
-	/** World direction of one of the gizmo's axes, exact when it is one of the world's. */
+	/** The world direction of one of the gizmo's axes, without rounding errors if it is a world axis. */
 	protected axisDirection(axis: Vector3): Vector3 {
 		return Vector3.TransformDirection(axis, this._root.rotationQuaternion!.toRotationMatrix(new Matrix()));
 	}
@@ -165,7 +165,7 @@ export abstract class Gizmo {
 	}
 }
 
-/** How much of the world the view shows from bottom to top at the distance of a point. */
+/** The height of the visible part of the world at the distance of a point. */
 export function viewHeightAt(point: Vector3, camera: Camera): number {
 	const { m } = camera.getProjectionMatrix();
 	if (camera.mode === Camera.ORTHOGRAPHIC_CAMERA) {

@@ -21,11 +21,11 @@ export interface AxisHandle {
 export interface HandleOptions {
 	name: string;
 	color: Color3;
-	/** What is seen. Built in the space of the gizmo: 1 is the length of an axis. */
+	/** The visible part, in the space of the gizmo, where an axis has length 1. */
 	shapes: Mesh[];
-	/** What is grabbed: a little larger than what is seen. */
+	/** The part that reacts to the pointer, slightly larger than the visible one. */
 	grip: Mesh;
-	/** Where several handles lie under the pointer, the highest one is taken, else the nearest. */
+	/** If several handles are under the pointer, the one with the highest priority is used, then the nearest. */
 	priority?: number;
 	begin(ray: Ray): HandleGesture | null;
 }
@@ -71,7 +71,7 @@ export class Handle implements AxisHandle {
 		}
 	}
 
-	/** Whether it can be grabbed now; updates its transform first. */
+	/** Updates its transform, and returns whether it can be dragged now. */
 	isGraspable(camera: Camera): boolean {
 		return this._isEnabled && this._gizmo.place(camera);
 	}

@@ -4,7 +4,7 @@ import { readPointerPosition } from "../scene/scenePointer.ts";
 import type { Handle } from "./handle.ts";
 import type { UtilityLayer } from "./utilityLayer.ts";
 
-/** What a press on a handle begins. It lasts until the pointer is released, or Escape takes everything back. */
+/** What a press on a handle starts. It lasts until the pointer is released, or Escape cancels it. */
 export interface HandleGesture {
 	move(ray: Ray): void;
 	finish(): void;
@@ -17,16 +17,16 @@ interface Press {
 	handle: Handle;
 	x: number;
 	y: number;
-	/** Begins with the first movement: a mere click changes nothing. */
+	/** Starts with the first movement, so that a click changes nothing. */
 	gesture: HandleGesture | null;
 }
 
-/** Page pixels that the pointer may slip in a click. */
+/** How far the pointer may move during a click, in page pixels. */
 const clickSlip = 2;
 
 /**
- * Brings the pointer to the handles of a layer. It listens on the window and before anybody else, so that whoever
- * presses a handle neither rotates the camera nor selects what lies behind.
+ * Passes pointer events to the handles of a layer. Listens on the window in the capture phase, so that a press on a handle
+ * neither rotates the camera nor selects an object behind it.
  */
 export class LayerPointer {
 	/** All handles that can be grabbed. */
@@ -36,7 +36,7 @@ export class LayerPointer {
 	private _listening = new AbortController();
 	private _press: Press | null = null;
 	private _hovered: Handle | null = null;
-	/** The last press was on a handle, so the click that follows is ours as well. */
+	/** The last press was on a handle, so the following click must be ignored, too. */
 	private _ownsClick = false;
 
 	constructor(private readonly _layer: UtilityLayer) {
@@ -65,7 +65,7 @@ export class LayerPointer {
 		listen("pointermove", (event) => this._move(event));
 		listen("pointerup", (event) => this._up(event));
 		listen("pointercancel", (event) => this._up(event));
-		// A dialog or another window took the pointer away, and with it the release.
+		// A dialog or another window has taken the focus, so there will be no release.
 		listen("lostpointercapture", (event) => this._up(event));
 		listen("pointerleave", () => this._hover(null));
 		listen("click", (event) => this._click(event));
@@ -83,12 +83,12 @@ export class LayerPointer {
 		return this._press?.gesture != null;
 	}
 
-	/** The handle that is dragged, or else the one under the pointer. */
+	/** The dragged handle, or else the one under the pointer. */
 	get activeHandle(): Handle | null {
 		return this._press?.handle ?? this._hovered;
 	}
 
-	/** Whether a press there would grab a handle. For what lies over the canvas and must not keep the press from it. */
+	/** Whether a press at this position would drag a handle, for elements above the canvas that must let it through. */
 	isHandleAt(event: PointerEvent): boolean {
 		return this._element !== null && this._findHandle(this._rayOf(event)) !== null;
 	}
@@ -139,7 +139,7 @@ export class LayerPointer {
 		try {
 			this._element?.setPointerCapture?.(event.pointerId);
 		} catch {
-			// Made-up events have a pointer that can't be captured; they work without.
+			// The pointer of a synthetic event can't be captured, but dragging works without it.
 		}
 	}
 

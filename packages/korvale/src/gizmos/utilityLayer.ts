@@ -3,11 +3,11 @@ import { lastScene } from "../scene/lastScene.ts";
 import { Scene } from "../scene/scene.ts";
 import { LayerPointer } from "./layerPointer.ts";
 
-/** A scene of its own that is drawn over another one, seen by the same camera: for gizmos and markers. */
+/** A separate scene that is drawn over another one with the same camera, for gizmos and markers. */
 export class UtilityLayer {
 	readonly originalScene: Scene;
 	readonly utilityLayerScene: Scene;
-	/** Off: nothing in this layer reacts to the pointer. */
+	/** With false, nothing in this layer reacts to the pointer. */
 	pickingEnabled = true;
 	shouldRender = true;
 
@@ -18,7 +18,7 @@ export class UtilityLayer {
 		this.originalScene = scene;
 		const { current } = lastScene;
 		this.utilityLayerScene = new Scene(scene.getEngine());
-		// What is built without naming a scene still belongs to the user's.
+		// Objects that are created without a scene must still be added to the user's.
 		lastScene.current = current;
 		this.utilityLayerScene.autoClear = false;
 		this.pointer = new LayerPointer(this);
@@ -26,14 +26,14 @@ export class UtilityLayer {
 		scene.onDisposeObservable.add(this._end);
 	}
 
-	/** The camera through which the user looks and points. */
+	/** The camera of the view that the user controls. */
 	get camera(): Camera | null {
 		return this.originalScene.activeCamera;
 	}
 
 	private readonly _render = (): void => {
 		this.utilityLayerScene.activeCamera = this.camera;
-		// A view of its own shows what its camera sees. Helpers are for the user, who looks through another one.
+		// Additional views show what their own camera sees. Gizmos are only drawn in the main view.
 		const isUsersView = !this.originalScene.getEngine().activeView?.camera;
 		if (this.shouldRender && this.camera && isUsersView) {
 			this.utilityLayerScene.render();

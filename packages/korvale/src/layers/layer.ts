@@ -5,14 +5,14 @@ import type { BaseTexture } from "../textures/index.ts";
 
 const layerScene = Symbol("scene");
 
-/** A texture that fills the view, sharp and untouched by what the camera does to the scene. */
+/** A texture that covers the whole view. The camera's effects don't change it. */
 export class Layer {
 	name: string;
 	uniqueId = NextUniqueId();
 	metadata: PlainRecord | null = null;
 	texture: BaseTexture | null = null;
 	isEnabled = true;
-	/** Behind everything in the scene instead of before it. */
+	/** Drawn behind the scene instead of in front of it. */
 	isBackground = false;
 	/** Comes back with what owns its texture. */
 	doNotSerialize = true;
@@ -33,7 +33,7 @@ export class Layer {
 		return this[layerScene];
 	}
 
-	/** The texture stays with whoever made it. */
+	/** Doesn't dispose the texture, which belongs to the caller. */
 	dispose(): void {
 		this.texture = null;
 		this.getScene().removeLayer(this);

@@ -5,7 +5,7 @@ import type { Scene } from "../scene/index.ts";
 
 const layerScene = Symbol("scene");
 
-/** A line around meshes, also where others stand before them. */
+/** An outline around meshes, which is also visible when others are in front of them. */
 export class SelectionOutlineLayer {
 	name: string;
 	uniqueId = NextUniqueId();
@@ -13,7 +13,7 @@ export class SelectionOutlineLayer {
 	outlineThickness = 4;
 	outlineColor = new Color3(1, 0.65, 0);
 	isEnabled = true;
-	/** Shows the user something while editing; no part of a scene's file. */
+	/** Only for editors. Not saved with the scene. */
 	doNotSerialize = true;
 
 	[layerScene]: { scene: Scene; meshes: Set<AbstractMesh> };

@@ -1,4 +1,4 @@
-// The engine reads and writes colours only through `r`, `g`, `b`: editors replace these by accessors on single objects.
+// The engine only accesses colours by `r`, `g`, `b`, because editors replace these by accessors on some objects.
 
 function toHex(channel: number): string {
 	return Math.round(Math.min(1, Math.max(0, channel)) * 255)
@@ -256,7 +256,7 @@ export class Color4 {
 		return `#${toHex(this.r)}${toHex(this.g)}${toHex(this.b)}${toHex(this.a)}`;
 	}
 
-	/** Black without any cover: alpha 0. */
+	/** Transparent black. */
 	static Black(): Color4 {
 		return new Color4(0, 0, 0, 0);
 	}

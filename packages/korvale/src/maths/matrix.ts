@@ -7,9 +7,9 @@ interface Triple {
 	z: number;
 }
 
-/** a × b, each a matrix whose numbers begin at an offset of their own. The result may lie where one of them does. */
+/** a × b. Each matrix begins at its own offset. The result may overwrite one of the factors. */
 export function writeProduct(a: Float64Array, atA: number, b: Float64Array, atB: number, result: Float64Array | Float32Array, at: number) {
-	// Crowds need this for each bone in every frame: to read a factor's numbers once, instead of for each result, takes a third of the time.
+	// This is called for each bone in every frame. Reading the numbers of a factor only once takes a third of the time.
 	const b0 = b[atB]!;
 	const b1 = b[atB + 1]!;
 	const b2 = b[atB + 2]!;
@@ -61,14 +61,14 @@ export function composeInto(scaling: Triple, rotation: Quaternion, position: Tri
 }
 
 /**
- * A matrix for row vectors: the translation stands in the last row (`m[12]` to `m[14]`), and in `a.multiply(b)`
- * a applies first. A new one is the identity.
+ * A matrix for row vectors: the translation is in the last row (`m[12]` to `m[14]`), and `a.multiply(b)` applies a first. A new
+ * matrix is the identity.
  */
 export class Matrix {
 	/** The 16 numbers, row by row. */
 	readonly m: Float64Array;
 
-	/** `m` lets many matrices lie side by side in one block of memory. */
+	/** With `m`, many matrices can be stored in one block of memory. */
 	constructor(m = new Float64Array(16)) {
 		this.m = m;
 		m[0] = m[5] = m[10] = m[15] = 1;
@@ -118,7 +118,7 @@ export class Matrix {
 		return this;
 	}
 
-	/** This one first, then `other`. */
+	/** Applies this matrix first, then `other`. */
 	multiply(other: Matrix): Matrix {
 		return this.multiplyToRef(other, new Matrix());
 	}
@@ -159,7 +159,7 @@ export class Matrix {
 		return this.invertToRef(new Matrix());
 	}
 
-	/** A matrix that can't be inverted (a scaling of 0) gives itself back, unchanged. */
+	/** A matrix that can't be inverted (a scaling of 0) is returned unchanged. */
 	invertToRef(result: Matrix): Matrix {
 		const a = this.m;
 		const a00 = a[0]!,
@@ -216,8 +216,8 @@ export class Matrix {
 	}
 
 	/**
-	 * A mirrored matrix gets a negative z scaling. False when scalings of 0 hide the rotation; the rotation is then none. What
-	 * is flat on one axis only still shows it.
+	 * For a mirrored matrix, z of the scaling is negative. Returns false, without a rotation, when it can't be determined because
+	 * more than one axis is scaled to 0.
 	 */
 	decompose(scaling?: Vector3, rotation?: Quaternion, position?: Vector3): boolean {
 		const m = this.m;
@@ -235,7 +235,7 @@ export class Matrix {
 		}
 		if (rotation) {
 			readRotation(flatAxes === 0 ? m : standUp(m, [x, y, z].indexOf(0)), 1 / (x || 1), 1 / (y || 1), 1 / (z || 1), rotation);
-			// Rotated below an uneven scaling, axes are sheared: what is read then is close to a rotation, but none.
+			// If a parent is scaled unevenly, a rotated child is skewed. The result is then only close to a rotation.
 			if (Math.abs(rotation.lengthSquared() - 1) > 1e-9) {
 				rotation.normalize();
 			}
@@ -287,7 +287,7 @@ export class Matrix {
 		return rotation.toRotationMatrix();
 	}
 
-	/** Between two transforms: scaling, rotation and position are interpolated each by themselves. */
+	/** Interpolates between two transforms, separately for scaling, rotation and position. */
 	static Lerp(a: Matrix, b: Matrix, t: number, result = new Matrix()): Matrix {
 		const [scalingA, scalingB] = [new Vector3(), new Vector3()];
 		const [rotationA, rotationB] = [new Quaternion(), new Quaternion()];
@@ -302,7 +302,7 @@ export class Matrix {
 		);
 	}
 
-	/** The view matrix of an eye that looks at `target`: world → eye, with +z ahead. */
+	/** The view matrix of a camera that looks at `target`: converts from world space to camera space, in which +z is forward. */
 	static LookAt(eye: Vector3, target: Vector3, up: Vector3): Matrix {
 		const forward = target.subtract(eye).normalize();
 		if (forward.lengthSquared() === 0) {
@@ -310,7 +310,7 @@ export class Matrix {
 		}
 		const right = up.cross(forward);
 		if (right.lengthSquared() < 1e-12) {
-			// Looking along `up`: any level direction will do for the right side.
+			// Looking along `up`: any horizontal direction can be used as right.
 			right.copyFrom(Math.abs(forward.x) > 0.9 ? new Vector3(0, 0, -1) : new Vector3(1, 0, 0));
 			right.subtractInPlace(forward.scale(right.dot(forward)));
 		}
@@ -381,7 +381,7 @@ export class Matrix {
 	}
 }
 
-/** The same matrix with a unit vector for its one axis of length 0, upright on the other two. */
+/** The same matrix, with a unit vector perpendicular to the other two in place of the axis of length 0. */
 function standUp(m: Float64Array, flat: number): Float64Array {
 	const [next, last] = [(flat + 1) % 3, (flat + 2) % 3].map((axis) => new Vector3(m[axis * 4], m[axis * 4 + 1], m[axis * 4 + 2]));
 	const result = m.slice();
@@ -401,7 +401,7 @@ function readRotation(m: Float64Array, factorX: number, factorY: number, factorZ
 		zy = m[9]! * factorZ,
 		zz = m[10]! * factorZ;
 	const trace = xx + yy + zz;
-	// Divide by the largest of the four parts, so that none is lost in rounding.
+	// Divides by the largest component, to avoid rounding errors.
 	if (trace > 0) {
 		const s = Math.sqrt(trace + 1) * 2;
 		return result.set((yz - zy) / s, (zx - xz) / s, (xy - yx) / s, s / 4);

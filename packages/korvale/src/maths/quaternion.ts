@@ -41,7 +41,7 @@ export class Quaternion extends FourNumbers {
 		const [forwardX, forwardY, forwardZ] = [m[8]!, m[9]!, m[10]!];
 		const flat = Math.hypot(forwardX, forwardZ);
 		const pitch = Math.atan2(-forwardY, flat);
-		// Straight up or down, yaw and roll rotate about the same axis: all of it becomes yaw.
+		// If the pitch is straight up or down, yaw and roll have the same axis, so yaw contains both.
 		return flat < 1e-7
 			? result.set(pitch, Math.atan2(-rightZ, rightX), 0)
 			: result.set(pitch, Math.atan2(forwardX, forwardZ), Math.atan2(rightY, upY));
@@ -84,7 +84,7 @@ export class Quaternion extends FourNumbers {
 		return new Quaternion(axis.x * factor, axis.y * factor, axis.z * factor, Math.cos(angle / 2));
 	}
 
-	/** The rotation of a matrix, whatever its scaling. */
+	/** The rotation of a matrix, ignoring its scaling. */
 	static FromRotationMatrix(matrix: Matrix): Quaternion {
 		const rotation = new Quaternion();
 		matrix.decompose(undefined, rotation);

@@ -160,7 +160,7 @@ export class Vector3 {
 		return new Vector3(Math.max(a.x, b.x), Math.max(a.y, b.y), Math.max(a.z, b.z));
 	}
 
-	/** Carries a point through a matrix, with the homogeneous divide. */
+	/** Transforms a point by a matrix, including the division by w. */
 	static TransformPoint(point: Vector3, matrix: Matrix, result = new Vector3()): Vector3 {
 		const { m } = matrix;
 		const { x, y, z } = point;
@@ -173,7 +173,7 @@ export class Vector3 {
 		);
 	}
 
-	/** Carries a direction through a matrix, without its translation. */
+	/** Transforms a direction by a matrix, ignoring its translation. */
 	static TransformDirection(direction: Vector3, matrix: Matrix, result = new Vector3()): Vector3 {
 		const { m } = matrix;
 		const { x, y, z } = direction;

@@ -1,4 +1,4 @@
-/** In pieces, since a call can't take a million arguments. */
+/** In pieces, because a function call can't have a million arguments. */
 export function toBase64(data: ArrayBuffer | ArrayBufferView): string {
 	const bytes = ArrayBuffer.isView(data) ? new Uint8Array(data.buffer, data.byteOffset, data.byteLength) : new Uint8Array(data);
 	const parts: string[] = [];

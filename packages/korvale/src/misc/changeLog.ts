@@ -1,7 +1,7 @@
-/** So many changes are kept. Whoever missed more is as quick by looking at everything. */
+/** How many changes are kept. After more of them, checking all objects is as fast. */
 const maxChanges = 200;
 
-/** What changed, in its order. Readers remember how far they have read. */
+/** A list of the latest changes. Each reader remembers the index up to which it has read. */
 export class ChangeLog<T> {
 	private _changed: T[] = [];
 	private _forgotten = 0;
@@ -13,7 +13,7 @@ export class ChangeLog<T> {
 		this._changed.push(element);
 	}
 
-	/** What changed may be gone, and stays in memory as long as it is kept here. */
+	/** Changed objects may be disposed, but stay in memory while they are in this list. */
 	forget(): void {
 		this._forgotten = this.end;
 		this._changed = [];
@@ -24,7 +24,7 @@ export class ChangeLog<T> {
 		return this._forgotten + this._changed.length;
 	}
 
-	/** Null when some of the changes since that index are forgotten. */
+	/** Null when the changes since that index are no longer complete. */
 	since(index: number): T[] | null {
 		return index < this._forgotten ? null : this._changed.slice(index - this._forgotten);
 	}

@@ -1,4 +1,4 @@
-// Saving of a class's own fields. A class names them in a static list, and its subclasses add theirs:
+// Serializes the fields of a class. A class lists them in a static property, to which its subclasses add theirs:
 //
 //     static serializedFields = { speed: "value", color: "color3", texture: "texture" } as const;
 
@@ -51,7 +51,7 @@ function fieldsOf(target: object): Field[] {
 	return found;
 }
 
-/** Writes the marked fields under their own names. Plain records and lists pass unchanged. */
+/** Serializes the listed fields under their own names. Plain objects and arrays stay the same. */
 export function SerializeFields(source: object, record: PlainRecord = {}): PlainRecord {
 	const values = source as Record<string, FieldValue | null | undefined>;
 	for (const [name, kind] of fieldsOf(source)) {
@@ -68,7 +68,7 @@ export function SerializeFields(source: object, record: PlainRecord = {}): Plain
 	return record;
 }
 
-/** Assigns what the record holds, so that the setters of the class run. Missing keys leave the present value. */
+/** Sets the values of a record by the setters of the class. Missing keys don't change anything. */
 export function ParseFields<T extends object>(target: T, record: PlainRecord, scene: Scene, rootUrl = ""): T {
 	const values = target as Record<string, unknown>;
 	for (const [name, kind] of fieldsOf(target)) {
@@ -88,7 +88,7 @@ export function ParseFields<T extends object>(target: T, record: PlainRecord, sc
 	return target;
 }
 
-/** Gives the target the marked fields of the source: copies of vectors and colours, the same textures. */
+/** Copies the listed fields from source to target: clones vectors and colours, but shares textures. */
 export function CopyFields(source: object, target: object): void {
 	const from = source as Record<string, FieldValue | null | undefined>;
 	const to = target as Record<string, unknown>;

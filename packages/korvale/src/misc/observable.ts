@@ -1,18 +1,18 @@
-/** The handle of one registration. */
+/** Identifies an observer. */
 export interface Observer<T> {
 	callback: (payload: T) => void;
 	once: boolean;
 }
 
 /**
- * An event without a scene. All events of the engine are of this type, and its methods stay on the prototype:
- * whoever replaces `add`, `addOnce`, `remove` or `clear` there sees every registration of the page.
+ * An event that doesn't depend on a scene. All events of the engine use this class. Its methods stay on the prototype, so that
+ * replacing `add`, `addOnce`, `remove` or `clear` there affects every observer of the page.
  */
 export class Observable<T = void> {
 	private _observers: Observer<T>[] = [];
 	private _notifying = 0;
 
-	/** `onAwaited` is called when somebody begins to listen. */
+	/** `onAwaited` is called when an observer is added. */
 	constructor(private readonly _onAwaited?: () => void) {}
 
 	add(callback: (payload: T) => void): Observer<T> {
@@ -36,7 +36,10 @@ export class Observable<T = void> {
 		this._observers = [];
 	}
 
-	/** Calls the observers in the order in which they came. Those that leave meanwhile are passed over, new ones wait for the next time. */
+	/**
+	 * Notifies the observers in the order in which they were added. Observers that are removed meanwhile are skipped, new ones
+	 * wait for the next event.
+	 */
 	notify(payload?: T): void {
 		const observers = this._observers;
 		if (observers.length === 0) {
@@ -68,7 +71,7 @@ export class Observable<T = void> {
 		return observer;
 	}
 
-	/** The list to change: a new one while the present one is being walked. */
+	/** The list to change: a copy if the current one is being iterated. */
 	private _ownList(): Observer<T>[] {
 		if (this._notifying > 0) {
 			this._observers = this._observers.slice();

@@ -5,7 +5,7 @@ export type PlainRecord = Record<string, any>;
 export type FloatArray = number[] | Float32Array;
 export type IndicesArray = number[] | Uint32Array | Uint16Array | Int32Array;
 
-/** A copy as deep as plain records and lists go; anything else in them (class objects, functions) is shared. */
+/** A deep copy of plain objects and arrays. Anything else in them (class instances, functions) is shared. */
 export function CopyRecord<T>(value: T): T {
 	if (Array.isArray(value)) {
 		return value.map(CopyRecord) as T;
@@ -15,7 +15,7 @@ export function CopyRecord<T>(value: T): T {
 	}
 	const copy: PlainRecord = {};
 	for (const [key, item] of Object.entries(value)) {
-		// Written like any other, this one would change what the copy inherits.
+		// Assigning this key normally would change the prototype of the copy.
 		if (key === "__proto__") {
 			continue;
 		}

@@ -1,4 +1,4 @@
-// These lead out of the object into what all objects share.
+// These names lead to what all objects share, so they aren't allowed.
 export const refusedNames: ReadonlySet<string> = new Set(["__proto__", "prototype", "constructor"]);
 
 function readSegments(path: string): string[] {

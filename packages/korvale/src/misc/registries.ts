@@ -4,7 +4,7 @@ import type { Scene } from "../scene/scene.ts";
 const nodeBuilders = new Map<string, (name: string, scene: Scene) => Node>();
 const classes = new Map<string, unknown>();
 
-/** Parsers make nodes of this class name with `build`. A later registration replaces an earlier one. */
+/** From now on, parsers create nodes of this class by `build`. A later registration replaces an earlier one. */
 export function RegisterNodeType(className: string, build: (name: string, scene: Scene) => Node): void {
 	nodeBuilders.set(className, build);
 }
@@ -13,7 +13,7 @@ export function BuildNodeOfType(className: string, name: string, scene: Scene): 
 	return nodeBuilders.get(className)?.(name, scene) ?? null;
 }
 
-/** Makes a class known to parsers by its full name, such as "KORVALE.StandardMaterial". */
+/** Registers a class for parsers by its full name, such as "KORVALE.StandardMaterial". */
 export function RegisterClass(fullName: string, type: unknown): void {
 	classes.set(fullName, type);
 }

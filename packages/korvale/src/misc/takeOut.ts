@@ -1,9 +1,12 @@
-/** -1 when it isn't there. What came last mostly goes first. For the others `indexOf` is many times faster than `lastIndexOf`. */
+/**
+ * Returns -1 if the object isn't in the list. Checks the end first, because recently added objects are often removed first. For
+ * all others, `indexOf` is many times faster than `lastIndexOf`.
+ */
 function indexInList<T>(list: readonly T[], object: T): number {
 	return list.at(-1) === object ? list.length - 1 : list.indexOf(object);
 }
 
-/** False when the object is not in the list. */
+/** Returns false when the object isn't in the list. */
 export function takeOut<T>(list: T[], object: T): boolean {
 	const index = indexInList(list, object);
 	if (index < 0) {

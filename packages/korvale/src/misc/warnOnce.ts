@@ -1,6 +1,6 @@
 const told = new Set<string>();
 
-/** For mistakes of a game that change nothing but what is missing, and would come again with each frame or object. */
+/** For mistakes in a game that only affect one object, and would be reported again for each frame or object. */
 export function WarnOnce(text: string): void {
 	if (!told.has(text)) {
 		told.add(text);
@@ -8,7 +8,7 @@ export function WarnOnce(text: string): void {
 	}
 }
 
-/** Another game begins on this page, and its mistakes are new. */
+/** Called before another game starts on this page, whose mistakes have to be reported. */
 export function ForgetWarnings(): void {
 	told.clear();
 }

@@ -1,12 +1,12 @@
 import { TimeSlicer } from "./timeSlicer.ts";
 
 /**
- * Reads files where the page's requests don't reach: tests and tools in Node set `read`. While it is null,
- * requests go over the network.
+ * Reads files that requests of a page can't access: tests and tools in Node set `read`. While it is null, files are requested
+ * over the network.
  */
 export const FileReading: { read: ((url: string) => Promise<ArrayBuffer>) | null } = { read: null };
 
-/** Every file of the engine is asked for through this class. `open` may be replaced on the prototype to lead requests elsewhere. */
+/** The engine loads all files by this class. Replace `open` on the prototype to redirect requests. */
 export class WebRequest {
 	method = "GET";
 	url = "";
@@ -16,7 +16,7 @@ export class WebRequest {
 		this.url = url;
 	}
 
-	/** What the reader gives; null for what comes over the network, or is a data URL. */
+	/** The result of `FileReading.read`; null for network requests and data URLs. */
 	read(): Promise<ArrayBuffer> | null {
 		const isInline = /^(data|blob):/.test(this.url);
 		return FileReading.read && !isInline ? FileReading.read(this.url) : null;
@@ -29,8 +29,8 @@ export class WebRequest {
 }
 
 /**
- * A URL without its query. On a disk "#" may stand in any name, and "?" in those of folders: cut off there, a
- * file would lose its extension and its neighbours.
+ * A URL without its query. In paths on the disk, names may contain "#", and names of folders "?". Cutting there would lose the
+ * file's extension and the files beside it.
  */
 export function GetUrlPath(url: string): string {
 	return url.replace(/^[a-z][a-z0-9+.-]+:\/\//i.test(url) ? /[?#].*$/ : /\?[^/]*$/, "");
@@ -40,13 +40,13 @@ export function GetUrlPath(url: string): string {
 const isAbsoluteUrl = (name: string) => /^([a-z][a-z0-9+.-]*:|\/|\\\\)/i.test(name);
 
 /**
- * A name as it stands behind a folder. On the web "#" and "?" would end it, and "%" begins another letter. Paths on a disk have
- * names as they are: who asks for these escapes them.
+ * Escapes a file name for use in a URL, where "#" and "?" would end it, and "%" begins an escape sequence. Names in paths on the
+ * disk stay the same, because the code that requests them escapes them.
  */
 export const NameInFolder = (name: string, folder: string): string =>
 	/^[a-z][a-z0-9+.-]+:\/\//i.test(folder) ? name.replace(/[%#?]/g, encodeURIComponent) : name;
 
-/** The URL of a file that is named relative to `rootUrl`. Absolute URLs stay. */
+/** The URL of a file relative to `rootUrl`. Absolute URLs stay the same. */
 export const ResolveUrl = (name: string, rootUrl: string): string => (isAbsoluteUrl(name) ? name : rootUrl + NameInFolder(name, rootUrl));
 
 export type LoadProgress = (event: { loaded: number; total: number; lengthComputable: boolean }) => void;
@@ -57,7 +57,7 @@ function openRequest(url: string): WebRequest {
 	return request;
 }
 
-/** `url` is what was asked for; the request may have been led elsewhere. */
+/** `url` is the requested one, even if the request was redirected. */
 function fail(url: string, reason: unknown): never {
 	const shownUrl = url.startsWith("data:") ? `${url.slice(0, 40)}…` : url;
 	throw new Error(`Can't load "${shownUrl}": ${reason instanceof Error ? reason.message : reason}`, { cause: reason });
@@ -74,7 +74,7 @@ async function request(url: string, opened = openRequest(url)): Promise<Response
 	);
 }
 
-/** The parts of a file in the order in which they arrive. `size`: of all together; 0 when the server doesn't tell. */
+/** The parts of a file in the order in which they arrive. `size`: the total size; 0 if the server doesn't send it. */
 export type FileChunks = AsyncIterable<Uint8Array<ArrayBuffer>> & { readonly size: number };
 
 async function* readChunks(response: Response, onProgress?: LoadProgress): AsyncGenerator<Uint8Array<ArrayBuffer>> {
@@ -84,7 +84,7 @@ async function* readChunks(response: Response, onProgress?: LoadProgress): Async
 	const reader = response.body!.getReader(); // asked for only with one
 	for (let part = await reader.read(); !part.done; part = await reader.read()) {
 		loaded += part.value.length;
-		// What is there already comes without yielding to the event loop.
+		// Data that has already arrived is returned without yielding to the event loop.
 		if (pauses.isDue) {
 			await pauses.take();
 		}
@@ -93,10 +93,10 @@ async function* readChunks(response: Response, onProgress?: LoadProgress): Async
 	}
 }
 
-/** Of this size and more, putting a file together would block the page. */
+/** Bytes. Joining the parts of a larger file would block the page. */
 const largeBytes = 1024 * 1024;
 
-/** A large file part by part, for those who hand it on to a worker; a small one whole. */
+/** Returns the parts of a large file, for passing them to a worker. A small file is returned as a whole. */
 export async function LoadChunks(url: string, onProgress?: LoadProgress): Promise<FileChunks | ArrayBuffer> {
 	const response = await request(url);
 	const size = response.headers.get("content-length");
@@ -105,14 +105,14 @@ export async function LoadChunks(url: string, onProgress?: LoadProgress): Promis
 	return response.body && !isSmall ? Object.assign(readChunks(response, onProgress), { size: Number(size) }) : response.arrayBuffer();
 }
 
-/** Browsers refuse requests when a thousand are under way, and scenes have more files than that. */
+/** Browsers refuse more than about a thousand simultaneous requests, and scenes can have more files. */
 const filesAtOnce = 500;
 let activeRequests = 0;
 const waiting: (() => void)[] = [];
 
-/** `onTag` hears the "etag" of what comes over the network. */
+/** `onTag` is called with the "etag" of files from the network. */
 export async function LoadFile(url: string, onProgress?: LoadProgress, onTag?: (tag: string | null) => void): Promise<ArrayBuffer> {
-	// The reader may answer many at once, if they are asked for at once.
+	// `FileReading.read` may combine requests that are made at the same time.
 	const opened = openRequest(url);
 	const bytes = await opened.read()?.catch((error) => fail(url, error));
 	if (bytes) {
@@ -120,7 +120,7 @@ export async function LoadFile(url: string, onProgress?: LoadProgress, onTag?: (
 		return bytes;
 	}
 	if (activeRequests >= filesAtOnce) {
-		// Whoever finishes hands its slot on.
+		// A finished request passes its slot to the next one.
 		await new Promise<void>((resolve) => waiting.push(resolve));
 	} else {
 		activeRequests++;
@@ -151,10 +151,10 @@ async function loadWhole(response: Response, onProgress?: LoadProgress): Promise
 	return new Blob(chunks).arrayBuffer();
 }
 
-/** The memory is taken before anything has come, so a server may not tell just any size. */
+/** Limits the memory that is allocated because of the size that a server has sent. */
 const maxDeclaredSize = 2 ** 31;
 
-/** Null for bodies that can't write into the memory of others. */
+/** Null for bodies that can't be read into existing memory. */
 function openInPlace({ body }: Response): ReadableStreamBYOBReader | null {
 	try {
 		return body?.getReader({ mode: "byob" }) ?? null;
@@ -163,17 +163,17 @@ function openInPlace({ body }: Response): ReadableStreamBYOBReader | null {
 	}
 }
 
-/** Each part of a large file is written straight to its offset, in little more than half the time that `arrayBuffer` takes. */
+/** Writes each part of a large file directly to its offset, which takes little more than half the time of `arrayBuffer`. */
 async function readInPlace(reader: ReadableStreamBYOBReader, total: number, onProgress?: LoadProgress): Promise<ArrayBuffer> {
 	let file = new ArrayBuffer(total);
 	let loaded = 0;
-	/** What comes behind the size that was told: that of the packed file. */
+	/** More data than announced: the size was that of the compressed file. */
 	const rest: Uint8Array<ArrayBuffer>[] = [];
 	while (true) {
 		const isFull = loaded >= total;
 		const { done, value } = await reader.read(isFull ? new Uint8Array(largeBytes) : new Uint8Array(file, loaded));
 		if (!isFull && value) {
-			// The memory changes hands with each part.
+			// Each read transfers the memory to a new buffer.
 			file = value.buffer;
 		}
 		if (done) {

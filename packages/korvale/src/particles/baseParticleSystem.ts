@@ -12,12 +12,12 @@ import type { Scene } from "../scene/index.ts";
 import { type BaseTexture, Texture } from "../textures/index.ts";
 import { BoxParticleEmitter, type ParticleEmitter, parseEmitter } from "./emitters.ts";
 
-/** A mesh, a point of the world, or nothing: the world's origin. */
+/** A mesh, a point in world space, or null for the world's origin. */
 export type EmitterSource = AbstractMesh | Vector3 | null;
 
 const links = Symbol("links");
 
-/** What both kinds of particle systems have in common. Lengths are in units, times in seconds, angles in radians. */
+/** Base class of both kinds of particle systems. Lengths are in units, times in seconds, angles in radians. */
 export abstract class BaseParticleSystem {
 	static readonly BLENDMODE_ONEONE = 0;
 	static readonly BLENDMODE_STANDARD = 1;
@@ -60,14 +60,14 @@ export abstract class BaseParticleSystem {
 	reservedDataStore: PlainRecord | null = null;
 	doNotSerialize = false;
 	animations: Animation[] = [];
-	/** Built by a graph, which is what files hold of it. */
+	/** Created by a graph, which is saved instead of the system. */
 	isNodeGenerated = false;
 
-	/** Files that are read start their systems, but for these. */
+	/** Systems in files start automatically, except for these. */
 	preventAutoStart = false;
 	/** New particles a second. */
 	emitRate = 10;
-	/** The emission ends by itself after this time; 0: never. */
+	/** Seconds after which no more particles are emitted; 0: never. */
 	targetStopDuration = 0;
 	minEmitPower = 1;
 	maxEmitPower = 1;
@@ -81,15 +81,15 @@ export abstract class BaseParticleSystem {
 	gravity = new Vector3(0, 0, 0);
 
 	blendMode: number = BaseParticleSystem.BLENDMODE_ONEONE;
-	/** Particles start with a colour between the first two and fade to the third. */
+	/** Particles start with a colour between the first two, and fade to the third. */
 	color1 = new Color4(1, 1, 1, 1);
 	color2 = new Color4(1, 1, 1, 1);
 	colorDead = new Color4(0, 0, 0, 1);
-	/** The texture is a sprite sheet, whose cells particles go through in their life. */
+	/** The texture is a sprite sheet, whose frames are shown during a particle's life. */
 	isAnimationSheetEnabled = false;
 	startSpriteCellID = 0;
 	endSpriteCellID = 0;
-	/** How often a particle goes through the cells in its life. */
+	/** How often all frames are shown during a particle's life. */
 	spriteCellChangeSpeed = 1;
 	/** In pixels; 0: the whole texture. */
 	spriteCellWidth = 0;
@@ -109,7 +109,7 @@ export abstract class BaseParticleSystem {
 		isStarted: boolean;
 		/** Seconds since the start. */
 		running: number;
-		/** Particles that are due, in parts of one. */
+		/** The fraction of a particle that remains to be emitted. */
 		owed: number;
 		isDisposed: boolean;
 	};
@@ -132,14 +132,14 @@ export abstract class BaseParticleSystem {
 	}
 
 	abstract getClassName(): string;
-	/** Takes all particles away; whether new ones come stays as it was. */
+	/** Removes all particles. Doesn't stop the emission. */
 	abstract reset(): void;
-	/** Allocates `_capacity` particles. */
+	/** Allocates memory for `_capacity` particles. */
 	abstract _reset(): void;
 	abstract getActiveCount(): number;
-	/** Moves the living particles. */
+	/** Updates all living particles. */
 	protected abstract _move(seconds: number): void;
-	/** Spawns new particles, as far as the capacity allows. */
+	/** Emits new particles, up to the capacity. */
 	protected abstract _emit(count: number): void;
 
 	getScene(): Scene {
@@ -154,7 +154,7 @@ export abstract class BaseParticleSystem {
 		return this[links].isDisposed;
 	}
 
-	/** New particles come. */
+	/** New particles are being emitted. */
 	get isStarted(): boolean {
 		return this[links].isStarted;
 	}
@@ -172,13 +172,13 @@ export abstract class BaseParticleSystem {
 		}
 	}
 
-	/** Its mesh is switched off, and its particles with it: they are paused and hidden until it is back. */
+	/** Its mesh is disabled, so its particles are paused and hidden. */
 	get _isSwitchedOff(): boolean {
 		const { emitter } = this;
 		return emitter !== null && !(emitter instanceof Vector3) && !emitter.isEnabled();
 	}
 
-	/** Moves everything on. */
+	/** Advances the system. */
 	_advance(seconds: number): void {
 		if (this._isSwitchedOff) {
 			return;
@@ -208,7 +208,7 @@ export abstract class BaseParticleSystem {
 		this[links].emitter = emitter ?? null;
 	}
 
-	/** Where particles are spawned. */
+	/** The shape from which particles are emitted. */
 	_getEmitterMatrix(): Matrix {
 		const { emitter } = this;
 		if (emitter instanceof Vector3) {
@@ -234,7 +234,7 @@ export abstract class BaseParticleSystem {
 		this[links].texture = texture ?? null;
 	}
 
-	/** Told when no new particles come any more. */
+	/** Notified when no more particles are emitted. */
 	get onStoppedObservable(): Observable<BaseParticleSystem> {
 		return this[links].onStopped;
 	}
@@ -302,7 +302,7 @@ export abstract class BaseParticleSystem {
 		return record;
 	}
 
-	/** Takes over what a record holds. The emitter is looked for among the meshes that are there. */
+	/** Applies the values of a record. Finds the emitter in the scene. */
 	protected _readRecord(record: PlainRecord, rootUrl: string): void {
 		const scene = this.getScene();
 		ParseFields(this, record, scene, rootUrl);
@@ -315,7 +315,7 @@ export abstract class BaseParticleSystem {
 		this.animations = (record.animations ?? []).map(Animation.Parse);
 	}
 
-	/** A clone that shares the texture, or has one of its own that shows the same image. It runs when this one does. */
+	/** A clone with the same texture, or one of its own with the same image. It is started if this system is. */
 	clone(name: string, emitter: EmitterSource, sharesTexture = false): this {
 		const type = this.constructor as unknown as { Parse(record: PlainRecord, scene: Scene): BaseParticleSystem };
 		const { id: _id, uniqueId: _uniqueId, emitterId: _emitterId, emitter: _emitter, ...record } = this.serialize(false);

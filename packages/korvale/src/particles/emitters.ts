@@ -1,5 +1,5 @@
-// The shapes in which particles are spawned, and the directions in which they leave. Lengths are in units of the emitter's own
-// space; a direction's length counts as well: it is multiplied by the particle's power.
+// The shapes from which particles are emitted, and their initial directions. Lengths are in the emitter's own space. The length
+// of a direction is multiplied by the particle's power.
 
 import { Vector3 } from "../maths/vector3.ts";
 import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
@@ -42,7 +42,7 @@ function stray(direction: Vector3, share: number): void {
 export class BoxParticleEmitter extends BaseEmitter {
 	static serializedFields = { direction1: "vector3", direction2: "vector3", minEmitBox: "vector3", maxEmitBox: "vector3" } as const;
 
-	/** Directions lie between these two, component by component. */
+	/** Directions are between these two, for each component separately. */
 	direction1 = new Vector3(0, 1, 0);
 	direction2 = new Vector3(0, 1, 0);
 	minEmitBox = new Vector3(-0.5, -0.5, -0.5);
@@ -85,13 +85,13 @@ export class ConeParticleEmitter extends BaseEmitter {
 	} as const;
 
 	radius = 1;
-	/** Between two opposite sides, in radians. */
+	/** The angle between opposite sides, in radians. */
 	angle = Math.PI;
-	/** 0: on the shell only; 1: anywhere inside. */
+	/** 0: only on the surface; 1: anywhere inside. */
 	radiusRange = 1;
-	/** 0: at the open end only; 1: anywhere along the cone. */
+	/** 0: only at the open end; 1: anywhere along the cone. */
 	heightRange = 1;
-	/** At the tip, whatever the ranges say. */
+	/** Only from the tip, whatever the ranges are. */
 	emitFromSpawnPointOnly = false;
 
 	getClassName(): string {
@@ -118,9 +118,9 @@ export class CylinderParticleEmitter extends BaseEmitter {
 
 	radius = 1;
 	height = 1;
-	/** 0: on the shell only; 1: anywhere inside. */
+	/** 0: only on the surface; 1: anywhere inside. */
 	radiusRange = 1;
-	/** How far directions stray from straight outwards. */
+	/** How much directions deviate from straight outwards. */
 	directionRandomizer = 0;
 
 	getClassName(): string {
@@ -140,9 +140,9 @@ export class SphereParticleEmitter extends BaseEmitter {
 	static serializedFields = { radius: "value", radiusRange: "value", directionRandomizer: "value" } as const;
 
 	radius = 1;
-	/** 0: on the shell only; 1: anywhere inside. */
+	/** 0: only on the surface; 1: anywhere inside. */
 	radiusRange = 1;
-	/** How far directions stray from straight outwards. */
+	/** How much directions deviate from straight outwards. */
 	directionRandomizer = 0;
 
 	getClassName(): string {
@@ -239,7 +239,7 @@ for (const [name, type] of Object.entries(emitterTypes)) {
 	RegisterClass(`KORVALE.${name}`, type);
 }
 
-/** A box for records of a class that nobody knows. */
+/** A box, for records of unknown classes. */
 export function parseEmitter(record: PlainRecord | undefined, scene: Scene): ParticleEmitter {
 	const type = GetClass(`KORVALE.${record?.type}`) as (new () => ParticleEmitter) | undefined;
 	return ParseFields(typeof type === "function" ? new type() : new BoxParticleEmitter(), record ?? {}, scene);

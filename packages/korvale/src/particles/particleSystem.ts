@@ -22,19 +22,19 @@ const world = new Matrix();
 const scale = { x: 1, y: 1 };
 
 /**
- * Data of all particles as structure of arrays: a hundred thousand are updated in a moment, and what shows
- * goes to the GPU as it is.
+ * The data of all particles as one array for each property, so that a hundred thousand can be updated quickly, and sent to the
+ * GPU without conversion.
  */
 export interface ParticleNumbers {
-	/** Four each: position, and what share of its life has passed. */
+	/** Four numbers each: position, and the elapsed fraction of its life. */
 	positions: Float32Array;
-	/** Four each: how much these four grow in a second. */
+	/** Four numbers each: the change of these four per second. */
 	speeds: Float32Array;
-	/** Four each: width, height, rotation, and its random number, from 0 to 1. */
+	/** Four numbers each: width, height, rotation, and a random number from 0 to 1. */
 	looks: Float32Array;
-	/** Four each: what its width and height are multiplied by, and the speed of its rotation. */
+	/** Four numbers each: factors for width and height, angular speed. */
 	builds: Float32Array;
-	/** Count the moments at which anything was changed, and at which the looks were: mostly they stay as they are. */
+	/** Versions that increase when anything was changed, and when the appearance was, which is rare. */
 	version: number;
 	looksVersion: number;
 }
@@ -45,9 +45,9 @@ const inner = Symbol("particles");
 export class ParticleSystem extends BaseParticleSystem {
 	static readonly BILLBOARDMODE_ALL = 7;
 	static readonly BILLBOARDMODE_Y = 2;
-	/** Facing the camera, and stretched along their velocity. */
+	/** Billboards that are stretched along the particles' velocity. */
 	static readonly BILLBOARDMODE_STRETCHED = 8;
-	/** The same along their velocity within the emitter's space. */
+	/** The same, along their velocity relative to the emitter. */
 	static readonly BILLBOARDMODE_STRETCHED_LOCAL = 9;
 
 	static override serializedFields = { isLocal: "value", isBillboardBased: "value", billboardMode: "value" } as never;
@@ -56,18 +56,18 @@ export class ParticleSystem extends BaseParticleSystem {
 	isLocal = false;
 	isBillboardBased = true;
 	billboardMode: number = ParticleSystem.BILLBOARDMODE_ALL;
-	/** Called for each new particle, with what its size is multiplied by. */
+	/** Called for each new particle with the factor for its size, which can be changed. */
 	onSizeAtCreation: ((scale: { x: number; y: number }) => void) | null = null;
 
 	_angularSpeedGradients: FactorGradient[] | null = null;
 	_sizeGradients: FactorGradient[] | null = null;
 	_colorGradients: ColorGradient[] | null = null;
 
-	/** `isTurning`: some of the particles were spawned with a spin. `center` and `drift`: where the emitter is, and how fast it moves. */
+	/** `isTurning`: some particles rotate. `center` and `drift`: position and velocity of the emitter. */
 	[inner]: { numbers: ParticleNumbers; count: number; isTurning: boolean; center: Vector3 | null; drift: Vector3 };
 
 	constructor(name: string, capacity: number, scene: Scene) {
-		// First: where memory doesn't suffice for so many, no system must join the scene.
+		// Comes first, because the system must not be added to the scene if there isn't enough memory.
 		const numbers = makeNumbers(capacity);
 		super(name, capacity, scene);
 		this[inner] = { numbers, count: 0, isTurning: false, center: null, drift: new Vector3() };
@@ -77,7 +77,7 @@ export class ParticleSystem extends BaseParticleSystem {
 		return "ParticleSystem";
 	}
 
-	/** New particles come, or some are still alive. */
+	/** Particles are being emitted, or some are still alive. */
 	get isAlive(): boolean {
 		return this.isStarted || this[inner].count > 0;
 	}
@@ -96,7 +96,7 @@ export class ParticleSystem extends BaseParticleSystem {
 		return this[inner].count;
 	}
 
-	/** For drawing: those of the first `getActiveCount()` particles count. */
+	/** For the renderer: the data of the first `getActiveCount()` particles. */
 	get _numbers(): ParticleNumbers {
 		return this[inner].numbers;
 	}
@@ -147,7 +147,7 @@ export class ParticleSystem extends BaseParticleSystem {
 		removePoint(this._colorGradients, gradient);
 	}
 
-	// ── Moving on ──
+	// ── Update ──
 
 	protected _move(seconds: number): void {
 		const own = this[inner];
@@ -239,7 +239,7 @@ function makeNumbers(capacity: number): ParticleNumbers {
 	return { positions: make(), speeds: make(), looks: make(), builds: make(), version: 0, looksVersion: 0 };
 }
 
-// ── Steps of the particles, each over all of them: loops that do one thing cost a fraction of one that does everything ──
+// ── Steps for all particles: loops with a single purpose are many times faster than one loop for everything ──
 
 function fall({ speeds }: ParticleNumbers, count: number, { x, y, z }: Vector3, seconds: number): void {
 	const [moreX, moreY, moreZ] = [x * seconds, y * seconds, z * seconds];
@@ -250,7 +250,7 @@ function fall({ speeds }: ParticleNumbers, count: number, { x, y, z }: Vector3, 
 	}
 }
 
-/** Tells whether the life of any has passed. */
+/** Returns whether the life of any particle has ended. */
 function fly({ positions, speeds }: ParticleNumbers, count: number, seconds: number): boolean {
 	let hasDead = false;
 	for (let at = 0; at < count * 4; at += 4) {
@@ -264,7 +264,7 @@ function fly({ positions, speeds }: ParticleNumbers, count: number, seconds: num
 	return hasDead;
 }
 
-/** Fills the slots of the dead with the last ones. Returns how many are left. */
+/** Replaces dead particles by the last ones. Returns how many are left. */
 function removeDead({ positions, speeds, looks, builds }: ParticleNumbers, count: number): number {
 	let left = count;
 	for (let index = 0; index < left; index++) {

@@ -41,7 +41,7 @@ export class RagdollPreview {
 	ragdoll: Ragdoll | null = null;
 
 	private readonly _viewer: PhysicsViewer;
-	/** While a character falls: where he began, and where he was in the previous frame. */
+	/** While a character is falling: its initial position, and that in the previous frame. */
 	private _fall: { start: Vector3; last: Vector3 } | null = null;
 	private readonly _shadows: CascadedShadowGenerator;
 	private _frames = restless;
@@ -111,7 +111,7 @@ export class RagdollPreview {
 		return Boolean(ragdoll?.isFalling && ragdoll.parts.some(({ aggregate }) => aggregate.body.getLinearVelocity().length() > slowest));
 	}
 
-	/** The camera goes with him: the push can carry him far. */
+	/** Moves the camera with the character, because the push can carry it far. */
 	private _followFall(): void {
 		const position = this.ragdoll?.isFalling && this.ragdoll.getAggregate(0)?.transformNode.position;
 		if (position) {
@@ -202,7 +202,7 @@ export class RagdollPreview {
 		return this.container ? [...this.container.meshes, ...this.container.transformNodes] : [];
 	}
 
-	/** Bodies on the character as he stands in his rest pose. */
+	/** Creates the bodies of the character in its rest pose. */
 	createRagdoll(skeleton: Skeleton, rootNode: TransformNode, entries: readonly RagdollBodyConfiguration[]): Ragdoll {
 		this.removeRagdoll();
 		skeleton.returnToRest();

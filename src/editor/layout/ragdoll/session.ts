@@ -214,7 +214,7 @@ export class RagdollSession {
 		return this._preview?.ragdoll?.isFalling ?? false;
 	}
 
-	/** Ends a fall, and puts the bodies anew on the character in his rest pose. */
+	/** Ends a fall, and creates the bodies again for the character in its rest pose. */
 	rebuild(): void {
 		const { _preview: preview, skeleton, rootNode } = this;
 		preview?.removeRagdoll();

@@ -10,7 +10,7 @@ export interface Aimed {
 	direction: Vector3;
 }
 
-/** Rotates the direction of a light, which has no rotation, about an axis of the world. */
+/** Rotates the direction of a light, which has no rotation, about a world axis. */
 export class AimDrag implements Drag {
 	private readonly _before: Vector3;
 	private readonly _axis: Vector3;

@@ -9,12 +9,12 @@ export interface Positioned {
 	position: Vector3;
 }
 
-/** Moves a node by what `measure` reads from the pointer: the distance along each of `axes`, in the world. */
+/** Moves a node by the distances that `measure` computes from the pointer, along each of `axes` in world space. */
 export class MoveDrag implements Drag {
 	private readonly _before: Vector3;
 	private readonly _start: (number | null)[];
 	private readonly _intoParent: Matrix;
-	/** Where this drag put the node last. */
+	/** The position that this drag has set last. */
 	private readonly _written: Vector3;
 
 	constructor(
@@ -51,7 +51,7 @@ export class MoveDrag implements Drag {
 		if (target.equals(this._written)) {
 			return false;
 		}
-		// Magnets and the like may have shifted the node since: it keeps what they added.
+		// Snapping may have moved the node since, so that offset is kept.
 		const shift = position.subtract(this._written);
 		this._written.copyFrom(target);
 		position.copyFrom(target);

@@ -1,7 +1,7 @@
 import type { Vector3 } from "../../maths/vector3.ts";
 import type { Ray } from "../../picking/index.ts";
 
-/** Where a ray meets a plane; null when it runs along it or away from it. */
+/** The intersection of a ray and a plane; null when the ray is parallel to it or leads away from it. */
 export function meetPlane(ray: Ray, point: Vector3, normal: Vector3): Vector3 | null {
 	const slope = ray.direction.dot(normal);
 	if (Math.abs(slope) < 1e-9) {
@@ -20,12 +20,12 @@ export function measureAlong(ray: Ray, point: Vector3, axis: Vector3, facing: Ve
 	return meetPlane(ray, point, normal)?.subtract(point).dot(axis) ?? null;
 }
 
-/** The nearest whole number of steps; a step of 0 leaves the value as it is. */
+/** The nearest multiple of a step; with a step of 0, the value stays the same. */
 export function snap(value: number, step: number): number {
 	return step > 0 ? Math.round(value / step) * step : value;
 }
 
-/** Takes off what rounding has left: 9.999999999999998 is 10, and 1e-17 beside `scale` is nothing. */
+/** Removes rounding errors: 9.999999999999998 becomes 10, and values that are tiny compared with `scale` become 0. */
 export function clean(value: number, scale = 1): number {
 	return Math.abs(value) < 1e-12 * Math.max(1, Math.abs(scale)) ? 0 : Number(value.toPrecision(14));
 }

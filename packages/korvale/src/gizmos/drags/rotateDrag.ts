@@ -11,14 +11,14 @@ export interface Turned {
 	rotationQuaternion?: Quaternion | null;
 }
 
-/** Below this slope the ring is seen from its edge, and the pointer pulls it along instead of going round. */
+/** Below this slope, the ring is seen from its edge, and the pointer moves along it instead of around it. */
 const edgeSlope = 0.2;
 
 export interface RotationAxis {
 	center: Vector3;
-	/** In the world, a unit vector. */
+	/** In world space, a unit vector. */
 	direction: Vector3;
-	/** The same axis as the node itself has it; null: the axis is one of the world. */
+	/** The same axis in the node's own space; null for a world axis. */
 	own: Vector3 | null;
 	radius: number;
 }
@@ -48,7 +48,7 @@ export class RotateDrag implements Drag {
 	private _makeRotation({ direction, own }: RotationAxis): (angle: number) => Quaternion {
 		if (own) {
 			const parentWorld = this._node.parent?.getWorldMatrix() ?? new Matrix();
-			// The gizmo's axis doesn't always point where the node's own one does: a mirrored node has one that it can't show.
+			// The gizmo's axis may differ from the node's own one, because a mirrored node has an axis that the gizmo can't show.
 			const seen = Vector3.TransformDirection(own, this._start.toRotationMatrix().multiply(parentWorld));
 			const side = seen.dot(direction) < 0 ? -1 : 1;
 			return (angle) => this._start.multiply(Quaternion.RotationAxis(own, angle * sideOf(parentWorld) * side));
@@ -80,17 +80,17 @@ export class RotateDrag implements Drag {
 	}
 }
 
-/** Below a mirrored parent a node rotates the other way than it looks from outside. */
+/** Below a mirrored parent, a node rotates in the opposite direction. */
 const sideOf = (parentWorld: Matrix) => Math.sign(parentWorld.determinant()) || 1;
 
-/** The axis of the world about which a node is to rotate, in its parent's space. */
+/** The rotation axis, converted from world space to the space of the node's parent. */
 export function asSeenByParent({ parent }: Node, axis: Vector3): Vector3 {
 	const parentWorld = parent?.getWorldMatrix() ?? new Matrix();
 	const { x, y, z } = Vector3.TransformDirection(axis, parentWorld.inverse()).normalize().scaleInPlace(sideOf(parentWorld));
 	return new Vector3(clean(x), clean(y), clean(z));
 }
 
-/** How far the pointer has gone round an axis since the start, in steps; null where that can't be told. */
+/** The angle by which the pointer has moved around an axis since the start, in steps; null when it can't be computed. */
 export function angleReader(axis: RotationAxis, step: () => number, start: Ray): (ray: Ray) => number | null {
 	const read = freeAngleReader(axis, start);
 	return (ray) => {
@@ -103,7 +103,7 @@ function freeAngleReader({ center, direction, radius }: RotationAxis, start: Ray
 	const grabbed = meetPlane(start, center, direction);
 	const slope = Math.abs(start.direction.dot(direction) / start.direction.length());
 	if (!grabbed || slope < edgeSlope || Vector3.DistanceSquared(grabbed, center) === 0) {
-		// The front half of the ring lies towards the eye.
+		// The front half of the ring is nearer to the camera.
 		const towardsEye = start.direction.negate();
 		const near = towardsEye.subtract(direction.scale(towardsEye.dot(direction))).normalize();
 		const along = direction.cross(near).normalize();
@@ -122,13 +122,16 @@ function freeAngleReader({ center, direction, radius }: RotationAxis, start: Ray
 			return null;
 		}
 		const angle = Math.atan2(point.dot(second), point.dot(first));
-		// Going on past half a turn goes on counting.
+		// Angles beyond half a turn are counted on.
 		turned += Math.atan2(Math.sin(angle - turned), Math.cos(angle - turned));
 		return turned;
 	};
 }
 
-/** The same orientation, written with the angles that lie nearest to the present ones: 100° stays 100° and is not (80°, 180°, 180°). */
+/**
+ * The same orientation, with the Euler angles that are nearest to the current ones: 100° stays 100° and doesn't become (80°,
+ * 180°, 180°).
+ */
 function nearestAngles(angles: Vector3, present: Vector3): Vector3 {
 	const near = (angle: number, to: number) => clean(angle + Math.round((to - angle) / (2 * Math.PI)) * 2 * Math.PI);
 	const candidates = [angles, new Vector3(Math.PI - angles.x, angles.y + Math.PI, angles.z + Math.PI)].map(

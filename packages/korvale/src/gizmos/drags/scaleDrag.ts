@@ -10,11 +10,11 @@ export interface Scaled {
 
 export interface ScaleSteps {
 	step: number;
-	/** Steps are added to the scale; else the scale is multiplied by 1 plus steps. */
+	/** Adds steps to the scale. Otherwise, the scale is multiplied by 1 plus the steps. */
 	isIncremental: boolean;
 }
 
-/** A node never shrinks to nothing, nor turns inside out, by dragging. */
+/** Dragging never scales a node to 0, or turns it inside out. */
 const minScale = 1e-3;
 
 export class ScaleDrag implements Drag {
@@ -24,7 +24,7 @@ export class ScaleDrag implements Drag {
 	constructor(
 		private readonly _node: Node & Scaled,
 		private readonly _axes: readonly ("x" | "y" | "z")[],
-		/** By how much the pointer stretches the node; 1 where it was pressed. */
+		/** The factor for the current pointer position; 1 where it was pressed. */
 		private readonly _readFactor: (ray: Ray) => number | null,
 		private readonly _steps: () => ScaleSteps,
 	) {
