@@ -74,20 +74,19 @@ export async function captureView(scene: Scene): Promise<HTMLCanvasElement | nul
 	const canvas = Object.assign(document.createElement("canvas"), { width, height });
 	const view = engine.registerView(canvas, camera);
 	view.customResize = () => engine.setSize(width, height);
-	let wasRendered = false;
-	let lastRendered = performance.now();
+	let lastRendered = Number.POSITIVE_INFINITY;
 	let bringBack: (() => void) | undefined;
 	const stops: (() => void)[] = [];
 	try {
 		return await new Promise((resolve) => {
 			const giveUp = () => resolve(null);
-			const timeout = setTimeout(giveUp, drawTimeout);
+			const timeouts = [setTimeout(() => Number.isFinite(lastRendered) || giveUp(), startTimeout), setTimeout(giveUp, drawTimeout)];
 			view.onFrameShown = () => resolve(canvas);
 			stops.push(
-				() => clearTimeout(timeout),
+				() => timeouts.forEach(clearTimeout),
 				listen(scene.onBeforeRenderObservable, () => {
 					if (engine.activeView === view) {
-						wasRendered = true;
+						lastRendered = performance.now();
 						bringBack = hideHelpers(scene);
 					}
 				}),
@@ -95,12 +94,9 @@ export async function captureView(scene: Scene): Promise<HTMLCanvasElement | nul
 					bringBack?.();
 					bringBack = undefined;
 				}),
-				// A game may begin, or another scene open, before this view had its turn.
+				// A game may have begun before this view had its turn: from then on, frames don't show the scene.
 				listen(engine.onEndFrameObservable, () => {
-					const now = performance.now();
-					lastRendered = wasRendered ? now : lastRendered;
-					wasRendered = false;
-					if (now - lastRendered > startTimeout) {
+					if (engine.frameStart - lastRendered > startTimeout) {
 						giveUp();
 					}
 				}),
