@@ -40,6 +40,7 @@ const pauseTimeout = 500;
 export class ThreeRenderer implements Renderer, LayerRenderer {
 	readonly capabilities: GpuCapabilities;
 	drawCalls = 0;
+	inputCount = 0;
 	private readonly engine: Engine;
 	readonly renderer: WebGPURenderer;
 	private readonly close: () => void;
@@ -68,7 +69,10 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 		this.renderer = renderer;
 		this.gpuTime = new GpuTime(renderer);
 		this.close = close;
-		this.stopFollowingUser = followUser(() => engine.wake());
+		this.stopFollowingUser = followUser(() => {
+			this.inputCount++;
+			engine.wake();
+		});
 		this.capabilities = readGpuCapabilities(renderer, context);
 		const { isSoftware, maxTextureSize } = this.capabilities;
 		this.textures = new TextureCopies(renderer, { anisotropy: isSoftware ? 1 : 4, maxSize: maxTextureSize });

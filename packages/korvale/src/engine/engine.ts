@@ -357,8 +357,8 @@ export class Engine {
 	}
 
 	/**
-	 * Nothing has changed for a while, so this frame of the view isn't checked for changes. Work that only follows visible
-	 * changes can wait for the next frame that is. After an action of the user, that is the very next one.
+	 * This frame of the view isn't checked for changes: there were none for a while, the user's input comes first, or the last
+	 * frame isn't finished. Work that only follows visible changes can wait for the next frame that is checked.
 	 */
 	get isDozing(): boolean {
 		return this.renderer?.isDozing === true;
@@ -452,7 +452,8 @@ export class Engine {
 			WarnOnce("Nothing is drawn: call engine.initialize() and wait for it.");
 		}
 		const view = this._activeView;
-		if (!view || this._isViewPrepared || this.isDozing) {
+		// While something happens, a canvas may have got another size.
+		if (!view || this._isViewPrepared || (this.isDozing && !this.isAwake)) {
 			return;
 		}
 		this._isViewPrepared = true;

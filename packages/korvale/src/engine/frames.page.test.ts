@@ -25,6 +25,10 @@ test("a view shows what changes while another one always has something new", asy
 	expect(await frames.call("changeBesideRestlessView")).toBeLessThan(60);
 });
 
+test("with software rendering, an edit costs one look at the scene", async () => {
+	expect(await frames.call("countLooksAtEdit")).toBe(1);
+});
+
 test("a sized frame has exactly the size asked for, and the view keeps its own", async () => {
 	expect(await frames.call("takeSizedScreenshot", 1280, 720)).toEqual({
 		size: [1280, 720],

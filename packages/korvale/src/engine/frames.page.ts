@@ -156,6 +156,29 @@ export async function changeBesideRestlessView() {
 	return frames;
 }
 
+/** A key moves a box in a scene that lies still. How often is that scene looked at until its frame is shown? */
+export async function countLooksAtEdit() {
+	document.body.innerHTML = '<canvas style="width:64px;height:64px"></canvas>';
+	await openScene(document.querySelector("canvas")!);
+	engine.registerView(engine.getRenderingCanvas() as HTMLCanvasElement); // see above
+	engine.runRenderLoop(() => scene.render());
+	await rendered(10);
+	let looks = 0;
+	const settle = scene._settle.bind(scene);
+	scene._settle = () => {
+		looks++;
+		settle();
+	};
+	const { frameCount } = engine.renderer!;
+	dispatchEvent(new KeyboardEvent("keydown"));
+	scene.meshes[0]!.position.y = 0.5;
+	while (engine.renderer!.frameCount === frameCount) {
+		await new Promise(requestAnimationFrame);
+	}
+	engine.dispose();
+	return looks;
+}
+
 /** A screenshot of a given size, taken between two frames of a smaller view. */
 export async function takeSizedScreenshot(width: number, height: number) {
 	document.body.innerHTML = '<canvas style="width:200px;height:100px"></canvas>';

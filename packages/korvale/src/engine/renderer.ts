@@ -35,7 +35,7 @@ export interface Renderer {
 	 */
 	beginView(canvas: HTMLCanvasElement | OffscreenCanvas): void;
 	endView(): void;
-	/** Nothing has happened for a while, so this frame of the view isn't checked for changes, and its scenes need no preparation. */
+	/** This frame of the view isn't checked for changes, so its scenes need no preparation. */
 	readonly isDozing?: boolean;
 	/** The pixels are about to be read, so everything is drawn that was skipped because it hadn't changed. */
 	finishView(): void;

@@ -17,6 +17,8 @@ export interface LayerRenderer {
 	readonly isSlow: boolean;
 	/** There was input a moment ago, so that changes are likely. */
 	readonly isAwake: boolean;
+	/** Counts the user's input. */
+	readonly inputCount: number;
 	/** The last frame lacks nothing whose shaders or textures are still to come. */
 	readonly hasAll: boolean;
 	/** It still has the complete frame that this view drew last, so that a part of it can be redrawn. */
@@ -51,6 +53,9 @@ export class CanvasView {
 	private idleFrames = 0;
 	/** In this frame scenes aren't compared. */
 	isDozing = false;
+	/** It is left to what the page itself shows. */
+	isYielding = false;
+	private seenInputs = 0;
 	/** When the present frame began, and the last one that was compared. */
 	private start = 0;
 	private lastComparison = 0;
@@ -76,8 +81,13 @@ export class CanvasView {
 			this.isDeferred = false;
 		}
 		this.start = performance.now();
+		const { isSlow, isAwake, inputCount } = this.layerRenderer;
+		// The page first shows its own answer to a click or key. Never twice in a row: input may come with every frame.
+		this.isYielding = isSlow && this.idleFrames > 0 && inputCount !== this.seenInputs && !this.isYielding;
+		this.seenInputs = inputCount;
 		const pause = Math.min(this.comparisonTime / comparisonShare, maxDoze);
-		this.isDozing = this.idleFrames > framesUntilDoze && this.start - this.lastComparison < pause && !this.layerRenderer.isAwake;
+		const isQuiet = this.idleFrames > framesUntilDoze && this.start - this.lastComparison < pause && !isAwake;
+		this.isDozing = isWaiting || this.isYielding || isQuiet;
 	}
 
 	/** All that this canvas shows must be drawn again, and at once. */
@@ -101,7 +111,7 @@ export class CanvasView {
 			layer = { sceneRenderer, camera, snapshot: new ViewSnapshot() };
 			this.layers[index] = layer;
 		}
-		if ((this.isDozing || this.isWaiting) && !this.isDrawing) {
+		if (this.isDozing && !this.isDrawing) {
 			return;
 		}
 		const { layerRenderer } = this;
@@ -110,9 +120,6 @@ export class CanvasView {
 			this.draw(layer);
 		} else if (this.isInvalid) {
 			this.drawAll();
-		} else if (isDifferent && layerRenderer.isSlow && this.idleFrames > 0) {
-			// The page first shows its own answer to a click or key, without waiting for the frame.
-			this.isDeferred = true;
 		} else if (isDifferent || this.needsRedraw) {
 			this.needsRedraw = true;
 			// Else the layers to come may have changed elsewhere.
@@ -139,7 +146,7 @@ export class CanvasView {
 		for (const layer of this.layers.slice(0, this.count)) {
 			const { sceneRenderer, camera, snapshot } = layer;
 			// The same scene may have been brought up to date for another camera since, or for another size.
-			if (sceneRenderer.view?.camera !== camera || this.isInterrupted || this.isDozing || this.isWaiting) {
+			if (sceneRenderer.view?.camera !== camera || this.isInterrupted || this.isDozing) {
 				this.layerRenderer.update(sceneRenderer, camera, snapshot);
 			}
 			this.draw(layer);

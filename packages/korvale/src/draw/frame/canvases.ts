@@ -135,7 +135,7 @@ export class Canvases {
 			this.isNextWhole = this.layerRenderer.hasAll;
 		}
 		const tell = () => engineView?.onFrameShown?.();
-		this.hasDeferred ||= view?.isDeferred === true;
+		this.hasDeferred ||= view?.isDeferred === true || view?.isYielding === true;
 		// WebGPU never blocks the page until a frame is finished.
 		if (isNew && this.offscreen && !this.isWebGPU && (this.offscreen.areSlow || this.isLarge) && !this.isHurried) {
 			this.offscreen.bringLater(copy, tell);
