@@ -19,7 +19,7 @@ import { GeometryCopies } from "./geometryCopies.ts";
 import { MaterialCopies } from "./materialCopies.ts";
 import { MeshCopy, MeshPart, type WantedPart } from "./meshCopy.ts";
 import { MeshGroups } from "./meshGroups.ts";
-import { MeshLook } from "./meshLook.ts";
+import type { MeshLook } from "./meshLook.ts";
 import { traitsOf } from "./meshTraits.ts";
 import { MeshValues } from "./meshValues.ts";
 
@@ -47,8 +47,6 @@ export class MeshCopies implements Renderable {
 	private readonly meshValues: MeshValues;
 	private readonly transforms = new ValueTable(transformRows);
 	private readonly bones = new BoneTable();
-	/** The look of the mesh that is being updated. */
-	private look = new MeshLook();
 	private readonly geometries = new GeometryCopies();
 	private meshes: MeshCopy[] = [];
 	private frame = 0;
@@ -100,9 +98,7 @@ export class MeshCopies implements Renderable {
 				if (left-- === 0) {
 					return false;
 				}
-				const copy = this.addMesh(mesh);
-				copy.seen = this.frame;
-				this.updateMesh(mesh, copy);
+				this.updateMesh(mesh, this.addMesh(mesh));
 			}
 		}
 		return true;
@@ -142,12 +138,11 @@ export class MeshCopies implements Renderable {
 				copy = this.known.get(mesh) ?? this.addMesh(mesh);
 				copies[index] = copy;
 			}
-			copy.seen = this.frame;
 			this.updateMesh(mesh, copy);
 		}
 		copies.length = meshes.length;
 		if (this.known.size !== meshes.length) {
-			this.forgetUnseen();
+			this.forgetRemoved();
 		}
 	}
 
@@ -157,9 +152,10 @@ export class MeshCopies implements Renderable {
 		return copy;
 	}
 
-	private forgetUnseen(): void {
+	private forgetRemoved(): void {
+		const present = new Set(this.scene.meshes);
 		for (const [mesh, copy] of this.known) {
-			if (copy.seen !== this.frame) {
+			if (!present.has(mesh)) {
 				this.hide(copy);
 				this.known.delete(mesh);
 			}
@@ -184,11 +180,8 @@ export class MeshCopies implements Renderable {
 		}
 		const material = shown.material ?? this.scene.defaultMaterial;
 		this.findLights(copy, hasMoved);
-		const { look } = this;
-		look.read(mesh, shown, geometry, material, copy.isMirrored, copy.hiddenLights);
-		if (copy.parts.length === 0 || !look.equals(copy.look) || this.havePartsChanged(copy)) {
-			this.look = copy.look;
-			copy.look = look;
+		const isNewLook = copy.look.read(mesh, shown, geometry, material, copy.isMirrored, copy.hiddenLights);
+		if (isNewLook || copy.parts.length === 0 || this.havePartsChanged(copy)) {
 			this.regroup(copy);
 			this.updateTransform(copy);
 		} else if (hasMoved || copy.thinVersion !== (shown.thinInstances?.version ?? -1) || copy.firstBone !== (copy.bones?.first ?? 0)) {

@@ -93,8 +93,6 @@ export class MeshCopy implements WorldSphere {
 	/** Empty while it isn't drawn. */
 	parts: MeshPart[] = [];
 	look = new MeshLook();
-	/** The frame in which the scene last had it. */
-	seen = 0;
 	isMirrored = false;
 	worldVersion = -1;
 	thinVersion = -1;

@@ -32,51 +32,61 @@ export class MeshLook {
 	/** It is drawn with several materials, or with one that only draws a part. */
 	isSplit = false;
 
-	read(mesh: AbstractMesh, shown: Mesh, geometry: Geometry, material: Material, isMirrored: boolean, hiddenLights: string): void {
+	/** Takes over how the mesh looks now. Tells whether that differs from before. */
+	read(mesh: AbstractMesh, shown: Mesh, geometry: Geometry, material: Material, isMirrored: boolean, hiddenLights: string): boolean {
+		const { version } = geometry;
+		const { skeleton, morphTargetManager, receiveShadows, useFlatShading, hasThinInstances } = shown;
+		const { layerMask, renderOverlay, infiniteDistance } = mesh;
 		const lines = asLines(shown);
+		const lightCount = maxLights(material);
+		const hasMorphTargets = morphTargetManager !== null && morphTargetManager.numTargets > 0;
+		const isTransparent = shown.visibility < 1 || (lines !== null && lines.alpha < 1);
+		const isClockwise = shown.hasReversedFaces !== isMirrored;
+		const isNeverCulled = mesh.alwaysSelectAsActiveMesh || skeleton !== null || hasMorphTargets || infiniteDistance;
+		const isSplit = "subMaterials" in material || !isWhole(shown.subMeshes, geometry);
+		if (
+			this.shown === shown &&
+			this.geometry === geometry &&
+			this.geometryVersion === version &&
+			this.material === material &&
+			this.skeleton === skeleton &&
+			this.morphTargetManager === morphTargetManager &&
+			this.layerMask === layerMask &&
+			this.maxLights === lightCount &&
+			this.hiddenLights === hiddenLights &&
+			this.hasMorphTargets === hasMorphTargets &&
+			this.isTransparent === isTransparent &&
+			this.hasOverlay === renderOverlay &&
+			this.hasFlatShading === useFlatShading &&
+			this.isClockwise === isClockwise &&
+			this.receivesShadows === receiveShadows &&
+			this.isSky === infiniteDistance &&
+			this.hasInstances === hasThinInstances &&
+			this.isNeverCulled === isNeverCulled &&
+			this.isSplit === isSplit
+		) {
+			return false;
+		}
 		this.shown = shown;
 		this.geometry = geometry;
-		this.geometryVersion = geometry.version;
+		this.geometryVersion = version;
 		this.material = material;
-		this.skeleton = shown.skeleton;
-		this.morphTargetManager = shown.morphTargetManager;
-		this.layerMask = mesh.layerMask;
-		this.maxLights = maxLights(material);
+		this.skeleton = skeleton;
+		this.morphTargetManager = morphTargetManager;
+		this.layerMask = layerMask;
+		this.maxLights = lightCount;
 		this.hiddenLights = hiddenLights;
-		this.hasMorphTargets = this.morphTargetManager !== null && this.morphTargetManager.numTargets > 0;
-		this.isTransparent = shown.visibility < 1 || (lines !== null && lines.alpha < 1);
-		this.hasOverlay = mesh.renderOverlay;
-		this.hasFlatShading = shown.useFlatShading;
-		this.isClockwise = shown.hasReversedFaces !== isMirrored;
-		this.receivesShadows = shown.receiveShadows;
-		this.isSky = mesh.infiniteDistance;
-		this.hasInstances = shown.hasThinInstances;
-		this.isNeverCulled = mesh.alwaysSelectAsActiveMesh || this.skeleton !== null || this.hasMorphTargets || this.isSky;
-		this.isSplit = "subMaterials" in material || !isWhole(shown.subMeshes, geometry);
-	}
-
-	equals(other: MeshLook): boolean {
-		return (
-			this.shown === other.shown &&
-			this.geometry === other.geometry &&
-			this.geometryVersion === other.geometryVersion &&
-			this.material === other.material &&
-			this.skeleton === other.skeleton &&
-			this.morphTargetManager === other.morphTargetManager &&
-			this.layerMask === other.layerMask &&
-			this.maxLights === other.maxLights &&
-			this.hiddenLights === other.hiddenLights &&
-			this.hasMorphTargets === other.hasMorphTargets &&
-			this.isTransparent === other.isTransparent &&
-			this.hasOverlay === other.hasOverlay &&
-			this.hasFlatShading === other.hasFlatShading &&
-			this.isClockwise === other.isClockwise &&
-			this.receivesShadows === other.receivesShadows &&
-			this.isSky === other.isSky &&
-			this.hasInstances === other.hasInstances &&
-			this.isNeverCulled === other.isNeverCulled &&
-			this.isSplit === other.isSplit
-		);
+		this.hasMorphTargets = hasMorphTargets;
+		this.isTransparent = isTransparent;
+		this.hasOverlay = renderOverlay;
+		this.hasFlatShading = useFlatShading;
+		this.isClockwise = isClockwise;
+		this.receivesShadows = receiveShadows;
+		this.isSky = infiniteDistance;
+		this.hasInstances = hasThinInstances;
+		this.isNeverCulled = isNeverCulled;
+		this.isSplit = isSplit;
+		return true;
 	}
 }
 
