@@ -21,6 +21,7 @@ import { clearUndoRedo, redo, registerSimpleUndoRedo, registerUndoRedo, undo } f
 import { loadScene } from "../load/scene.ts";
 import { saveProject } from "../save/save.ts";
 import { saveScene } from "../save/scene.ts";
+import { lockFileName } from "../scene-lock.ts";
 import { findMovedPaths, listRecordedMoves } from "./asset-moves.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { moveAssets, moveAssetsNow } from "./move-assets.ts";
@@ -248,6 +249,20 @@ test("a scene that another window saves moves when all of it is written", async 
 	const saved = await readFolder(inProject("assets/one.scene"));
 	expect(saved["nodes/group.json"]).toContain("Group, edited");
 	expect((await readdir(inProject("assets/one.scene"))).filter((name) => name.startsWith("."))).toEqual([]);
+});
+
+test("a save that comes while its scene moves leaves nothing under the old name", async () => {
+	await createProject();
+	const [window, other] = [await open(), await openScene()];
+	let saving: Promise<unknown> | undefined;
+	shell.beforeChange = (_, path) => {
+		if (path === join(scenePath(), lockFileName)) {
+			saving ??= other.save().catch((error: Error) => error.message);
+		}
+	};
+	expect(await window.move(["assets/main.scene", "assets/one.scene"])).toEqual([]);
+	expect(await saving).toContain("any more");
+	expect(existsSync(scenePath())).toBe(false);
 });
 
 test("a copy of a scene has its name only when it is whole", async () => {
