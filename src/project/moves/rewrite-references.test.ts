@@ -210,3 +210,23 @@ test("after a rename Play makes games anew whose scenes have changed, no others,
 	expect(readGame("changed")).toContain("By a colleague");
 	expect(readGame("same") + readGame("changed")).not.toContain("assets/wood.png");
 });
+
+test("a scene that somebody moves while files learn new paths learns them later, without an error", async () => {
+	const { scene } = await createScene();
+	writeFileSync(inProject("assets/wood.material"), toMaterialText(scene.getMaterialById("wood")!));
+	cpSync(scenePath(), inProject("assets/second.scene"), { recursive: true });
+	const { rename, lines, save } = await open();
+	await rename("assets/wood.png", "assets/oak.png");
+	let rewriting: Promise<void> | undefined;
+	await withSceneLock(inProject("assets/second.scene"), async () => {
+		rewriting = waitForRewriting(project());
+		// Scenes come after all other files.
+		await vi.waitFor(() => expect(readFileSync(inProject("assets/wood.material"), "utf8")).toContain("oak.png"), 10_000);
+		renameSync(inProject("assets/second.scene"), inProject("assets/third.scene"));
+	});
+	await rewriting;
+	await save();
+	expect(trouble(lines)).toEqual([]);
+	const moved = await readFolder(inProject("assets/third.scene"));
+	expect(Object.values(moved).filter((text) => text.includes("assets/wood.png"))).toEqual([]);
+});

@@ -1,4 +1,4 @@
-import { application, paths } from "desktop-shell/page";
+import { application, files, paths } from "desktop-shell/page";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { broadcastAssetChange } from "../../tools/asset-broadcasts.ts";
@@ -123,7 +123,10 @@ class Rewriting {
 			await this._rewriteAssets();
 			await this._rewriteGames();
 			for (const [path, message] of this._failures) {
-				this._editor.layout.console.error(`Failed to update the paths of moved assets in "${path}": ${message}`);
+				// What has moved meanwhile is up to the run after that.
+				if (await files.exists(path)) {
+					this._editor.layout.console.error(`Failed to update the paths of moved assets in "${path}": ${message}`);
+				}
 			}
 			return this._failures.size === 0;
 		} finally {
