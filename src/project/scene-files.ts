@@ -1,6 +1,6 @@
 import type { FileInfo } from "desktop-shell/page";
 import type { PlainRecord, Scene } from "korvale";
-import type { SceneMemory, StoredData } from "../kinds/files/scene-file-kind.ts";
+import type { AssetCopies, SceneMemory, StoredData } from "../kinds/files/scene-file-kind.ts";
 import type { MovedPath } from "./moves/rewrite/replace-paths.ts";
 
 /** What this window knows about the files of the scene that it shows. Names are relative to the scene folder. */
@@ -29,6 +29,7 @@ export class SceneFiles implements SceneMemory {
 	readonly unreadLevels = new WeakMap<object, ReadonlyMap<number, string>>();
 	/** What stands beside a mesh in its file, and nobody here knows. */
 	readonly unknownSections = new WeakMap<object, PlainRecord>();
+	assetCopies: AssetCopies = new Map();
 	/** What the scene folder was called in the project when its files were last read or written here, if that was another name. */
 	previousPath: string | null = null;
 	/** Present paths of assets that others have moved since then, with those that they had. */

@@ -32,6 +32,8 @@ interface FileForEach<T extends StoredObject> {
 	describe?(object: T): string;
 	/** Lists of ids in the record whose order means nothing. */
 	unordered?: readonly string[];
+	/** Where the record holds a copy of an asset. */
+	assetKey?: string;
 	/** One line for the whole record: long lists of numbers tell a reader nothing. */
 	isDense?: boolean;
 }
@@ -41,7 +43,7 @@ export const isVisibleName = (name: string): boolean => !name.startsWith(".");
 
 /** Stores a kind of object in the usual way: each in a file of its own, named after its `id`. */
 export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): SceneFileKind<T> {
-	const { folder, words, read, unordered = [] } = kind;
+	const { folder, words, read, unordered = [], assetKey = "" } = kind;
 	const write = kind.write ?? serializeObject;
 	const watch = new RecordWatch<T>((record) => read(record, createScratch()), write, isLink);
 	return {
@@ -55,6 +57,9 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 				const mark = new SceneMark(loading.lists);
 				try {
 					const stored = loading.parse(name, content, unordered);
+					if (stored[assetKey]) {
+						loading.files.assetCopies.set(stored[assetKey].id, stored[assetKey]);
+					}
 					const record = renew ? await renew(stored) : stored;
 					const object = watch.read(
 						record,
@@ -83,8 +88,9 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 				const failure = `Failed to write ${kind.describe?.(object) ?? `${words} ${object.name}`}`;
 				const toText = kind.isDense ? JSON.stringify : toFileText;
 				const others = unordered.length > 0 ? await saving.readOthers(`${folder}/${entry}`, unordered) : null;
-				await saving.save(folder, entry, failure, () => {
-					const record = write(object);
+				let record: PlainRecord = {};
+				const getText = () => {
+					record = write(object);
 					// If somebody else has only added a mesh to a list, that must not be lost when another one is added here.
 					if (others?.isPrevious(toText({ ...others.record, ...getStoredLists(object) }))) {
 						others.accept();
@@ -92,7 +98,14 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 					} else {
 						joinLists(object, record, unordered);
 					}
+					if (record[assetKey]) {
+						saving.assetCopies.set(record[assetKey].id, record[assetKey]);
+					}
 					return toText(record);
+				};
+				await saving.save(folder, entry, failure, getText, () => {
+					const former = saving.files.assetCopies.get(record[assetKey]?.id);
+					return former ? toText({ ...record, [assetKey]: former }) : null;
 				});
 			},
 		}),

@@ -1,4 +1,4 @@
-import type { Node, ObjectLists, PlainRecord, Scene } from "korvale";
+import type { Material, Node, ObjectLists, PlainRecord, Scene } from "korvale";
 
 // The interfaces between kinds of objects and scene folders. Nothing here needs a page: the editor reads and writes folders
 // through its window, and the packer does so in Node.js.
@@ -28,6 +28,9 @@ export interface StoredData {
 	version: string;
 }
 
+/** Records of assets as the files of objects hold them: of materials by `uniqueId`, of effects by `id`. */
+export type AssetCopies = Map<number | string, PlainRecord>;
+
 /** What saves need to know about the load of a scene. Names are relative to the scene folder. */
 export interface SceneMemory {
 	/** By geometry or morph target. */
@@ -36,6 +39,8 @@ export interface SceneMemory {
 	readonly unreadLevels: WeakMap<object, ReadonlyMap<number, string>>;
 	/** Sections of a mesh's file that this version doesn't know. */
 	readonly unknownSections: WeakMap<object, PlainRecord>;
+	/** As they were when the files were last read or written. */
+	readonly assetCopies: AssetCopies;
 }
 
 /** Path below the project's assets → the record in the file, or why it can't be read. */
@@ -111,8 +116,21 @@ export interface SceneSaving {
 	readonly files: SceneMemory;
 	/** The records in all assets of the project with this extension. */
 	readAssets(extension: string): Promise<AssetRecords>;
-	/** Takes the present state of an object and writes it, if its file differs, while the caller goes on. */
-	save(folder: string, entry: string, failure: string, getText: (need: Need) => FileText): Promise<void>;
+	/**
+	 * Takes the present state of an object and writes it, if its file differs, while the caller goes on. `getFormerText` says the same
+	 * with the former copies of assets that have a new version: that alone is no edit of the object.
+	 */
+	save(
+		folder: string,
+		entry: string,
+		failure: string,
+		getText: (need: Need) => FileText,
+		getFormerText?: () => FileText | null,
+	): Promise<void>;
+	/** Collects what this save writes. */
+	readonly assetCopies: AssetCopies;
+	/** Whether a material is as its own file says, and nobody has edited it here. */
+	isAsInAsset(material: Material): boolean;
 	/** Writes data that other files need. `onStored` runs when they are in the folder for good. */
 	saveData(name: string, failure: string, getBytes: () => Uint8Array, onStored: () => void): Promise<void>;
 	/** The name of an object's file. Ids come from files, too, and must not lead elsewhere. */

@@ -39,6 +39,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	private readonly _materials: Set<Material>;
 	private readonly _materialTexts = new Map<Material, string>();
 	private readonly _ends = new Map<Material | null, Uint8Array>();
+	private readonly _formerEnds = new Map<Material | null, Uint8Array>();
 
 	constructor(
 		private readonly _writer: SceneSaving,
@@ -67,11 +68,14 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		for (const [index, entry] of unread) {
 			lods.splice(index, 0, entry);
 		}
-		await this._writer.save("meshes", `${master.id}.json`, failure, (need) => {
+		let text = "";
+		const getText = (need: Need) => {
 			const file = this._createFile(master, need);
-			const text = toFileText(lods.length > 0 ? { ...file, lods } : file);
+			text = toFileText(lods.length > 0 ? { ...file, lods } : file);
 			return isCollisionMesh(master) ? text : appendEnd(text, this._getEnd(master.material));
-		});
+		};
+		const getFormerText = () => (isCollisionMesh(master) ? null : appendEnd(text, this._getFormerEnd(master.material)));
+		await this._writer.save("meshes", `${master.id}.json`, failure, getText, getFormerText);
 	}
 
 	/** A mesh with all that it needs, in the form of a scene of its own. */
@@ -127,21 +131,35 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	private _getEnd(material: Material | null): Uint8Array {
 		let end = this._ends.get(material);
 		if (!end) {
-			end = toFileEnd(this._collectMaterials(material));
+			end = toFileEnd(this._collectMaterials(material, (part) => this._getMaterialText(part)));
 			this._ends.set(material, end);
 		}
 		return end;
 	}
 
-	private _collectMaterials(material: Material | null): { materials: string[]; multiMaterials: string[] } {
+	/** With the former looks of those whose own files have others by now. */
+	private _getFormerEnd(material: Material | null): Uint8Array {
+		const getFormerText = (part: Material) => {
+			const former = this._writer.files.assetCopies.get(part.uniqueId);
+			return former && this._writer.isAsInAsset(part) ? toElementText(former) : this._getMaterialText(part);
+		};
+		const end = this._formerEnds.get(material) ?? toFileEnd(this._collectMaterials(material, getFormerText));
+		this._formerEnds.set(material, end);
+		return end;
+	}
+
+	private _collectMaterials(
+		material: Material | null,
+		getText: (material: Material) => string,
+	): { materials: string[]; multiMaterials: string[] } {
 		if (!material || !this._materials.has(material)) {
 			return { materials: [], multiMaterials: [] };
 		}
 		if (!isMultiMaterial(material)) {
-			return { materials: [this._getMaterialText(material)], multiMaterials: [] };
+			return { materials: [getText(material)], multiMaterials: [] };
 		}
 		const parts = new Set(material.subMaterials.filter((part) => part !== null && this._materials.has(part)) as Material[]);
-		return { materials: [...parts].map((part) => this._getMaterialText(part)), multiMaterials: [this._getMaterialText(material)] };
+		return { materials: [...parts].map(getText), multiMaterials: [getText(material)] };
 	}
 
 	private _getMaterialText(material: Material): string {
@@ -151,6 +169,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 			raiseLightCount(material, record);
 			writeBaseSizes(record, readBaseSizes(material.getActiveTextures()));
 			restoreMissingReferences(material, record);
+			this._writer.assetCopies.set(material.uniqueId, record);
 			text = toElementText(record);
 			this._materialTexts.set(material, text);
 		}

@@ -1,12 +1,13 @@
 import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import type { AssetRecords, FileText, Need, OthersVersion, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
+import type { AssetCopies, AssetRecords, FileText, Need, OthersVersion, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { digestBytes, digestFile, digestText } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { Yielder } from "../../tools/yielder.ts";
 import { detectExternalChanges, type ExternalChanges } from "../external-changes.ts";
 import { FolderTransaction, NothingWritableError } from "../folder-transaction.ts";
+import { isUntouched } from "../material-files.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
 import { replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import { parseVersions } from "../parse-versions.ts";
@@ -18,6 +19,8 @@ import { describeExternalChanges, reportEmptiedFolder, reportExternalChanges } f
 import { findStaleFiles } from "./stale-files.ts";
 
 const writesAtOnce = 32;
+
+const digestPieces = (text: FileText) => (typeof text === "string" ? digestText(text) : digestText(...text));
 
 const toText = (text: FileText) => (typeof text === "string" ? text : text[0] + new TextDecoder().decode(text[1]));
 
@@ -37,6 +40,8 @@ export class SceneWriter implements SceneSaving {
 	readonly savedFiles = new Set<string>();
 	hasFailures = false;
 	readonly yielder = new Yielder();
+	readonly assetCopies: AssetCopies = new Map();
+	readonly isAsInAsset = isUntouched;
 
 	private readonly _transaction: FolderTransaction;
 	private readonly _running = new Set<Promise<void>>();
@@ -130,7 +135,13 @@ export class SceneWriter implements SceneSaving {
 	 * Takes the present state of an object, as a text or its pieces, and writes it, if need be, while the caller goes on.
 	 * The text may `need` data in other files: when these can't be written, the file stays as it was.
 	 */
-	async save(folder: string | null, entry: string, failure: string, getText: (need: Need) => FileText): Promise<void> {
+	async save(
+		folder: string | null,
+		entry: string,
+		failure: string,
+		getText: (need: Need) => FileText,
+		getFormerText = (): FileText | null => null,
+	): Promise<void> {
 		await this.yielder.yieldIfDue();
 		try {
 			const name = folder ? this.getName(folder, entry) : entry;
@@ -141,8 +152,9 @@ export class SceneWriter implements SceneSaving {
 				this._others.need(needed);
 			};
 			const text = this._others.collectNeeds(name, () => getText(need));
-			const digest = typeof text === "string" ? digestText(text) : digestText(...text);
+			const digest = digestPieces(text);
 			this._followRename(name, digest, text);
+			this._followAssets(name, digest, getFormerText);
 			if (this._isUpToDate(name, digest)) {
 				return;
 			}
@@ -269,10 +281,29 @@ export class SceneWriter implements SceneSaving {
 		const present = toText(text);
 		const renamed = previousPath === null ? present : present.replaceAll(this.relativeScenePath, previousPath);
 		if (digestText(replaceMovedPaths(renamed, moves)) === known) {
-			digests.set(name, digest);
-			if (theirs.get(name) === digest) {
-				theirs.delete(name);
-			}
+			this._keepAsUntouched(name, digest);
+		}
+	}
+
+	/** An object whose asset alone has changed since then says what it said before. */
+	private _followAssets(name: string, digest: number, getFormerText: () => FileText | null) {
+		const { theirs, digests } = this.files;
+		const former = theirs.has(name) && digests.get(name) !== digest ? getFormerText() : null;
+		if (former === null) {
+			return;
+		}
+		if (digestPieces(former) === digests.get(name)) {
+			this._keepAsUntouched(name, digest);
+		} else {
+			this._followRename(name, digest, former);
+		}
+	}
+
+	private _keepAsUntouched(name: string, digest: number) {
+		const { theirs, digests } = this.files;
+		digests.set(name, digest);
+		if (theirs.get(name) === digest) {
+			theirs.delete(name);
 		}
 	}
 
@@ -356,6 +387,7 @@ export class SceneWriter implements SceneSaving {
 		files.seen = seen;
 		files.previousPath = null;
 		files.movedByOthers = [];
+		files.assetCopies = this.assetCopies;
 		for (const name of added) {
 			files.added.add(name);
 		}
