@@ -12,7 +12,7 @@ import {
 	Texture,
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
-import { followMoves } from "../../../project/moves/follow.ts";
+import { followMoves, listUndone } from "../../../project/moves/follow.ts";
 import { redo, undo } from "../../../tools/undoredo.ts";
 import { makeMaterialGraph } from "../nme/material-graph.ts";
 import { findMixture } from "../npe/contents.ts";
@@ -191,6 +191,18 @@ test("what a graph holds is the same in the file as long as nobody edits it", ()
 		name: "assets/floor/wood.png",
 		url: "assets/floor/wood.png",
 	});
+});
+
+test("a removed texture that an undo brings back names its file as it is called by then", () => {
+	const record = makeRecord();
+	const texture = new Texture("assets/wood.png", new Scene(new NullEngine()), {}).serialize();
+	record["blocks"].push({ ...new NodeMaterialBlock("TextureBlock").serialize(), texture });
+	graph.show(record);
+	graph.select([graph.blocks.at(-1)!]);
+	graph.removeSelected();
+	followMoves(listUndone(), new Map([["assets/wood.png", "assets/oak.png"]]));
+	undo();
+	expect(graph.blocks.at(-1)!.serialize()["texture"]).toMatchObject({ name: "assets/oak.png" });
 });
 
 test("numbers aren't mixed with colours, also through ranges and gradients; a file that does so is opened, and a new wire mends it", () => {

@@ -253,14 +253,17 @@ export class Graph<B extends GraphBlock> {
 	/** All changes that `change` makes to blocks, wires and positions become one undo step. */
 	private _edit(change: () => void): void {
 		const before = this._capture();
+		// Paths in removed blocks must follow moved files, too: an undo brings them back.
+		const objects: GraphBlock[] = [...this.blocks];
 		let after: (() => void) | null = null;
 		runEdit({
-			objects: this.blocks,
+			objects,
 			redo: () => {
 				if (after) {
 					after();
 				} else {
 					change();
+					objects.push(...this.blocks);
 					after = this._capture();
 				}
 			},
