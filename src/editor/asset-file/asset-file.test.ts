@@ -4,7 +4,9 @@ import { join } from "node:path";
 import type { PlainRecord } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
+import { recordMoves } from "../../project/moves/asset-moves.ts";
 import { onAssetRewrittenObservable, onAssetsMovedObservable } from "../../tools/asset-broadcasts.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { onEditedObservable } from "../../tools/undoredo.ts";
 import { isKnownUnsaved } from "../unsaved-work.ts";
 import { AssetFile } from "./asset-file.ts";
@@ -35,6 +37,7 @@ beforeEach(async () => {
 	notices.length = 0;
 });
 afterEach(async () => {
+	projectConfiguration.path = null;
 	shell.reset();
 	await rm(folder, { recursive: true, force: true });
 });
@@ -181,6 +184,29 @@ test("it goes where the file is moved, and names what moved by new paths without
 	expect(await window.file.save()).toBe(true);
 	expect((await readdir(folder)).sort()).toEqual(["start.gui", "trash"]);
 	expect(await readdir(inFolder("trash"))).toEqual([]);
+});
+
+test("a save that comes while its folder moves writes to the new path, and leaves nothing at the old one", async () => {
+	projectConfiguration.path = inFolder("project.kvleditor");
+	await mkdir(inFolder("assets/menus"), { recursive: true });
+	const window = await open({ title: "Menu", image: "assets/menus/a.png" }, { name: "assets/menus/start.gui" });
+	window.edited["title"] = "Mine";
+	const [from, to] = ["assets/menus", "assets/screens"] as const;
+	const named = new Map(["start.gui", "a.png"].map((name) => [`${from}/${name}`, `${to}/${name}`]));
+	let save: Promise<boolean> | undefined;
+	await recordMoves(folder, named, async () => {
+		save = window.file.save();
+		await rename(inFolder(from), inFolder(to));
+		return [];
+	});
+	expect(await save).toBe(true);
+	expect(await read(`${to}/start.gui`)).toMatchObject({ title: "Mine" });
+	expect(await readdir(inFolder("assets"))).not.toContain("menus");
+	// Only now does the window hear of it.
+	onAssetsMovedObservable.notify({ projectFolder: folder, moves: [{ from: inFolder(from), to: inFolder(to) }], named: [...named] });
+	expect([window.file.path, window.file.isUnsaved()]).toEqual([inFolder(`${to}/start.gui`), false]);
+	expect(await window.file.save()).toBe(true);
+	expect(await read(`${to}/start.gui`)).toMatchObject({ title: "Mine", image: `${to}/a.png` });
 });
 
 test("it takes over what the editor itself writes into the file, with and without unsaved edits", async () => {

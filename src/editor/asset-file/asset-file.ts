@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { Observable, type PlainRecord } from "korvale";
-import { findMovedPathsHere } from "../../project/moves/asset-moves.ts";
+import { findMovedPathsHere, writeAtPresentPath } from "../../project/moves/asset-moves.ts";
 import { followMoves, type Moves } from "../../project/moves/follow.ts";
 import { followPath, listMovedNames } from "../../project/moves/follow-in-window.ts";
 import {
@@ -73,6 +73,8 @@ export class AssetFile<C extends object> {
 	private _savedFingerprint = "";
 	private _running: Promise<unknown> = Promise.resolve();
 	private _waitingSave: Promise<boolean> | null = null;
+	/** The content of a running save, in which moved files get their new paths, too. */
+	private _saving: C[] = [];
 	private _isClosed = false;
 	private readonly _stops: (() => void)[] = [];
 	/** The id of the notice that tells what others have done. */
@@ -188,24 +190,18 @@ export class AssetFile<C extends object> {
 	}
 
 	private async _save(): Promise<boolean> {
-		const { format, collect, complete, broadcast, savedNotice } = this._options;
+		const { collect, complete, broadcast, savedNotice } = this._options;
 		try {
 			const collected = collect();
-			const fingerprint = format.fingerprint(collected);
-			const fileState = await format.getState(this.path);
-			if (!complete && !this._isBehind && fingerprint === this._savedFingerprint && fileState !== null && fileState === this._fileState) {
-				// Without an edit the file isn't rewritten, even if another program has formatted it differently.
-				toast.success(savedNotice);
-				return true;
-			}
+			this._saving = [collected];
 			const content = (await complete?.(collected)) ?? collected;
-			const isOthers = fileState !== null && fileState !== this._fileState && !(await this._isKnown());
-			await format.write(this.path, content, isOthers);
-			this._isBehind = false;
-			this._remember(await format.getState(this.path), structuredClone(content), fingerprint);
-			this._takeWarningBack();
+			this._saving.push(content);
+			const isOthers = await writeAtPresentPath(this.path, (path) => {
+				this._goTo(path);
+				return this._write(collected, content);
+			});
 			toast.success(savedNotice, isOthers ? { description: "Others had changed the file. Their version is in the trash." } : undefined);
-			if (broadcast) {
+			if (broadcast && isOthers !== null) {
 				broadcastAssetChange(broadcast, this.path, content);
 			}
 			return true;
@@ -214,7 +210,27 @@ export class AssetFile<C extends object> {
 				description: `${reasonOf(error)}. The file is as it was, and your edits are still here.`,
 			});
 			return false;
+		} finally {
+			this._saving = [];
 		}
+	}
+
+	/** Returns whether it has replaced a version by others; null if there was nothing to write. */
+	private async _write(collected: C, content: C): Promise<boolean | null> {
+		const { format, complete } = this._options;
+		const { path } = this;
+		const fileState = await format.getState(path);
+		const isSaved = !this._isBehind && format.fingerprint(collected) === this._savedFingerprint;
+		if (!complete && isSaved && fileState !== null && fileState === this._fileState) {
+			// Without an edit the file isn't rewritten, even if another program has formatted it differently.
+			return null;
+		}
+		const isOthers = fileState !== null && fileState !== this._fileState && !(await this._isKnown());
+		await format.write(path, content, isOthers);
+		this._isBehind = false;
+		this._remember(await format.getState(path), structuredClone(content), format.fingerprint(collected));
+		this._takeWarningBack();
+		return isOthers;
 	}
 
 	/** The file was only reformatted, or has new paths of moved files, like this window. */
@@ -290,13 +306,17 @@ export class AssetFile<C extends object> {
 		const moves = listMovedNames(change);
 		const wasUnsaved = this.isUnsaved();
 		this._isBehind = (this._stored !== null && this._rename(this._stored, moves)) || this._isBehind;
+		followMoves(this._saving, moves);
 		if (this.problem === null) {
 			followInEditor?.(moves);
 			if (!wasUnsaved) {
 				this._savedFingerprint = format.fingerprint(collect());
 			}
 		}
-		const path = followPath(this.path, change);
+		this._goTo(followPath(this.path, change));
+	}
+
+	private _goTo(path: string): void {
 		if (path !== this.path) {
 			this._takeWarningBack();
 			this.path = path;

@@ -166,6 +166,22 @@ export async function findMovedPathsHere(): Promise<MovedPath[]> {
 	return path ? findMovedPaths(paths.dirname(path)) : [];
 }
 
+/**
+ * Writes an asset of the open project to where it lies now, while nothing moves. Windows hear of a move only after it has happened:
+ * what they write before would stay under the old name, and be missing under the new one.
+ */
+export async function writeAtPresentPath<T>(path: string, write: (presentPath: string) => Promise<T>): Promise<T> {
+	const projectFolder = projectConfiguration.path && paths.dirname(projectConfiguration.path);
+	if (!projectFolder || !paths.isInside(projectFolder, path)) {
+		return write(path);
+	}
+	return withLock(projectFolder, async () => {
+		const name = paths.relative(projectFolder, path);
+		const moved = (await findMovedPaths(projectFolder)).find(([oldPath]) => oldPath === name);
+		return write(moved ? paths.join(projectFolder, moved[1].newRelativePath) : path);
+	});
+}
+
 /** What a file holds, with the present paths of all that it names. */
 export function nameByPresentPaths<T extends PlainRecord>(record: T, moves: MovedPath[]): T {
 	return moves.length > 0 ? JSON.parse(replaceMovedPaths(JSON.stringify(record), moves)) : record;
