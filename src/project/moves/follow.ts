@@ -1,9 +1,10 @@
-import { type ListName, listNames, type Material, type Scene } from "korvale";
+import { type BaseTexture, type ListName, listNames, type Material, type Scene } from "korvale";
 import { isPackage } from "../../assets/index.ts";
 import { getHeldBack } from "../../kinds/files/missing-references.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 import { stack } from "../../tools/undoredo.ts";
 import { changeUnnoticed } from "../material-files.ts";
+import { loadFrom } from "../reload/textures.ts";
 import { getSceneFiles } from "../scene-files.ts";
 
 /** Old path → new path. */
@@ -100,12 +101,20 @@ export function followMovesInScene(scene: Scene, moves: Moves): void {
 	changeUnnoticed(scene, showsMoved, () =>
 		followMoves([scene, getSceneFiles(scene), ...listed, ...listed.flatMap(getHeldBack), ...listUndone()], moves),
 	);
-	for (const { internalTexture } of listShown(scene, "textures")) {
+	const unread = new Map<BaseTexture, string>();
+	for (const texture of listShown(scene, "textures")) {
+		const { internalTexture } = texture;
 		const moved = internalTexture?.url && moves.get(internalTexture.url);
-		if (moved) {
+		if (!moved) {
+			continue;
+		}
+		if (internalTexture.isReady) {
 			// Another file may come to lie where this one was.
 			scene.getEngine().removeTextureFromCache(internalTexture.url!);
 			internalTexture.url = moved;
+		} else {
+			unread.set(texture, moved); // its file was gone before it was read, or will be
 		}
 	}
+	loadFrom(unread);
 }

@@ -27,6 +27,18 @@ async function tryTexture(load: (ends: Ends) => BaseTexture): Promise<void> {
 	}
 }
 
+/** Loads images from other paths, each once for all textures that show it. */
+export function loadFrom(urls: ReadonlyMap<BaseTexture, string>): void {
+	for (const [texture, url] of urls) {
+		texture.getEngine()?.removeTextureFromCache(url);
+	}
+	for (const [texture, url] of urls) {
+		if (isTexture(texture) || isReloadableCube(texture)) {
+			texture.reload(url, { keepUrl: true, isShared: true });
+		}
+	}
+}
+
 export const reloadTextures = async ({ layout: { preview } }: EditorWindow, absolutePath: string): Promise<number> =>
 	preview.scene ? reloadImage(preview.scene, absolutePath) : 0;
 

@@ -29,10 +29,12 @@ export abstract class EnvironmentTexture extends BaseTexture {
 	protected abstract _load(url: string, options: TextureLoadOptions): void;
 
 	/** Loads the file again. With `keepUrl`, `url` still refers to the original. */
-	reload(url: string | null = null, { keepUrl, onLoad, onError }: Omit<TextureReloadOptions, "buffer"> = {}): void {
+	reload(url: string | null = null, { keepUrl, isShared, onLoad, onError }: Omit<TextureReloadOptions, "buffer"> = {}): void {
 		const source = url ?? this.internalTexture?.url ?? this.url;
 		if (source) {
-			this.getEngine()?.removeTextureFromCache(source);
+			if (!isShared) {
+				this.getEngine()?.removeTextureFromCache(source);
+			}
 			this.url = keepUrl || url === null ? this.url : url;
 			this._load(source, { extension: this.internalTexture?.loadedExtension || undefined, onLoad, onError });
 		}

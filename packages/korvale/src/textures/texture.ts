@@ -11,6 +11,8 @@ export interface TextureReloadOptions {
 	buffer?: ArrayBuffer | ArrayBufferView | Blob | null;
 	/** With `keepUrl`, `url` still refers to the original while another file is shown, such as a compressed copy. */
 	keepUrl?: boolean;
+	/** Takes the image that another texture has loaded from there, or is loading. */
+	isShared?: boolean;
 	onLoad?: () => void;
 	onError?: (message: string) => void;
 }
@@ -96,7 +98,7 @@ export class Texture extends BaseTexture {
 	 */
 	reload(url: string | null = null, options: TextureReloadOptions = {}): void {
 		const source = url ?? this.internalTexture?.url ?? this.url;
-		if (source && !options.buffer) {
+		if (source && !options.buffer && !options.isShared) {
 			this.getEngine()?.removeTextureFromCache(source);
 		}
 		if (url !== null && !options.keepUrl) {
