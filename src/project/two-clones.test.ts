@@ -460,3 +460,51 @@ test.each([
 		expect(lines.filter((line) => line.includes("another program"))).toEqual([expect.stringContaining(`that version stays`)]);
 	},
 );
+
+test.each([
+	["in the scene alone", false],
+	["with a file of its own", true],
+])("an object stays where a colleague has put it, and has the colour that its material %s has got here", async (_, hasFile) => {
+	const [mine, theirs] = await startTwoClones();
+	const path = join(mine.folder, "assets/paint.material");
+	if (hasFile) {
+		await writeFile(path, JSON.stringify((await mine.read("meshes/box.json")).materials[0]));
+		mine.commit();
+		theirs.git("pull", "-q", "origin", "main");
+	}
+	const { scene, save, lines } = await mine.open();
+	const other = await theirs.open();
+	other.scene.getMeshById("box")!.position.x = 77;
+	expect(await other.save()).toBe(true);
+	theirs.commit();
+	pull(mine);
+	for (const alpha of [0.5, 0.25]) {
+		scene.getMeshById("box")!.material!.alpha = alpha;
+		expect(await save()).toBe(true);
+		const { meshes, materials } = await mine.read("meshes/box.json");
+		expect([meshes[0].position[0], materials[0].alpha]).toEqual([77, alpha]);
+	}
+	const opened = await mine.open();
+	const box = opened.scene.getMeshById("box")!;
+	expect([box.position.x, box.material!.alpha]).toEqual([77, 0.25]);
+	expect(await readdir(join(project(), "trash"))).toEqual([]);
+	expect(lines.filter((line) => line.includes("another program"))).toEqual([
+		expect.stringMatching(/Both were saved.*: Box \(meshes\/box\.json\)$/),
+	]);
+});
+
+test("a material that both have coloured keeps the colour that was saved last, and the other one is in the trash", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const windows = [await theirs.open(), await mine.open()] as const;
+	for (const [index, { scene, save }] of windows.entries()) {
+		scene.getMeshById("box")!.material!.alpha = [0.5, 0.25][index]!;
+		if (index === 1) {
+			pull(mine);
+		}
+		expect(await save()).toBe(true);
+		theirs.git("add", "-A");
+		theirs.git("commit", "-q", "--allow-empty", "-m", "Work");
+	}
+	expect((await mine.read("meshes/box.json")).materials[0].alpha).toBe(0.25);
+	expect(await readFile(join(project(), "trash/box.json"), "utf8")).toContain('"alpha": 0.5');
+});

@@ -103,10 +103,11 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 					}
 					return toText(record);
 				};
-				await saving.save(folder, entry, failure, getText, () => {
+				const getFormerText = () => {
 					const former = saving.files.assetCopies.get(record[assetKey]?.id);
 					return former ? toText({ ...record, [assetKey]: former }) : null;
-				});
+				};
+				await saving.save(folder, entry, failure, getText, { getFormerText });
 			},
 		}),
 	};

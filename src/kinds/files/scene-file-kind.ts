@@ -41,6 +41,16 @@ export interface SceneMemory {
 	readonly unknownSections: WeakMap<object, PlainRecord>;
 	/** As they were when the files were last read or written. */
 	readonly assetCopies: AssetCopies;
+	/** Which materials have files of their own, by `uniqueId`. */
+	readonly materials: ReadonlyMap<number, unknown>;
+}
+
+/** Objects' files hold copies of assets. A change of these alone is no edit of the object, which others may have edited meanwhile. */
+export interface CopiesInFile {
+	/** What the file would say with the former copies of assets: of those that were reloaded, or also of those that were edited here. */
+	getFormerText(withEdited: boolean): FileText | null;
+	/** Puts what was edited here into others' version of the file. Null when they have edited the same. */
+	join?(others: PlainRecord): PlainRecord | null;
 }
 
 /** Path below the project's assets → the record in the file, or why it can't be read. */
@@ -116,17 +126,8 @@ export interface SceneSaving {
 	readonly files: SceneMemory;
 	/** The records in all assets of the project with this extension. */
 	readAssets(extension: string): Promise<AssetRecords>;
-	/**
-	 * Takes the present state of an object and writes it, if its file differs, while the caller goes on. `getFormerText` says the same
-	 * with the former copies of assets that have a new version: that alone is no edit of the object.
-	 */
-	save(
-		folder: string,
-		entry: string,
-		failure: string,
-		getText: (need: Need) => FileText,
-		getFormerText?: () => FileText | null,
-	): Promise<void>;
+	/** Takes the present state of an object and writes it, if its file differs, while the caller goes on. */
+	save(folder: string, entry: string, failure: string, getText: (need: Need) => FileText, copies?: CopiesInFile): Promise<void>;
 	/** Collects what this save writes. */
 	readonly assetCopies: AssetCopies;
 	/** Whether a material is as its own file says, and nobody has edited it here. */

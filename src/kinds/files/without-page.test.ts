@@ -13,7 +13,13 @@ async function save(scene: Scene): Promise<Files> {
 	const getName = (folder: string, entry: string) => `${folder}/${entry}`;
 	const saving: SceneSaving = {
 		relativeScenePath: "assets/main.scene",
-		files: { data: new WeakMap(), unreadLevels: new WeakMap(), unknownSections: new WeakMap(), assetCopies: new Map() },
+		files: {
+			data: new WeakMap(),
+			unreadLevels: new WeakMap(),
+			unknownSections: new WeakMap(),
+			assetCopies: new Map(),
+			materials: new Map(),
+		},
 		assetCopies: new Map(),
 		isAsInAsset: () => false,
 		savedFiles: new Set(),
@@ -49,7 +55,13 @@ async function load(files: Files, scene: Scene): Promise<unknown[]> {
 		make: (create) => create(),
 		rootUrl: "/project/",
 		readAssets: async () => new Map(),
-		files: { data: new WeakMap(), unreadLevels: new WeakMap(), unknownSections: new WeakMap(), assetCopies: new Map() },
+		files: {
+			data: new WeakMap(),
+			unreadLevels: new WeakMap(),
+			unknownSections: new WeakMap(),
+			assetCopies: new Map(),
+			materials: new Map(),
+		},
 		async *read(names) {
 			for (const name of names) {
 				yield { name, content: files.get(name) ?? new Error(`${name} is missing`) };

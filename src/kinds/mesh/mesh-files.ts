@@ -39,7 +39,8 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	private readonly _materials: Set<Material>;
 	private readonly _materialTexts = new Map<Material, string>();
 	private readonly _ends = new Map<Material | null, Uint8Array>();
-	private readonly _formerEnds = new Map<Material | null, Uint8Array>();
+	private readonly _endsBeforeReloads = new Map<Material | null, Uint8Array>();
+	private readonly _endsBeforeEdits = new Map<Material | null, Uint8Array>();
 
 	constructor(
 		private readonly _writer: SceneSaving,
@@ -74,8 +75,10 @@ class MeshSaver implements ObjectSaver<Mesh> {
 			text = toFileText(lods.length > 0 ? { ...file, lods } : file);
 			return isCollisionMesh(master) ? text : appendEnd(text, this._getEnd(master.material));
 		};
-		const getFormerText = () => (isCollisionMesh(master) ? null : appendEnd(text, this._getFormerEnd(master.material)));
-		await this._writer.save("meshes", `${master.id}.json`, failure, getText, getFormerText);
+		await this._writer.save("meshes", `${master.id}.json`, failure, getText, {
+			getFormerText: (withEdited) => (isCollisionMesh(master) ? null : appendEnd(text, this._getFormerEnd(master.material, withEdited))),
+			join: (others) => this._joinMaterials(others),
+		});
 	}
 
 	/** A mesh with all that it needs, in the form of a scene of its own. */
@@ -137,15 +140,35 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		return end;
 	}
 
-	/** With the former looks of those whose own files have others by now. */
-	private _getFormerEnd(material: Material | null): Uint8Array {
+	private _getFormerEnd(material: Material | null, withEdited: boolean): Uint8Array {
 		const getFormerText = (part: Material) => {
 			const former = this._writer.files.assetCopies.get(part.uniqueId);
-			return former && this._writer.isAsInAsset(part) ? toElementText(former) : this._getMaterialText(part);
+			return former && (withEdited || this._writer.isAsInAsset(part)) ? toElementText(former) : this._getMaterialText(part);
 		};
-		const end = this._formerEnds.get(material) ?? toFileEnd(this._collectMaterials(material, getFormerText));
-		this._formerEnds.set(material, end);
+		const ends = withEdited ? this._endsBeforeEdits : this._endsBeforeReloads;
+		const end = ends.get(material) ?? toFileEnd(this._collectMaterials(material, getFormerText));
+		ends.set(material, end);
 		return end;
+	}
+
+	/** Null also for other parts of a multi-material: the file of others may lack these. */
+	private _joinMaterials(others: PlainRecord): PlainRecord | null {
+		const { assetCopies, materials } = this._writer.files;
+		const joined = { ...others };
+		for (const key of ["materials", "multiMaterials"]) {
+			for (const [index, theirs] of ((others[key] ?? []) as PlainRecord[]).entries()) {
+				const [own, former] = [this._writer.assetCopies, assetCopies].map((copies) => toFileText(copies.get(theirs.uniqueId) ?? theirs));
+				if (own === former || own === toFileText(theirs)) {
+					continue;
+				}
+				// What is in a material's own file counts, and that has our version by now.
+				if (key === "multiMaterials" || (former !== toFileText(theirs) && !materials.has(theirs.uniqueId))) {
+					return null;
+				}
+				joined[key] = joined[key].with(index, this._writer.assetCopies.get(theirs.uniqueId));
+			}
+		}
+		return joined;
 	}
 
 	private _collectMaterials(

@@ -1,10 +1,20 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
+import { toFileText } from "../../kinds/files/records.ts";
+import type { CopiesInFile } from "../../kinds/files/scene-file-kind.ts";
 
 /** A file that somebody else has changed, for an object that nobody has edited here. */
 interface LeftFile {
 	/** Writes this window's version over it after all. */
 	write(): Promise<unknown>;
+	edit?: CopyEdit | undefined;
+}
+
+/** An object's file holds copies of assets, and these were edited here. */
+interface CopyEdit {
+	/** Of what this window would write. */
+	digest: number;
+	join: NonNullable<CopiesInFile["join"]>;
 }
 
 /**
@@ -20,6 +30,7 @@ export class ExternalVersions {
 	private readonly _texts = new Map<string, () => string>();
 	/** Data that others have removed and nobody has edited here. Some record needs them all the same. */
 	private readonly _restored = new Set<string>();
+	private readonly _joined = new Map<string, { digest: number; text: string }>();
 	private _record: string | null = null;
 
 	constructor(
@@ -55,8 +66,25 @@ export class ExternalVersions {
 		this._texts.set(record, getText);
 	}
 
-	leave(name: string, write: () => Promise<unknown>): void {
-		this._left.set(name, { write });
+	leave(name: string, write: () => Promise<unknown>, edit?: CopyEdit): void {
+		this._left.set(name, { write, edit });
+	}
+
+	/** Others' versions with what was edited here, as they will stay. */
+	getJoined(): ReadonlyMap<string, { digest: number; text: string }> {
+		return new Map([...this._joined].filter(([name]) => this._left.has(name)));
+	}
+
+	async joinEdits(read: (name: string) => Promise<PlainRecord | null>): Promise<void> {
+		for (const [name, { edit }] of this._left) {
+			const others = edit && (await read(name));
+			const joined = others && edit.join(others);
+			if (joined) {
+				this._joined.set(name, { digest: edit.digest, text: toFileText(joined) });
+			} else if (edit) {
+				await this._take(name);
+			}
+		}
 	}
 
 	getLeft(): string[] {

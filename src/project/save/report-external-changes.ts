@@ -9,6 +9,8 @@ import { readObjectName } from "../parse-versions.ts";
 interface MetFiles {
 	/** Changed by others alone: their versions stay. */
 	left: string[];
+	/** Changed by others, and assets in them here: the files have both. */
+	joined: string[];
 	/** Changed on both sides: their versions go to the trash. */
 	replaced: string[];
 	/** Damaged files that this save has replaced: they go to the trash. */
@@ -30,10 +32,8 @@ export async function describeExternalChanges(scenePath: string, met: MetFiles):
 		const contents = await files.readMany(told.map((name) => paths.join(scenePath, name)));
 		return told.map((name, index) => ({ name, words: describeFile(name, contents[index]!) }));
 	};
-	const [left, replaced, unreadable, added, dropped] = await Promise.all(
-		[met.left, met.replaced, met.unreadable, met.added, met.dropped].map(describe),
-	);
-	return { left: left!, replaced: replaced!, unreadable: unreadable!, added: added!, dropped: dropped! };
+	const entries = Object.entries(met).map(async ([kind, names]) => [kind, await describe(names)]);
+	return Object.fromEntries(await Promise.all(entries)) as ChangeReport; // of the same keys
 }
 
 function describeFile(name: string, content: Uint8Array | Error): string {
@@ -53,12 +53,18 @@ export const enumerate = (list: { words: string }[]) =>
 export function reportExternalChanges(editor: EditorWindow, report: ChangeReport, failures: TransactionFailures): void {
 	const { console } = editor.layout;
 	const isDone = ({ name }: { name: string }) => !failures.has(name);
+	const joined = report.joined.filter(isDone);
 	const replaced = report.replaced.filter(isDone);
 	const unreadable = report.unreadable.filter(isDone);
 	const dropped = report.dropped.filter(isDone);
 	if (report.left.length > 0) {
 		console.warn(
 			`Changed by another program and not here, so that version stays; open the scene again to see it: ${enumerate(report.left)}`,
+		);
+	}
+	if (joined.length > 0) {
+		console.warn(
+			`Objects changed by another program, and their materials here. Both were saved; open the scene again to see it: ${enumerate(joined)}`,
 		);
 	}
 	if (replaced.length > 0) {
@@ -75,7 +81,7 @@ export function reportExternalChanges(editor: EditorWindow, report: ChangeReport
 	if (dropped.length > 0) {
 		console.warn(`Not part of the scene, and moved to the trash: ${enumerate(dropped)}`);
 	}
-	const concerned = [...report.left, ...replaced, ...report.added];
+	const concerned = [...report.left, ...joined, ...replaced, ...report.added];
 	if (concerned.length > 0) {
 		toast.warning("Others have changed this scene. See the console.", { description: enumerate(concerned) });
 	}

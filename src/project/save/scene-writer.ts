@@ -1,6 +1,14 @@
 import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import type { AssetCopies, AssetRecords, FileText, Need, OthersVersion, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
+import type {
+	AssetCopies,
+	AssetRecords,
+	CopiesInFile,
+	FileText,
+	Need,
+	OthersVersion,
+	SceneSaving,
+} from "../../kinds/files/scene-file-kind.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { digestBytes, digestFile, digestText } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -140,7 +148,7 @@ export class SceneWriter implements SceneSaving {
 		entry: string,
 		failure: string,
 		getText: (need: Need) => FileText,
-		getFormerText = (): FileText | null => null,
+		copies?: CopiesInFile,
 	): Promise<void> {
 		await this.yielder.yieldIfDue();
 		try {
@@ -153,8 +161,11 @@ export class SceneWriter implements SceneSaving {
 			};
 			const text = this._others.collectNeeds(name, () => getText(need));
 			const digest = digestPieces(text);
-			this._followRename(name, digest, text);
-			this._followAssets(name, digest, getFormerText);
+			const theirs = this.files.theirs.get(name);
+			const saysAsBefore = (withEdited: boolean) => this._saysAsBefore(name, copies?.getFormerText(withEdited) ?? null);
+			if (this._saysAsBefore(name, text, digest) || (theirs !== undefined && saysAsBefore(false))) {
+				this._keepAsUntouched(name, digest);
+			}
 			if (this._isUpToDate(name, digest)) {
 				return;
 			}
@@ -164,6 +175,8 @@ export class SceneWriter implements SceneSaving {
 			}
 			if (this._isUntouched(name, digest)) {
 				this._others.leave(name, write);
+			} else if (copies?.join && theirs != null && theirs !== digest && saysAsBefore(true)) {
+				this._others.leave(name, write, { digest, join: copies.join });
 			} else {
 				await this._makeRoom();
 				this._track(write());
@@ -207,7 +220,15 @@ export class SceneWriter implements SceneSaving {
 	/** Puts everything in place, and takes out what the scene no longer needs. */
 	async finish(): Promise<void> {
 		await this.settle();
+		await this._others.joinEdits(async (name) => (await this.readOthers(name, []))?.record ?? null);
 		await this._others.settle((name) => this._staged.has(name));
+		await this.settle();
+		const joined = this._others.getJoined();
+		for (const [name, { text }] of joined) {
+			if (digestText(text) !== this.files.theirs.get(name)) {
+				await this._stageJoined(name, text).catch((error) => this._fail(name, `"${name}" could not be saved`, error));
+			}
+		}
 		await this.settle();
 		const { present } = this._changes;
 		const unwanted = [...present.keys()].filter((name) => !this.savedFiles.has(name) && !standingFiles.has(name));
@@ -216,8 +237,10 @@ export class SceneWriter implements SceneSaving {
 		// Damaged since before the scene was opened. Of all damaged files, saves replace only this one.
 		const isUnread = (name: string) =>
 			name === "config.json" && !this.files.digests.has(name) && !this.files.theirs.has(name) && !this._changes.added.includes(name);
+		const isNews = (name: string) => this._changes.changed.includes(name) || this._changes.gone.includes(name);
 		const report = await describeExternalChanges(this.scenePath, {
-			left: left.filter((name) => this._changes.changed.includes(name) || this._changes.gone.includes(name)),
+			left: left.filter((name) => !joined.has(name) && isNews(name)),
+			joined: [...joined.keys()].filter(isNews),
 			replaced: [...[...this._foreign].filter((name) => !isUnread(name)), ...stale.contested],
 			unreadable: [...this._foreign].filter(isUnread),
 			added: stale.added,
@@ -270,33 +293,20 @@ export class SceneWriter implements SceneSaving {
 		}
 	}
 
-	/** Records name assets, and files beside them with the scene's folder. With the names of before they say what they said before. */
-	private _followRename(name: string, digest: number, text: FileText) {
+	/**
+	 * Whether the file held this when it was last read or written here. Records name assets, and files beside them with the scene's
+	 * folder: these may have had other names.
+	 */
+	private _saysAsBefore(name: string, text: FileText | null, digest = text && digestPieces(text)): boolean {
 		const { previousPath, movedByOthers, digests, theirs } = this.files;
 		const known = digests.get(name);
 		const moves = theirs.has(name) ? movedByOthers : [];
-		if ((previousPath === null && moves.length === 0) || known === digest) {
-			return;
+		if (text === null || known === digest || (previousPath === null && moves.length === 0)) {
+			return text !== null && known === digest;
 		}
 		const present = toText(text);
 		const renamed = previousPath === null ? present : present.replaceAll(this.relativeScenePath, previousPath);
-		if (digestText(replaceMovedPaths(renamed, moves)) === known) {
-			this._keepAsUntouched(name, digest);
-		}
-	}
-
-	/** An object whose asset alone has changed since then says what it said before. */
-	private _followAssets(name: string, digest: number, getFormerText: () => FileText | null) {
-		const { theirs, digests } = this.files;
-		const former = theirs.has(name) && digests.get(name) !== digest ? getFormerText() : null;
-		if (former === null) {
-			return;
-		}
-		if (digestPieces(former) === digests.get(name)) {
-			this._keepAsUntouched(name, digest);
-		} else {
-			this._followRename(name, digest, former);
-		}
+		return digestText(replaceMovedPaths(renamed, moves)) === known;
 	}
 
 	private _keepAsUntouched(name: string, digest: number) {
@@ -353,6 +363,13 @@ export class SceneWriter implements SceneSaving {
 		}
 	}
 
+	private async _stageJoined(name: string, text: string) {
+		if ((await files.stat(paths.join(this.scenePath, name)))?.isReadOnly) {
+			throw new Error("it is read-only");
+		}
+		await this._transaction.stage(name, text);
+	}
+
 	private _fail(name: string, message: string, error: unknown) {
 		this._failed.add(name);
 		this._staged.delete(name);
@@ -371,6 +388,12 @@ export class SceneWriter implements SceneSaving {
 			files.own.add(name);
 			files.theirs.delete(name);
 			files.kept.delete(name);
+		}
+		for (const [name, { digest, text }] of this._others.getJoined()) {
+			if (!this._failed.has(name)) {
+				files.digests.set(name, digest);
+				files.theirs.set(name, digestText(text));
+			}
 		}
 		const seen = new Map(this._changes.present);
 		for (const [name, facts] of written) {
