@@ -1,4 +1,4 @@
-import { cpSync, existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PBRMaterial, Texture } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -17,6 +17,7 @@ import { findMovedPaths, recordMoves } from "./asset-moves.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { moveAssets } from "./move-assets.ts";
 import { noteRewritten, type RewrittenFiles } from "./note-rewritten.ts";
+import { PathReplacers } from "./rewrite/path-replacers.ts";
 import { waitForRewriting } from "./rewrite-references.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -229,4 +230,29 @@ test("a scene that somebody moves while files learn new paths learns them later,
 	expect(trouble(lines)).toEqual([]);
 	const moved = await readFolder(inProject("assets/third.scene"));
 	expect(Object.values(moved).filter((text) => text.includes("assets/wood.png"))).toEqual([]);
+});
+
+test("a save also corrects games that were just searched for another picture when one of theirs was renamed", async () => {
+	await createScene();
+	writeFileSync(inProject("assets/sky.png"), "");
+	const game = inProject("public/scene/other.korvale");
+	mkdirSync(inProject("public/scene"), { recursive: true });
+	writeFileSync(game, '{"materials":[{"albedoTexture":{"name":"assets/sky.png"}}]}');
+	const window = await open();
+	const search = PathReplacers.prototype.run;
+	let save: Promise<boolean> | undefined;
+	const run = vi.spyOn(PathReplacers.prototype, "run").mockImplementation(async function (this: PathReplacers, request) {
+		const found = await search.call(this, request);
+		if (request.paths.includes(game) && !save) {
+			expect(await window.rename("assets/sky.png", "assets/night.png")).toEqual([]);
+			const before = run.mock.calls.length;
+			save = window.save();
+			await vi.waitFor(() => expect(run.mock.calls.length).toBeGreaterThan(before), 10_000);
+		}
+		return found;
+	});
+	expect(await window.rename("assets/wood.png", "assets/oak.png")).toEqual([]);
+	await waitForRewriting(project());
+	expect(await save).toBe(true);
+	expect(readFileSync(game, "utf8")).toContain("assets/night.png");
 });

@@ -221,7 +221,7 @@ class Rewriting {
 		this._noteFailures(failures);
 		for (const { path, info } of rewritten) {
 			if (info) {
-				searched.files.note(path, info);
+				searched.files.note(path, info, this._moves);
 			}
 		}
 	}

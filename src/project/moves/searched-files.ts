@@ -12,6 +12,8 @@ export class SearchedFiles {
 	private _count = 0;
 	/** How files lay on the disk then, and how many moves there were. */
 	private readonly _files = new Map<string, { size: number; modified: number; count: number }>();
+	/** How many there were when these moves were looked for: more can come while files are being read. */
+	private readonly _counts = new WeakMap<MovedPath[], number>();
 
 	/** The files with the moves for which each is to be looked through. */
 	select(files: ReadonlyMap<string, FileInfo>, moves: MovedPath[]): { moves: MovedPath[]; paths: string[] }[] {
@@ -19,6 +21,7 @@ export class SearchedFiles {
 		// One that was taken back meanwhile and happens again is a new one: files name the old path once more.
 		const numbers = keys.map((key) => this._moves.get(key) ?? this._count++);
 		this._moves = new Map(keys.map((key, index) => [key, numbers[index]!]));
+		this._counts.set(moves, this._count);
 		const groups = new Map<number, string[]>();
 		for (const [path, { size, modified }] of files) {
 			const known = this._files.get(path);
@@ -43,14 +46,14 @@ export class SearchedFiles {
 			found.failures.push(...failures);
 			const left = new Set([...rewritten, ...failures].map(({ path }) => path));
 			for (const path of request.paths.filter((path) => !left.has(path))) {
-				this.note(path, files.get(path)!); // it was selected from these
+				this.note(path, files.get(path)!, moves); // it was selected from these
 			}
 		}
 		return found;
 	}
 
-	/** It names nothing by an old path. */
-	note(path: string, { size, modified }: FileInfo): void {
-		this._files.set(path, { size, modified, count: this._count });
+	/** It names nothing by an old path of these moves, which were looked for. */
+	note(path: string, { size, modified }: FileInfo, moves: MovedPath[]): void {
+		this._files.set(path, { size, modified, count: this._counts.get(moves) ?? 0 });
 	}
 }
