@@ -4,7 +4,7 @@ import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findMoved, recordMoves } from "./asset-moves.ts";
 import { PathReplacers } from "./rewrite/path-replacers.ts";
-import { type MovedPath, namesMovedPaths } from "./rewrite/replace-paths.ts";
+import { listNamedMoves, type MovedPath } from "./rewrite/replace-paths.ts";
 import { SearchedFiles } from "./searched-files.ts";
 
 // One renames an asset, and another uses it for the first time in his own clone: no file of the two is in conflict, and after the
@@ -69,7 +69,7 @@ async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<Mov
 	const search = searched.files.search(projectFolder, paths.join(projectFolder, "assets"), moves, replacers);
 	const { rewritten } = await search.finally(() => replacers.end());
 	const texts = await Promise.all(rewritten.map(({ path }) => files.readText(path)));
-	const named = moves.filter((move) => texts.some((text) => namesMovedPaths(text, [move])));
+	const named = [...new Set(texts.flatMap((text) => listNamedMoves(text, moves)))];
 	const isPresent = await Promise.all(named.map(([, { newRelativePath }]) => files.exists(paths.join(projectFolder, newRelativePath))));
 	return named.filter((_, index) => isPresent[index]);
 }

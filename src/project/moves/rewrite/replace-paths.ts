@@ -34,19 +34,21 @@ function toPattern(texts: Iterable<string>): string {
 
 interface Replacement {
 	pattern: RegExp;
-	targets: Map<string, string>;
+	/** By what the pattern finds. */
+	targets: Map<string, { text: string; move: MovedPath }>;
 }
 
 /** One list of moves goes over thousands of files. */
 const replacements = new WeakMap<MovedPath[], Replacement | null>();
 
 function prepare(moves: MovedPath[]): Replacement | null {
-	const targets = new Map<string, string>();
-	for (const [oldPath, { newRelativePath }] of moves) {
-		targets.set(escapeForJson(oldPath), escapeForJson(newRelativePath));
+	const targets: Replacement["targets"] = new Map();
+	for (const move of moves) {
+		const [oldPath, { newRelativePath }] = move;
+		targets.set(escapeForJson(oldPath), { text: escapeForJson(newRelativePath), move });
 		// Scripts are known by their paths below the source folder.
 		if (oldPath.startsWith("src/") && newRelativePath.startsWith("src/")) {
-			targets.set(escapeForJson(oldPath.slice(4)), escapeForJson(newRelativePath.slice(4)));
+			targets.set(escapeForJson(oldPath.slice(4)), { text: escapeForJson(newRelativePath.slice(4)), move });
 		}
 	}
 	const pattern = new RegExp(`(?<=["'\`(=,;|]|^)(?:${toPattern(targets.keys())})(?=["'\`)=,;|/?#\\\\]|$)`, "gm");
@@ -68,6 +70,12 @@ export function namesMovedPaths(text: string, moves: MovedPath[]): boolean {
 	return replacement !== null && text.search(replacement.pattern) >= 0;
 }
 
+/** The moves whose old paths a text names, in one pass over it. */
+export function listNamedMoves(text: string, moves: MovedPath[]): MovedPath[] {
+	const replacement = getReplacement(moves);
+	return replacement ? [...new Set(text.match(replacement.pattern))].map((found) => replacement.targets.get(found)!.move) : [];
+}
+
 /**
  * Lets a JSON text name moved assets by their new paths. A path must begin where a reference begins and end where it
  * ends, or go on with "/": "a.ts" is not meant by "data.ts", nor "sky.hdr" by "sky.hdr.env". All moves happen in one
@@ -75,5 +83,5 @@ export function namesMovedPaths(text: string, moves: MovedPath[]): boolean {
  */
 export function replaceMovedPaths(text: string, moves: MovedPath[]): string {
 	const replacement = getReplacement(moves);
-	return replacement ? text.replace(replacement.pattern, (found) => replacement.targets.get(found)!) : text;
+	return replacement ? text.replace(replacement.pattern, (found) => replacement.targets.get(found)!.text) : text;
 }
