@@ -567,6 +567,33 @@ test("the title screen of a game covers its viewport, and not the button that en
 	expect(await editor.page.getByRole("button", { name: "Begin" }).count()).toBe(0);
 });
 
+const menu = `
+export default class {
+	onStart() {
+		document.body.innerHTML = \`
+			<div style="position: absolute; width: 100vw; height: 100vh; display: grid; place-items: center">
+				<a href="credits.html">Credits</a>
+				<button onclick="location.reload()">Again</button>
+				<button onclick="window.close()">Quit</button>
+			</div>\`;
+		console.log("menu");
+	}
+}`;
+
+test("a game may write its page as HTML, with links and buttons that leave it, and the editor stays", async () => {
+	write("src/first.ts", menu);
+	const canvas = await editor.page.evaluateHandle(() => document.querySelector("[data-testid=preview] canvas")!);
+	await startGame();
+	await editor.click(editor.page.getByRole("link", { name: "Credits" }));
+	await editor.sees(/The game tried to open .*credits\.html/);
+	await editor.click("Again");
+	await expect.poll(() => lines("[LOG] menu").count()).toBeGreaterThan(1);
+	await editor.click("Quit");
+	await play().waitFor();
+	expect(await editor.page.getByRole("button", { name: "Quit" }).count()).toBe(0);
+	expect(await canvas.evaluate((element) => element.isConnected)).toBe(true);
+});
+
 test("a game that ends while it loads its next level doesn't show it in place of the edited scene", async () => {
 	write("src/first.ts", hasty);
 	const readLoops = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.activeRenderLoops.map(String));

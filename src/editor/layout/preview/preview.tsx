@@ -308,7 +308,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 					<EditorGraphContextMenu {...contextMenu}>
 						<div
 							ref={this._mountHost}
-							className={`h-full w-full transition-colors duration-300 ${isFixed ? "bg-black" : "bg-background"}`}
+							// What a game adds here may ask for the size of its window, which is the editor's.
+							className={`h-full w-full transition-colors duration-300 *:max-h-full *:max-w-full ${isFixed ? "bg-black" : "bg-background"}`}
 							onPointerDown={(event) => this._pointer.press(event.nativeEvent)}
 							onPointerUp={(event) => this._pointer.release(event.nativeEvent)}
 							onDoubleClick={() => this._pointer.doubleClick()}

@@ -1,4 +1,4 @@
-import { type Callable, isCalledByGame, replace, type Sandbox } from "./replace.ts";
+import { type Callable, isCalledByGame, replace, replaceAccessor, type Sandbox } from "./replace.ts";
 
 // What a game has begun in the page: timers, listeners, elements, and what goes on by itself.
 
@@ -132,19 +132,33 @@ export function keepElements(sandbox: Sandbox) {
 	);
 }
 
-/** Elements that the game adds to the body of its page go into the viewport: a title screen would cover Stop and all of the editor. */
+/**
+ * The viewport stands for the body of the game's page: a title screen would cover Stop and all of the editor, and new HTML for the
+ * body would remove the editor with all unsaved work.
+ */
 export function placeElements(sandbox: Sandbox) {
 	const { body } = document;
-	const viewport = sandbox.editor.layout.preview.engine?.getRenderingCanvas()?.parentElement;
+	const canvas = sandbox.editor.layout.preview.engine?.getRenderingCanvas();
+	const viewport = canvas?.parentElement;
 	if (!viewport) {
 		return;
 	}
 	// Like a page of its own: whatever is fixed or absolute in it counts from its corner, and nothing reaches beyond it.
 	viewport.style.contain = "layout paint";
-	sandbox.restore.push(() => viewport.style.removeProperty("contain"));
+	sandbox.restore.push(() => {
+		viewport.style.removeProperty("contain");
+		if (canvas.parentElement !== viewport) {
+			viewport.prepend(canvas);
+		}
+		// Elements from HTML text are known to nobody else.
+		for (const node of [...viewport.childNodes].filter((node) => node !== canvas)) {
+			node.remove();
+		}
+	});
+	const findPlace = (element: unknown) => (element === body && isCalledByGame(sandbox) ? viewport : element);
 	for (const [{ prototype }, ...names] of [
 		[Node, "appendChild"],
-		[Element, "append", "prepend", "insertAdjacentElement", "insertAdjacentHTML"],
+		[Element, "append", "prepend", "replaceChildren", "insertAdjacentElement", "insertAdjacentHTML"],
 	] as const) {
 		for (const name of names) {
 			replace(
@@ -153,11 +167,19 @@ export function placeElements(sandbox: Sandbox) {
 				name,
 				(original) =>
 					function (this: unknown, ...args) {
-						return original.apply(this === body && isCalledByGame(sandbox) ? viewport : this, args);
+						return original.apply(findPlace(this), args);
 					},
 			);
 		}
 	}
+	replaceAccessor(sandbox, Element, "innerHTML", ({ get, set }) => ({
+		get() {
+			return get.call(findPlace(this));
+		},
+		set(text) {
+			set.call(findPlace(this), text);
+		},
+	}));
 	replace(
 		sandbox,
 		Node.prototype,

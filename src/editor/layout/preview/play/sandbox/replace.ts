@@ -52,3 +52,20 @@ export function replace(sandbox: Sandbox, owner: object, name: string, make: (or
 		});
 	}
 }
+
+interface Accessor {
+	get(): unknown;
+	set(value: unknown): void;
+}
+
+/** The same for a property of the page's elements. */
+export function replaceAccessor(
+	{ restore }: Sandbox,
+	{ prototype }: { prototype: object },
+	name: string,
+	make: (original: Accessor) => Partial<Accessor>,
+): void {
+	const original = Object.getOwnPropertyDescriptor(prototype, name) as PropertyDescriptor & Accessor; // all browsers have it there
+	Object.defineProperty(prototype, name, { ...original, ...make(original) });
+	restore.push(() => Object.defineProperty(prototype, name, original));
+}

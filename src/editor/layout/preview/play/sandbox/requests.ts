@@ -5,7 +5,7 @@ import { getExportFolder } from "../../../../../project/export/exported-scene.ts
 import { waitForRewriting } from "../../../../../project/moves/rewrite-references.ts";
 import { temporaryDirectoryName } from "../../../../../tools/project.ts";
 import { isValidUrl } from "../../../../../tools/tools.ts";
-import { isCalledByGame, replace, type Sandbox } from "./replace.ts";
+import { isCalledByGame, replace, replaceAccessor, type Sandbox } from "./replace.ts";
 
 // Where the files are that a game asks for.
 
@@ -77,23 +77,20 @@ export function leadRequests(sandbox: Sandbox) {
 }
 
 /** Images and sounds that the game puts into the page itself. */
-function leadElements({ restore }: Sandbox, lead: (url: unknown) => unknown) {
-	for (const { prototype } of [HTMLImageElement, HTMLMediaElement]) {
-		const property = Object.getOwnPropertyDescriptor(prototype, "src")!; // all browsers have it there
-		Object.defineProperty(prototype, "src", {
-			...property,
-			set(url: unknown) {
-				property.set!.call(this, url && lead(url));
+function leadElements(sandbox: Sandbox, lead: (url: unknown) => unknown) {
+	for (const type of [HTMLImageElement, HTMLMediaElement]) {
+		replaceAccessor(sandbox, type, "src", ({ set }) => ({
+			set(url) {
+				set.call(this, url && lead(url));
 			},
-		});
-		restore.push(() => Object.defineProperty(prototype, "src", property));
+		}));
 	}
 	const { Audio } = globalThis;
 	globalThis.Audio = new Proxy(Audio, {
 		construct: (type, [url], newTarget) =>
 			Object.assign(Reflect.construct(type, [], newTarget) as HTMLAudioElement, url !== undefined && { src: url }),
 	});
-	restore.push(() => {
+	sandbox.restore.push(() => {
 		globalThis.Audio = Audio;
 	});
 }

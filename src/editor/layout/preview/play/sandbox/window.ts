@@ -1,10 +1,13 @@
 import { setTimeout } from "../../../../../tools/load-time-timers.ts";
 import { isEditorSetting } from "../../../../../tools/local-storage.ts";
-import { type Callable, isCalledByGame, replace, type Sandbox } from "./replace.ts";
+import { type Callable, isCalledByGame, replace, replaceAccessor, type Sandbox } from "./replace.ts";
 
 // What a game does to its window, which is the editor's here, with the user's unsaved work.
 
-/** "Play again" loads the page anew in many games, and "Quit" closes it. */
+/**
+ * In many games, "Play again" reloads the page and "Quit" closes it. The editor itself does neither during a game. So nobody asks
+ * who calls: links, forms and handlers in HTML text have no code of the game in their call stacks.
+ */
 export function keepWindow(sandbox: Sandbox) {
 	const { editor, control, restore } = sandbox;
 	const listening = new AbortController();
@@ -21,8 +24,8 @@ export function keepWindow(sandbox: Sandbox) {
 	navigation.addEventListener(
 		"navigate",
 		(event) => {
-			const { navigationType, destination } = event as NavigateEvent;
-			if (destination.sameDocument || !isCalledByGame(sandbox)) {
+			const { navigationType, destination, downloadRequest } = event as NavigateEvent;
+			if (destination.sameDocument || downloadRequest !== null) {
 				return;
 			}
 			event.preventDefault();
@@ -34,12 +37,14 @@ export function keepWindow(sandbox: Sandbox) {
 		},
 		{ signal: listening.signal },
 	);
-	replace(sandbox, globalThis, "close", (original) => () => (isCalledByGame(sandbox) ? leave(control.stop) : original.call(globalThis)));
+	replace(sandbox, globalThis, "close", () => () => leave(control.stop));
 }
 
 interface NavigateEvent extends Event {
 	navigationType: string;
 	destination: { url: string; sameDocument: boolean };
+	/** The name for the file; null if the page itself would change. */
+	downloadRequest: string | null;
 }
 
 /** A first-person game hides the pointer. */
@@ -59,16 +64,13 @@ export function keepLook({ editor, restore }: Sandbox) {
 
 /** The window's title says which project it shows, and whether all is saved. */
 export function keepTitle(sandbox: Sandbox) {
-	const title = Object.getOwnPropertyDescriptor(Document.prototype, "title")!; // all browsers have it there
-	Object.defineProperty(Document.prototype, "title", {
-		...title,
-		set(text: unknown) {
+	replaceAccessor(sandbox, Document, "title", ({ set }) => ({
+		set(text) {
 			if (!isCalledByGame(sandbox)) {
-				title.set!.call(this, text);
+				set.call(this, text);
 			}
 		},
-	});
-	sandbox.restore.push(() => Object.defineProperty(Document.prototype, "title", title));
+	}));
 }
 
 /** A game that forgets its saves would forget the editor's settings and projects, too. */
