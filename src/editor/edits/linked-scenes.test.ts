@@ -1,4 +1,4 @@
-import { cp, mkdir, writeFile } from "node:fs/promises";
+import { cp, mkdir, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
 	type AbstractMesh,
@@ -34,7 +34,7 @@ import { ExportedGeometries } from "../../project/export/geometries.ts";
 import { createSceneRecord } from "../../project/export/scene-record.ts";
 import { loadScene } from "../../project/load/scene.ts";
 import { createSceneLink } from "../../project/load/scene-link.ts";
-import { completeLinks, reloadSceneLinks } from "../../project/reload/scene-links.ts";
+import { completeLinks, reloadSceneLinks, showReturnedScenes } from "../../project/reload/scene-links.ts";
 import { saveScene } from "../../project/save/scene.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { lightScattering } from "../../tools/rendering/light-scattering.ts";
@@ -124,6 +124,21 @@ test("a removed link comes back at once, and then shows what was saved meanwhile
 	await completeLinks(editor);
 	expect(scene.meshes.map(({ position }) => position.y)).toEqual([8]);
 	expect(trouble(lines)).toEqual([]);
+});
+
+test("a linked scene that was in the trash when its street was opened shows once it is back", async () => {
+	const house = await openHouse();
+	const { editor } = createSelectingEditor();
+	await createSceneLink(editor, house.path);
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	const inTrash = join(project(), "trash/house.scene");
+	await rename(house.path, inTrash);
+	const street = await openScene();
+	await showReturnedScenes(street.editor);
+	expect(street.scene.meshes).toEqual([]);
+	await rename(inTrash, house.path);
+	await showReturnedScenes(street.editor);
+	expect(street.scene.meshes.map(({ name }) => name)).toEqual(["door"]);
 });
 
 test("a street that is removed while it is read anew comes back with all its houses", async () => {

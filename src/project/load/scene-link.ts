@@ -35,6 +35,11 @@ const noProgress = { step() {}, setName() {} };
 /** The latest read of each link: the results of earlier ones are discarded. */
 const coming = new WeakMap<SceneLinkNode, object>();
 
+const missing = new WeakSet<SceneLinkNode>();
+
+/** There was no such scene when it was to be read. */
+export const isMissing = (link: SceneLinkNode): boolean => missing.has(link);
+
 /** Links a scene folder of the open project into the scene. If it can't be read, no link is left behind. */
 export async function createSceneLink(editor: EditorWindow, absolutePath: string): Promise<SceneLinkNode | undefined> {
 	const projectFile = projectConfiguration.path;
@@ -126,6 +131,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 	});
 	try {
 		await checkScenePath(projectFolder, scenePath);
+		missing.delete(link);
 		const { clusteredLight } = await withSceneLock(scenePath, () => readObjects(editor, reader));
 		await refreshBounds(reader);
 		const isAway = !link._isInScene;
@@ -155,6 +161,9 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		content.dispose();
 		const [, moved] = (await findMovedPaths(projectFolder)).find(([oldPath]) => oldPath === name) ?? [];
 		if (!moved || !(await files.exists(paths.join(projectFolder, moved.newRelativePath)))) {
+			if (!(await files.exists(scenePath))) {
+				missing.add(link);
+			}
 			throw error;
 		}
 		link._relativePath = moved.newRelativePath; // the news of it is still on its way

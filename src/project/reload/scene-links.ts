@@ -1,4 +1,4 @@
-import { paths } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { listLinks, type SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
@@ -8,7 +8,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { onEditedObservable, stack } from "../../tools/undoredo.ts";
 import { followLinks } from "../load/follow-links.ts";
 import { noteOutdated, takeReturned } from "../load/outdated-links.ts";
-import { getChain, showScene } from "../load/scene-link.ts";
+import { getChain, isMissing, showScene } from "../load/scene-link.ts";
 import { SceneClosedError } from "../load/scene-reader.ts";
 
 const running = new Set<Promise<void>>();
@@ -29,6 +29,19 @@ export async function reloadSceneLinks(editor: EditorWindow, scenePath: string):
 	const links = listLinks(scene).filter((link) => link.relativePath === name && !isRefused(link));
 	await readAnew(editor, links);
 	return links.length;
+}
+
+/** Shows linked scenes that were missing when they were to be read, and have come back since: from the trash, or by a pull. */
+export async function showReturnedScenes(editor: EditorWindow): Promise<void> {
+	const { scene } = editor.layout.preview;
+	const projectFolder = projectConfiguration.path && paths.dirname(projectConfiguration.path);
+	const links = scene && projectFolder ? listLinks(scene).filter(isMissing) : [];
+	const areThere = await Promise.all(links.map(({ relativePath }) => files.exists(paths.join(projectFolder!, relativePath!)))); // it was looked for there
+	const returned = links.filter((_, index) => areThere[index]);
+	if (returned.length > 0) {
+		await readAnew(editor, returned);
+		onEditedObservable.notify({ isShown: false });
+	}
 }
 
 /** Reads the links anew that came back with something old. Whoever writes the scene, or a game of it, waits for all that is read. */
