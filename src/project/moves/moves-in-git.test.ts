@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { processes } from "../../../tests/support/file-shell.ts";
 import { gitIn } from "../../../tests/support/git.ts";
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
@@ -76,4 +77,50 @@ test("what one has renamed is found by another who has used it in his own clone,
 	commit();
 	await recordMovesInGit(project());
 	expect((await findMovedPaths(project())).sort()).toEqual(moves);
+});
+
+test("copies of a scene are not taken for each other when a colleague has renamed them at once", async () => {
+	git("init", "-q", "-b", "main");
+	const names = ["levels/first.scene", "levels/second.scene", "parts/tree.scene", "parts/bush.scene"].map((name) => `assets/${name}`);
+	for (const name of names) {
+		await write(`${name}/config.json`, "the same settings");
+	}
+	commit();
+	await move("assets/levels/first.scene", "assets/levels/z.scene");
+	await move("assets/levels/second.scene", "assets/levels/a.scene");
+	await move("assets/parts", "assets/nature");
+	await write("assets/wall.material", JSON.stringify({ names }));
+	commit();
+	await recordMovesInGit(project());
+	expect((await findMovedPaths(project())).sort()).toEqual([
+		["assets/parts/bush.scene", { newRelativePath: "assets/nature/bush.scene" }],
+		["assets/parts/tree.scene", { newRelativePath: "assets/nature/tree.scene" }],
+	]);
+});
+
+test("a folder of many textures that a colleague has renamed is found at once by all that names them", async () => {
+	git("init", "-q", "-b", "main");
+	const names = Array.from({ length: 2000 }, (_, index) => `assets/textures/${index}.png`);
+	await Promise.all(names.map((name) => write(name, name)));
+	commit();
+	await move("assets/textures", "assets/images");
+	await Promise.all(names.slice(0, 400).map((name, index) => write(`assets/${index}.material`, JSON.stringify({ name }))));
+	commit();
+	await recordMovesInGit(project());
+	expect(await findMovedPaths(project())).toHaveLength(400);
+});
+
+test("a history that git can't search in time holds up one save, not each", async () => {
+	await meet();
+	vi.spyOn(console, "warn").mockImplementation(() => {});
+	const { run } = processes;
+	const search = vi
+		.spyOn(processes, "run")
+		.mockImplementation((program, args, options) =>
+			args.includes("log") ? { result: Promise.resolve({ code: null, stdout: "", stderr: "" }) } : run(program, args, options),
+		);
+	await recordMovesInGit(project());
+	await recordMovesInGit(project());
+	expect(search.mock.calls.filter(([, args]) => args.includes("log"))).toHaveLength(1);
+	vi.restoreAllMocks();
 });

@@ -1,5 +1,5 @@
 import { files, paths, processes } from "desktop-shell/page";
-import { findPackage } from "../../assets/index.ts";
+import { findPackage, isAsset } from "../../assets/index.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findMoved, recordMoves } from "./asset-moves.ts";
@@ -30,6 +30,30 @@ const getMovedAsset = (path: string): string | null => {
 	return name ? (path === `${name}/config.json` ? name : null) : path;
 };
 
+/** A changed file in a commit. `content`: equal for files that git can't tell apart. */
+interface Change {
+	content: string;
+	names: (string | null)[];
+}
+
+function readChange(line: string): Change {
+	const [content = "", ...names] = line.split("\t");
+	return { content, names: names.map(getMovedAsset) };
+}
+
+/** Copies of a scene have the same settings. If several were renamed at once, git takes one for the other. */
+function findMove(change: Change, all: Change[]): [string, string][] {
+	const [from, to] = change.names;
+	if (!from || !to) {
+		return [];
+	}
+	const isGuess =
+		isAsset(from, "scene") &&
+		paths.basename(from) !== paths.basename(to) &&
+		all.some((other) => other !== change && other.content === change.content);
+	return isGuess ? [] : [[from, to]];
+}
+
 /** Old paths → present ones, of assets that only changed their names: other content could be another asset. */
 async function readRenames(projectFolder: string, commits: string[]): Promise<Map<string, string>> {
 	const changes = [
@@ -37,7 +61,7 @@ async function readRenames(projectFolder: string, commits: string[]): Promise<Ma
 		"--reverse",
 		`--since=${period}`,
 		"--format=tformat:commit",
-		"--name-status",
+		"--raw",
 		"--diff-filter=AR",
 		"-M100%",
 		"--relative",
@@ -45,13 +69,13 @@ async function readRenames(projectFolder: string, commits: string[]): Promise<Ma
 	const log = await runGit(projectFolder, "-c", "core.quotePath=false", "log", ...changes, ...commits, "--", "assets", "src");
 	const renames = new Map<string, string>();
 	for (const commit of log.split("commit\n")) {
-		const lines = commit.split("\n").map((line) => line.split("\t").slice(1).map(getMovedAsset));
-		const moved = new Map(lines.flatMap(([from, to]) => (from && to ? [[from, to] as const] : [])));
+		const changes = commit.split("\n").map(readChange);
+		const moved = new Map(changes.flatMap((change) => findMove(change, changes)));
 		for (const [oldPath, path] of moved.size > 0 ? renames : []) {
 			renames.set(oldPath, moved.get(path) ?? path);
 		}
-		for (const path of lines.map((line) => line.at(-1))) {
-			renames.delete(path ?? ""); // from here on it is the name of another asset
+		for (const { names } of changes) {
+			renames.delete(names.at(-1) ?? ""); // from here on it is the name of another asset
 		}
 		for (const [from, to] of moved) {
 			renames.set(from, to);
@@ -83,9 +107,10 @@ export async function recordMovesInGit(projectFolder: string): Promise<void> {
 	if (searched.projectFolder !== projectFolder) {
 		searched = { projectFolder, commits: "", files: new SearchedFiles() };
 	}
+	let commits = "";
 	try {
 		// While a merge is in conflict, theirs is no part of the history yet.
-		const commits = await runGit(projectFolder, "rev-parse", "--revs-only", "HEAD", "MERGE_HEAD");
+		commits = await runGit(projectFolder, "rev-parse", "--revs-only", "HEAD", "MERGE_HEAD");
 		if (!commits || commits === searched.commits) {
 			return;
 		}
@@ -98,6 +123,7 @@ export async function recordMovesInGit(projectFolder: string): Promise<void> {
 			searched.commits = commits;
 		}
 	} catch (error) {
+		searched.commits = commits; // a long history would let each save wait again
 		console.warn(`Git can't tell what others have renamed: ${reasonOf(error)}`);
 	}
 }
