@@ -60,7 +60,7 @@ async function open(content: object | string, { format = jsonFile(4) as AssetFor
 			}
 			edited = record;
 		},
-		collect: () => structuredClone(edited),
+		collect: () => edited,
 		complete: (record) => ({ ...record, picture: "made now" }),
 		followMoves: (moves) => {
 			edited["image"] = moves.get(edited["image"]) ?? edited["image"];
@@ -123,6 +123,16 @@ test("an edit made while a save runs is in the next one", async () => {
 	expect(await Promise.all([first, window.file.save(), window.file.save()])).toEqual([true, true, true]);
 	expect((await read())["title"]).toBe("Second");
 	expect(notices).toHaveLength(2);
+});
+
+test("an edit made while the file is written stays unsaved", async () => {
+	const { file, edited } = await open({ title: "Menu" });
+	edited["title"] = "First";
+	shell.beforeChange = () => {
+		edited["title"] = "Second";
+	};
+	expect(await file.save()).toBe(true);
+	expect([(await read())["title"], file.isUnsaved()]).toEqual(["First", true]);
 });
 
 test.each([

@@ -192,7 +192,8 @@ export class AssetFile<C extends object> {
 	private async _save(): Promise<boolean> {
 		const { collect, complete, broadcast, savedNotice } = this._options;
 		try {
-			const collected = collect();
+			// A copy: edits go on while it is written, and are in the next save.
+			const collected = structuredClone(collect());
 			this._saving = [collected];
 			const content = (await complete?.(collected)) ?? collected;
 			this._saving.push(content);
@@ -228,7 +229,7 @@ export class AssetFile<C extends object> {
 		const isOthers = fileState !== null && fileState !== this._fileState && !(await this._isKnown());
 		await format.write(path, content, isOthers);
 		this._isBehind = false;
-		this._remember(await format.getState(path), structuredClone(content), format.fingerprint(collected));
+		this._remember(await format.getState(path), content, format.fingerprint(collected));
 		this._takeWarningBack();
 		return isOthers;
 	}
