@@ -354,12 +354,19 @@ test.each([
 	expect(() => mine.git("grep", "assets/tiles.png")).toThrow();
 });
 
-test("an object stays where a colleague has put it, though he has also renamed the texture that it shows", async () => {
+test.each([
+	["renamed the texture that it shows", ""],
+	["renamed a texture that something else here names as well", "assets/wall.material"],
+])("an object stays where a colleague has put it, though he has also %s", async (_, named) => {
 	const [mine, theirs] = await startTwoClones();
 	await writeFile(join(project(), "assets/wood.png"), "An image");
 	mine.commit();
 	theirs.git("pull", "-q", "origin", "main");
 	const { save, lines } = await mine.open();
+	if (named) {
+		await writeFile(join(project(), named), '{"name":"assets/wood.png"}');
+		mine.commit();
+	}
 	theirs.git("mv", "assets/wood.png", "assets/oak.png");
 	for (const name of ["meshes/box", "meshes/twin", "meshes/ground", "sprite-managers/birds"]) {
 		await theirs.change(`${name}.json`, (text) => text.replaceAll("assets/wood.png", "assets/oak.png"));
@@ -368,7 +375,7 @@ test("an object stays where a colleague has put it, though he has also renamed t
 	theirs.commit();
 	pull(mine);
 	expect(await save()).toBe(true);
-	expect(mine.git("status", "--porcelain")).toBe("");
+	expect(mine.git("diff", "--name-only")).toBe(named);
 	expect(trouble(lines)).toEqual([expect.stringMatching(/that version stays.*: Their twin \(meshes\/twin\.json\)$/)]);
 });
 

@@ -14,11 +14,12 @@ import { type MovedPath, replaceMovedPaths } from "./rewrite/replace-paths.ts";
 /** What others have moved stands in the list of moves until somebody saves. */
 export async function followListedMoves(scene: Scene, projectFolder: string): Promise<void> {
 	const moves = await findMovedPaths(projectFolder);
-	getSceneFiles(scene).movedByOthers = moves.map(([oldPath, { newRelativePath }]) => [newRelativePath, { newRelativePath: oldPath }]);
 	if (moves.length > 0) {
 		const named = moves.map(([oldPath, { newRelativePath }]): [string, string] => [oldPath, newRelativePath]);
 		followMovesInScene(scene, listMovedNames({ projectFolder, named }));
 	}
+	// Only now: in all that the window knows, the old paths have become the new ones.
+	getSceneFiles(scene).movedByOthers = moves.map(([oldPath, { newRelativePath }]) => [newRelativePath, { newRelativePath: oldPath }]);
 }
 
 /** Then only the files of the scene tell where an image is now: its textures have the same numbers there. */
