@@ -185,6 +185,23 @@ test("a picture that another application has renamed stays on all that shows it,
 	expect([wood.albedoTexture!.name, wood.roughness]).toEqual(["assets/oak.png", 0.123]);
 });
 
+test("a picture that another application renames during a save stays on all that shows it", async () => {
+	await createScene();
+	const [one, other] = [await open(), await open()];
+	let renaming: ReturnType<typeof other.rename> | undefined;
+	shell.beforeChange = (_, path) => {
+		if (path.startsWith(join(scenePath(), ".save"))) {
+			renaming ??= other.rename("assets/wood.png", "assets/oak.png");
+		}
+	};
+	one.scene.getNodeById("group")!.name = "Edited";
+	expect([await one.save(), await renaming]).toEqual([true, []]);
+	one.wood.roughness = 0.123;
+	expect([await one.save(), await one.save()]).toEqual([true, true]);
+	const { wood } = await open();
+	expect([wood.albedoTexture!.name, wood.roughness]).toEqual(["assets/oak.png", 0.123]);
+});
+
 test("after a rename Play makes games anew whose scenes have changed, no others, and doesn't wait until all files know the new name", async () => {
 	await createScene();
 	for (const name of ["same", "changed"]) {

@@ -9,6 +9,7 @@ import { findOutdatedGames, keepOutdatedGames } from "../pack/outdated-games.ts"
 import { recoverInterruptedTransaction } from "../recover-transaction.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { findMovedPaths, forgetMoves, listRecordedMoves } from "./asset-moves.ts";
+import { followListedMoves } from "./follow-others.ts";
 import { noteRewritten } from "./note-rewritten.ts";
 import { PathReplacers } from "./rewrite/path-replacers.ts";
 import type { MovedPath } from "./rewrite/replace-paths.ts";
@@ -81,6 +82,8 @@ export async function finishMoves(editor: EditorWindow, projectFolder: string): 
 	if (moves.size === 0) {
 		return true;
 	}
+	// Another application may have moved more during the save. Once that is forgotten, nothing tells this window.
+	await followListedMoves(editor.layout.preview.scene!, projectFolder); // it was just saved
 	const isComplete = await rewriteReferences(editor, projectFolder);
 	if (isComplete) {
 		await forgetMoves(projectFolder, moves);
