@@ -31,16 +31,20 @@ export async function withSceneLock<T>(scenePath: string, work: () => Promise<T>
 }
 
 /** Lets scene folders move once nobody reads or writes them any more. Their marks would go along, so they have none meanwhile. */
-export async function whileUnused<T>([scenePath, ...others]: readonly string[], move: () => Promise<T>): Promise<T> {
-	if (scenePath === undefined) {
-		return move();
-	}
-	const folder = await files.realPath(scenePath);
-	return navigator.locks.request(`scene folder ${folder}`, async () => {
-		const release = await markAsUsed(folder);
-		await release();
-		return whileUnused(others, move);
-	});
+export async function whileUnused<T>(scenePaths: readonly string[], move: () => Promise<T>): Promise<T> {
+	const folders = new Set(await Promise.all(scenePaths.map((path) => files.realPath(path))));
+	const lockNext = async ([folder, ...others]: readonly string[]): Promise<T> => {
+		if (folder === undefined) {
+			return move();
+		}
+		return navigator.locks.request(`scene folder ${folder}`, async () => {
+			const release = await markAsUsed(folder);
+			await release();
+			return lockNext(others);
+		});
+	};
+	// Each once, as links can lead to the same one, and in one order everywhere: a move would otherwise wait for itself or for another.
+	return lockNext([...folders].sort());
 }
 
 async function markAsUsed(folder: string, existed = true): Promise<() => Promise<void>> {

@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { CubeTexture, type PBRMaterial, Texture, type TransformNode } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { messages, shell } from "../../../tests/support/file-shell.ts";
+import { files, messages, shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import {
 	createScene,
@@ -263,6 +263,33 @@ test("a save that comes while its scene moves leaves nothing under the old name"
 	expect(await window.move(["assets/main.scene", "assets/one.scene"])).toEqual([]);
 	expect(await saving).toContain("any more");
 	expect(existsSync(scenePath())).toBe(false);
+});
+
+test("a save that has already found its scene when that moves leaves nothing under the old name", async () => {
+	await createProject();
+	const { save } = await openScene();
+	const { stat } = files;
+	const look = vi.spyOn(files, "stat").mockImplementation(async (path) => {
+		const status = await stat(path);
+		if (path === scenePath()) {
+			look.mockRestore();
+			await rename(path, inProject("assets/one.scene"));
+		}
+		return status;
+	});
+	await expect(save()).rejects.toThrow("is gone");
+	expect(existsSync(scenePath())).toBe(false);
+});
+
+test("a scene moves together with a link to it", async () => {
+	await createProject();
+	await symlink("main.scene", inProject("assets/current.scene"));
+	await mkdir(inProject("assets/levels"));
+	const { moveTogether } = await open();
+	expect(
+		await moveTogether(["assets/main.scene", "assets/levels/main.scene"], ["assets/current.scene", "assets/levels/current.scene"]),
+	).toEqual([]);
+	expect(existsSync(inProject("assets/levels/current.scene/config.json"))).toBe(true);
 });
 
 test("a copy of a scene has its name only when it is whole", async () => {

@@ -69,9 +69,7 @@ export async function moveAssetsNow(editor: EditorWindow, moves: readonly AssetM
 	// Closing the window waits for these files. The rewriting of others can be cut off.
 	const endWriting = noteWriting();
 	const named = joinNamed(planned);
-	// In one order everywhere: two windows that move the same ones would otherwise wait for each other.
-	const scenes = [...named.keys()].filter((path) => isAsset(path, "scene")).sort();
-	const scenePaths = scenes.map((path) => paths.join(projectFolder, path));
+	const scenePaths = [...named.keys()].filter((path) => isAsset(path, "scene")).map((path) => paths.join(projectFolder, path));
 	try {
 		await whileUnused(scenePaths, () => recordMoves(projectFolder, named, moveFiles)).catch((error) =>
 			forEach(planned, () => Promise.reject(error)),

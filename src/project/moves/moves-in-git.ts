@@ -56,7 +56,7 @@ function findMove(change: Change, all: Change[]): [string, string][] {
 
 /** Old paths → present ones, of assets that only changed their names: other content could be another asset. */
 async function readRenames(projectFolder: string, commits: string[]): Promise<Map<string, string>> {
-	const changes = [
+	const options = [
 		"--topo-order",
 		"--reverse",
 		`--since=${period}`,
@@ -66,7 +66,7 @@ async function readRenames(projectFolder: string, commits: string[]): Promise<Ma
 		"-M100%",
 		"--relative",
 	];
-	const log = await runGit(projectFolder, "-c", "core.quotePath=false", "log", ...changes, ...commits, "--", "assets", "src");
+	const log = await runGit(projectFolder, "-c", "core.quotePath=false", "log", ...options, ...commits, "--", "assets", "src");
 	const renames = new Map<string, string>();
 	for (const commit of log.split("commit\n")) {
 		const changes = commit.split("\n").map(readChange);

@@ -45,6 +45,10 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 		await completeLinks(editor);
 		await followMaterials(scene);
 		isComplete = await withSceneLock(scenePath, async () => {
+			// Another window may have moved it since. It must not be created again under its old name.
+			if (!(await isSceneFolder(editor, projectPath, scenePath))) {
+				return false;
+			}
 			await rewriteScene(editor, projectPath, scenePath);
 			return writeSceneFolder(editor, scene, projectPath, scenePath, progress);
 		});

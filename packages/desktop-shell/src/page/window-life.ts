@@ -45,14 +45,12 @@ export function keepPage(): void {
  * until the application's own question is answered. A reload by the page itself isn't affected.
  */
 export function guardClose(): void {
-	let last: (Event & { navigationType?: string }) | undefined;
+	let reloading = false;
 	(globalThis as { navigation?: EventTarget }).navigation?.addEventListener("navigate", (event) => {
-		last = event;
+		reloading = (event as Event & { navigationType?: string }).navigationType === "reload";
 	});
 	listen("beforeunload", (event) => {
-		// Others may have prevented it since, as for a game that is played in the page.
-		const isReloading = last?.navigationType === "reload" && !last.defaultPrevented;
-		if (bootstrap?.isOnDisplay && !isReloading) {
+		if (bootstrap?.isOnDisplay && !reloading) {
 			event.preventDefault();
 		}
 	});
