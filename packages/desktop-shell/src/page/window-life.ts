@@ -45,12 +45,14 @@ export function keepPage(): void {
  * until the application's own question is answered. A reload by the page itself isn't affected.
  */
 export function guardClose(): void {
-	let reloading = false;
+	let last: (Event & { navigationType?: string }) | undefined;
 	(globalThis as { navigation?: EventTarget }).navigation?.addEventListener("navigate", (event) => {
-		reloading = (event as Event & { navigationType?: string }).navigationType === "reload";
+		last = event;
 	});
 	listen("beforeunload", (event) => {
-		if (bootstrap?.isOnDisplay && !reloading) {
+		// Others may have prevented it since, as for a game that is played in the page.
+		const isReloading = last?.navigationType === "reload" && !last.defaultPrevented;
+		if (bootstrap?.isOnDisplay && !isReloading) {
 			event.preventDefault();
 		}
 	});

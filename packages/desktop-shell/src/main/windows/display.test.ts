@@ -177,6 +177,15 @@ describe.skipIf(!programs.every((name) => findProgram(name)))("on a display", ()
 		await window.run(() => void setTimeout(() => location.reload()));
 		await loaded;
 		expect(answers).toBe(3);
+		// One that the page prevents must not let the next closing pass.
+		await window.run(() => {
+			const { navigation } = globalThis as unknown as { navigation: EventTarget }; // its type comes only with extra declarations
+			navigation.addEventListener("navigate", (event) => event.preventDefault(), { once: true });
+			location.reload();
+		});
+		await activate("Guarded");
+		press("alt+F4");
+		await expect.poll(() => answers).toBe(4);
 		writeFileSync(join(bin, "yes"), "");
 		await activate("Guarded");
 		press("alt+F4");
