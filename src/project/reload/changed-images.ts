@@ -4,7 +4,7 @@ import { onAssetFailedObservable } from "../../tools/failed-assets.ts";
 import { forEachPooled } from "../../tools/pool.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listShown } from "../../tools/scene/contents.ts";
-import { reloadImage } from "./textures.ts";
+import { loadFrom, reloadImage } from "./textures.ts";
 
 const imagesAtOnce = 4;
 
@@ -32,4 +32,17 @@ export async function reloadChangedImages(scene: Scene, path?: string): Promise<
 			);
 		}
 	});
+}
+
+/** Shows images that were missing when they were to be loaded, and have come back since: from the trash, or by a pull. */
+export async function showReturnedImages(scene: Scene): Promise<void> {
+	// A damaged file has a tag.
+	const missing = listShown(scene, "textures").flatMap((texture) => {
+		const { url, tag, error } = texture.internalTexture ?? {};
+		return error && url && tag === null && paths.isAbsolute(url) ? [[texture, url] as const] : [];
+	});
+	if (missing.length > 0) {
+		const tags = await files.getTags(missing.map(([, url]) => url));
+		loadFrom(new Map(missing.filter(([texture], index) => tags[index] !== null && !texture.isDisposed)));
+	}
 }

@@ -4,7 +4,7 @@ import { isAsset, isPackage } from "../../../assets/index.ts";
 import { openAsset } from "../../../assets/open.ts";
 import { followOtherWindows } from "../../../assets/reload.ts";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
-import { showReturnedScenes } from "../../../project/reload/scene-links.ts";
+import { showReturned } from "../../../project/reload/returned.ts";
 import { isRemnant } from "../../../project/scene-folder.ts";
 import { listen } from "../../../tools/listen.ts";
 import { onAssetsBrowsedPathChanged, onProjectSavedObservable, onSelectedAssetChanged } from "../../../tools/observables.ts";
@@ -203,7 +203,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		await new Promise<void>((resolve) =>
 			this.setState(({ selectedKeys }) => ({ files: listed, failure, selectedKeys: keepListed(selectedKeys, listed) }), resolve),
 		);
-		void showReturnedScenes(this.props.editor);
+		void showReturned(this.props.editor);
 		void (failure === null ? this._tree.current?.follow(folder, entries) : this._tree.current?.refresh());
 	}
 

@@ -1,0 +1,27 @@
+import { copyFile, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { FileReading, NullEngine, Scene, Texture } from "korvale";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
+import { showReturnedImages } from "./changed-images.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
+
+startWithSceneFolder();
+
+test("an image that was in the trash when it was to be loaded shows once it is back", async () => {
+	FileReading.read = async (path) => new Uint8Array(await readFile(path)).buffer;
+	onTestFinished(() => {
+		FileReading.read = null;
+	});
+	const scene = new Scene(new NullEngine());
+	const path = join(project(), "assets/wood.png");
+	const texture = new Texture(path, scene);
+	await vi.waitFor(() => expect(texture.loadingError).toBe(true));
+	await showReturnedImages(scene);
+	expect(texture.loadingError).toBe(true);
+	await copyFile("tests/fixtures/every-kind/assets/wood.png", path);
+	await showReturnedImages(scene);
+	await vi.waitFor(() => expect(texture.isReady()).toBe(true));
+});
