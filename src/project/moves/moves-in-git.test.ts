@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { processes } from "../../../tests/support/file-shell.ts";
@@ -7,6 +7,7 @@ import { project, startWithSceneFolder } from "../../../tests/support/scene-fold
 import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { findMovedPaths } from "./asset-moves.ts";
 import { recordMovesInGit } from "./moves-in-git.ts";
+import { PathReplacers } from "./rewrite/path-replacers.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../../tools/project-trust.ts", () => ({ isProjectTrusted: vi.fn(async () => true) }));
@@ -108,6 +109,28 @@ test("a folder of many textures that a colleague has renamed is found at once by
 	commit();
 	await recordMovesInGit(project());
 	expect(await findMovedPaths(project())).toHaveLength(400);
+});
+
+test("what was searched for renamed assets is searched again only when it has changed", async () => {
+	git("init", "-q", "-b", "main");
+	await write("assets/wood.png", "An image");
+	await write("assets/wall.material", "{}");
+	const longAgo = new Date(2020, 1, 1);
+	await utimes(join(project(), "assets/wall.material"), longAgo, longAgo);
+	commit();
+	await move("assets/wood.png", "assets/oak.png");
+	const search = vi.spyOn(PathReplacers.prototype, "run");
+	for (const name of ["one.txt", "two.txt"]) {
+		await write(name, "");
+		commit();
+		await recordMovesInGit(project());
+		expect(search).toHaveBeenCalledTimes(1);
+	}
+	await write("assets/wall.material", '{"name":"assets/wood.png"}');
+	commit();
+	await recordMovesInGit(project());
+	expect(await findMovedPaths(project())).toEqual([["assets/wood.png", { newRelativePath: "assets/oak.png" }]]);
+	vi.restoreAllMocks();
 });
 
 test("a history that git can't search in time holds up one save, not each", async () => {

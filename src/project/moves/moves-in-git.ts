@@ -1,11 +1,13 @@
 import { files, paths, processes } from "desktop-shell/page";
-import { findPackage, isAsset } from "../../assets/index.ts";
+import { findPackage, isAsset, namesOthers } from "../../assets/index.ts";
+import { digestText } from "../../tools/digest.ts";
+import { temporaryDirectoryName } from "../../tools/project.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { listFiles } from "../export/files.ts";
 import { findMoved, recordMoves } from "./asset-moves.ts";
-import { PathReplacers } from "./rewrite/path-replacers.ts";
+import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
 import { listNamedMoves, type MovedPath } from "./rewrite/replace-paths.ts";
-import { SearchedFiles } from "./searched-files.ts";
 
 // One renames an asset, and another uses it for the first time in his own clone: no file of the two is in conflict, and after the
 // merge something names an asset that isn't there. Only git knows where it went.
@@ -84,19 +86,41 @@ async function readRenames(projectFolder: string, commits: string[]): Promise<Ma
 	return renames;
 }
 
-/** Of the project that is open, and up to which commits. Most files stay as they are from one commit to the next. */
-let searched = { projectFolder: "", commits: "", files: new SearchedFiles() };
+/** The last search that found nothing: for which moves (a digest), and when. Files that have not changed since need no second one. */
+interface FinishedSearch {
+	moves: number;
+	time: number;
+}
+
+/** In milliseconds. A disk in the network can have another clock. */
+const clockTolerance = 60_000;
 
 /** Those that some file of the project still expects at their old paths. */
 async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<MovedPath[]> {
-	const replacers = new PathReplacers();
-	const search = searched.files.search(projectFolder, paths.join(projectFolder, "assets"), moves, replacers);
-	const { rewritten } = await search.finally(() => replacers.end());
+	const knownPath = paths.join(projectFolder, temporaryDirectoryName, "searched-renames.json");
+	const known = await files.readJson<FinishedSearch | null>(knownPath).catch(() => null);
+	const search: FinishedSearch = { moves: digestText(JSON.stringify(moves)), time: Date.now() - clockTolerance };
+	const since = known?.moves === search.moves ? known.time : 0;
+	const listed = moves.length > 0 ? [...(await listFiles(paths.join(projectFolder, "assets")))] : [];
+	const names = listed.flatMap(([name, { modified }]) => (modified >= since ? [`assets/${name}`] : [])).filter(namesOthers);
+	if (names.length === 0) {
+		return [];
+	}
+	const request = { moves, paths: names.map((name) => paths.join(projectFolder, name)), isTrial: true };
+	const { rewritten, failures } = await replacePathsInFiles(request);
 	const texts = await Promise.all(rewritten.map(({ path }) => files.readText(path)));
 	const named = [...new Set(texts.flatMap((text) => listNamedMoves(text, moves)))];
 	const isPresent = await Promise.all(named.map(([, { newRelativePath }]) => files.exists(paths.join(projectFolder, newRelativePath))));
-	return named.filter((_, index) => isPresent[index]);
+	const found = named.filter((_, index) => isPresent[index]);
+	if (found.length + failures.length === 0) {
+		await files.createFolder(paths.dirname(knownPath));
+		await files.write(knownPath, JSON.stringify(search));
+	}
+	return found;
 }
+
+/** Of the project that is open, and up to which commits. */
+let searched = { projectFolder: "", commits: "" };
 
 /** Whoever loads or saves finds them from now on as if they had been moved here. Git is asked again only after new commits. */
 export async function recordMovesInGit(projectFolder: string): Promise<void> {
@@ -105,7 +129,7 @@ export async function recordMovesInGit(projectFolder: string): Promise<void> {
 		return;
 	}
 	if (searched.projectFolder !== projectFolder) {
-		searched = { projectFolder, commits: "", files: new SearchedFiles() };
+		searched = { projectFolder, commits: "" };
 	}
 	let commits = "";
 	try {
