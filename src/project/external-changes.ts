@@ -2,7 +2,7 @@ import type { FileInfo } from "desktop-shell/page";
 import { digestFile } from "../tools/digest.ts";
 import { readFiles } from "./load/read-files.ts";
 import type { SceneFiles } from "./scene-files.ts";
-import { isMergedDecalFile, listSceneFiles, standingFiles } from "./scene-folder.ts";
+import { isMergedDecalFile, isObjectFile, listSceneFiles, standingFiles } from "./scene-folder.ts";
 
 /** What others have done to a scene folder since this window last looked, by the names of files. */
 export interface ExternalChanges {
@@ -12,8 +12,19 @@ export interface ExternalChanges {
 	added: string[];
 }
 
+/** Whether others have made something of the open scene that this window doesn't show. */
+export async function isBehindFolder(scenePath: string, known: SceneFiles): Promise<boolean> {
+	// The next save still has to tell of it.
+	const theirs = new Map(known.theirs);
+	const { added } = await detectExternalChanges(scenePath, { ...known, theirs });
+	return theirs.size + known.added.size > 0 || added.some(isObjectFile);
+}
+
 /** Compares the folder with what is known of it, and remembers whose versions it holds. */
-export async function detectExternalChanges(scenePath: string, known: SceneFiles): Promise<ExternalChanges> {
+export async function detectExternalChanges(
+	scenePath: string,
+	known: Pick<SceneFiles, "seen" | "theirs" | "digests">,
+): Promise<ExternalChanges> {
 	const present = await listSceneFiles(scenePath);
 	const { seen } = known;
 	known.seen = present;
@@ -45,7 +56,7 @@ export async function detectExternalChanges(scenePath: string, known: SceneFiles
 }
 
 /** Writing a file changes its time, so equal times and sizes mean that it is unchanged. */
-function compareFileInfo(seen: ReadonlyMap<string, FileInfo>, present: ReadonlyMap<string, FileInfo>) {
+export function compareFileInfo(seen: ReadonlyMap<string, FileInfo>, present: ReadonlyMap<string, FileInfo>) {
 	const rewritten: string[] = [];
 	const added: string[] = [];
 	for (const [name, { size, modified }] of present) {

@@ -24,11 +24,13 @@ import { buildShape } from "../kinds/mesh/shapes.ts";
 import { loadCameraEffects } from "../tools/rendering/index.ts";
 import { chooseGameCamera } from "../tools/scene/game-camera.ts";
 import { showSaveQuestion } from "../ui/dialog.tsx";
+import { isBehindFolder } from "./external-changes.ts";
 import { loadProject } from "./load/project.ts";
 import { loadScene } from "./load/scene.ts";
 import { saveProjectConfiguration } from "./save/project-file.ts";
 import { saveProject } from "./save/save.ts";
 import { saveScene } from "./save/scene.ts";
+import { getSceneFiles } from "./scene-files.ts";
 import { isRemnant } from "./scene-folder.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -514,4 +516,22 @@ test("a material that both have coloured keeps the colour that was saved last, a
 	}
 	expect((await mine.read("meshes/box.json")).materials[0].alpha).toBe(0.25);
 	expect(await readFile(join(project(), "trash/box.json"), "utf8")).toContain('"alpha": 0.5');
+});
+
+test("a window knows whether others have made something of its scene that it doesn't show", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const { scene, save } = await mine.open();
+	const isBehind = () => isBehindFolder(mine.pathOf(""), getSceneFiles(scene));
+	scene.getMeshById("box")!.position.x = 5;
+	expect(await save()).toBe(true);
+	expect(await isBehind()).toBe(false);
+	mine.commit();
+	await theirs.change("meshes/twin.json", (text) => text.replace('"name": "Twin"', '"name": "Their twin"'));
+	theirs.commit();
+	pull(mine);
+	expect(await isBehind()).toBe(true);
+	expect(await save()).toBe(true);
+	expect(await isBehind()).toBe(true);
+	const opened = await mine.open();
+	expect(await isBehindFolder(mine.pathOf(""), getSceneFiles(opened.scene))).toBe(false);
 });

@@ -7,6 +7,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { endPreviews, tellSceneIsRead } from "../../tools/scene/animation-preview.ts";
 import { toJsonBlob } from "../json-blob.ts";
+import { reloadChangedAssets } from "../reload/changed-assets.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
 import { isRemnant } from "../scene-folder.ts";
@@ -89,6 +90,9 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 	try {
 		progress = await showExportProgress(editor, options);
 		const exported = { projectFolder: paths.dirname(projectPath), scenePath, name: getExportedName(scenePath) };
+		if (!options.sceneOnly) {
+			await reloadChangedAssets(editor, exported.projectFolder);
+		}
 		const isSceneComplete = await exportSceneForGame(editor, exported);
 		if (options.sceneOnly) {
 			return tellOutcome(isSceneComplete);

@@ -1,5 +1,22 @@
-import type { Scene } from "korvale";
+import type { FileInfo } from "desktop-shell/page";
+import type { AssetContainer, Scene } from "korvale";
 import type { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
+import { compareFileInfo } from "../external-changes.ts";
+import { standingFiles } from "../scene-folder.ts";
+
+type Listing = ReadonlyMap<string, FileInfo>;
+
+/** How the files of linked scenes lay on the disk when they were read. */
+const readFrom = new WeakMap<AssetContainer, Listing>();
+
+export const noteFilesOfLink = (content: AssetContainer, listing: Listing): unknown => readFrom.set(content, listing);
+
+/** Whether a link shows something else than its scene's folder holds by now. */
+export function isBehindFiles({ content }: SceneLinkNode, present: Listing): boolean {
+	const before = content && readFrom.get(content);
+	const { rewritten, added, gone } = before ? compareFileInfo(before, present) : { rewritten: [], added: [], gone: [] };
+	return [...rewritten, ...added, ...gone].some((name) => !standingFiles.has(name));
+}
 
 /** Links that were removed from the scene when their linked scene changed. An undo or redo would bring them back with their old content. */
 const outdated = new WeakMap<Scene, Set<SceneLinkNode>>();

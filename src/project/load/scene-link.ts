@@ -21,7 +21,7 @@ import { dropLeftOut } from "./drop-left-out.ts";
 import { hangDecalsOnLinks, refreshBounds } from "./finish.ts";
 import { followLinks } from "./follow-links.ts";
 import { readObjects } from "./objects.ts";
-import { noteOutdated } from "./outdated-links.ts";
+import { noteFilesOfLink, noteOutdated } from "./outdated-links.ts";
 import { SceneClosedError, SceneReader } from "./scene-reader.ts";
 
 // A link shows the scene folder that it names, as that was saved last. Each copy is read on its own, so that a scene can be
@@ -147,6 +147,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		giveToLink([...reader.created, ...listNames.flatMap((list): object[] => content[list]), ...shadows], link);
 		// The settings refer to them by ids that are about to change.
 		const clustered = content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id));
+		noteFilesOfLink(content, reader.files.seen!); // it was read from them
 		const changed = noteMaterialFiles(content, reader.materials);
 		noteShadowless(content);
 		link.show(null);

@@ -31,7 +31,9 @@ import { giveNewIds } from "../../tools/new-ids.ts";
 import { previewAnimations, stopAnimations } from "../../tools/scene/animation-preview.ts";
 import { isLinked, listOwn, listShown } from "../../tools/scene/contents.ts";
 import { clearUndoRedo, noteOtherEdit, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
+import { exportProject } from "../export/export.ts";
 import { applyImportedGuiFile } from "../load/gui.ts";
+import { loadScene } from "../load/scene.ts";
 import { createSceneLink } from "../load/scene-link.ts";
 import { saveScene } from "../save/scene.ts";
 import { reloadSceneLinks } from "./scene-links.ts";
@@ -296,4 +298,35 @@ test("links show what the file says again once the scene has no such material it
 	undo();
 	createObjects(editor, () => [giveNewIds(MeshBuilder.CreateBox("another", {}, scene))]);
 	await vi.waitFor(() => expect(colorsOf(scene)).toEqual(["1,0,0", "1,0,0"]));
+});
+
+test("a game that is made after a pull has the new version of linked scenes and materials, and what was coloured here stays", async () => {
+	const { editor, scene, box, wear, save } = await openBesideHouses((scene) => [
+		makeBrick(scene),
+		Object.assign(makeBrick(scene), { name: "tile" }),
+	]);
+	const floor = giveNewIds(MeshBuilder.CreateBox("floor", {}, scene));
+	await writeAsset("slate.material", Object.assign(makeBrick(scene), { name: "slate" }).serialize());
+	await applyMaterialAssetToObject(editor, floor, assetPath("slate.material"));
+	await wear("tile");
+	expect(await save()).toBe(true);
+	const other = createSelectingEditor();
+	await loadScene(other.editor, project(), housePath());
+	other.scene.getMeshByName("brick wall")!.position.x = 7;
+	expect(await saveScene(other.editor, project(), housePath())).toBe(true);
+	for (const name of ["brick.material", "tile.material", "slate.material"]) {
+		await writeAsset(name, { ...JSON.parse(await readFile(assetPath(name), "utf8")), albedoColor: [0, 0, 1] });
+	}
+	paint(box.material, new Color3(0, 1, 0));
+
+	Object.assign(editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: scenePath() });
+	editor.layout.preview.loadedScenePath = scenePath();
+	expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
+	const game = await openGame();
+	expect(game.meshes.filter(({ name }) => name === "brick wall").map(({ position }) => position.x)).toEqual([7, 7]);
+	expect([colorsOf(game), colorsOf(game, "tile")]).toEqual([
+		["0,0,1", "0,0,1"],
+		["0,1,0", "0,1,0", "0,1,0"],
+	]);
+	expect((floor.material as PBRMaterial).albedoColor.asArray()).toEqual([0, 0, 1]);
 });

@@ -30,6 +30,18 @@ function noteContent(scene: Scene, record: PlainRecord): void {
 	seenContents.set(scene, contents.set(record.uniqueId, digestRecord(record)));
 }
 
+/** Whether the scene has seen another version of a material's file. */
+function isNews(scene: Scene, record: PlainRecord): boolean {
+	const before = seenContents.get(scene)?.get(record.uniqueId) ?? getSceneFiles(scene).materialContents.get(record.uniqueId);
+	return before !== undefined && before !== digestRecord(record);
+}
+
+/** What others have made of the files whose materials the scene shows. */
+export async function findChangedMaterialFiles(scene: Scene, projectFolder: string): Promise<PlainRecord[]> {
+	const stored = await findStoredMaterials(projectFolder, () => {});
+	return [...stored.values()].filter((record) => isNews(scene, record));
+}
+
 /**
  * Says of the materials that a link has brought from which files they are: they must still have the numbers of their own scene.
  * Returns what these files say, as far as the scene has seen other versions of them.
@@ -40,12 +52,11 @@ export function noteMaterialFiles({ materials, scene }: AssetContainer, stored: 
 		const { uniqueId } = material;
 		const record = stored.get(uniqueId);
 		if (record) {
-			const before = seenContents.get(scene)?.get(uniqueId) ?? getSceneFiles(scene).materialContents.get(uniqueId);
-			sources.set(material, { uniqueId });
-			noteContent(scene, record);
-			if (before !== undefined && before !== seenContents.get(scene)!.get(uniqueId)) {
+			if (isNews(scene, record)) {
 				news.push(record);
 			}
+			sources.set(material, { uniqueId });
+			noteContent(scene, record);
 		}
 	}
 	return news;

@@ -7,9 +7,10 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { onEditedObservable, stack } from "../../tools/undoredo.ts";
 import { followLinks } from "../load/follow-links.ts";
-import { noteOutdated, takeReturned } from "../load/outdated-links.ts";
+import { isBehindFiles, noteOutdated, takeReturned } from "../load/outdated-links.ts";
 import { getChain, isMissing, showScene } from "../load/scene-link.ts";
 import { SceneClosedError } from "../load/scene-reader.ts";
+import { listSceneFiles } from "../scene-folder.ts";
 
 const running = new Set<Promise<void>>();
 
@@ -41,6 +42,21 @@ export async function showReturnedScenes(editor: EditorWindow): Promise<void> {
 	if (returned.length > 0) {
 		await readAnew(editor, returned);
 		onEditedObservable.notify({ isShown: false });
+	}
+}
+
+/** Nobody tells this window which scenes a pull has changed. */
+export async function reloadChangedLinks(editor: EditorWindow): Promise<void> {
+	const { scene } = editor.layout.preview;
+	const projectFile = projectConfiguration.path;
+	const names = scene && projectFile ? new Set(listLinks(scene).map(({ relativePath }) => relativePath ?? "")) : [];
+	for (const name of names) {
+		const scenePath = paths.join(paths.dirname(projectFile!), name); // names are only collected in a project
+		const present = await listSceneFiles(scenePath).catch(() => new Map());
+		// Another one may have brought the new version, or taken the link away. Without files there is nothing newer to show.
+		if (present.has("config.json") && listLinks(scene!).some((link) => link.relativePath === name && isBehindFiles(link, present))) {
+			await reloadSceneLinks(editor, scenePath);
+		}
 	}
 }
 

@@ -5,8 +5,11 @@ import { Component } from "react";
 import { toast } from "sonner";
 import { exportProject, waitForRunningExport } from "../../../../project/export/export.ts";
 import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
+import { isBehindFolder } from "../../../../project/external-changes.ts";
 import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
 import { reloadChangedImages } from "../../../../project/reload/changed-images.ts";
+import { waitForRunningSave } from "../../../../project/save/save.ts";
+import { getSceneFiles } from "../../../../project/scene-files.ts";
 import {
 	type Activity,
 	getActivity,
@@ -125,7 +128,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		const watch = new SourceWatch(paths.join(this._projectFolder, "src"), (path) => this._restartWithChanges(path));
 		this._watch = watch;
 		try {
-			await run.wait(tellUnsavedAssets());
+			await run.wait(Promise.all([tellUnsavedAssets(), tellOthersChanges(editor)]));
 			// The index of the scripts comes with the export.
 			const exported = exportProject(editor, { debugMode: true, noProgress: true });
 			// The game shows the textures of the edited scene.
@@ -421,6 +424,17 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 				onRestart={() => void this.restart()}
 			/>
 		);
+	}
+}
+
+/** The scene is played as the user sees it, also after a pull. */
+async function tellOthersChanges({ layout: { preview, console } }: Editor) {
+	await waitForRunningSave();
+	const { scene, loadedScenePath } = preview;
+	if (scene && loadedScenePath && (await isBehindFolder(loadedScenePath, getSceneFiles(scene)).catch(() => false))) {
+		const text = "Others have changed this scene. The game shows it as it is here; save and open the scene again to see their changes.";
+		console.warn(text);
+		toast.warning(text);
 	}
 }
 
