@@ -789,6 +789,20 @@ test("a game shows a picture as a paint program has left it, and so does the edi
 	writeFileSync(path, wood);
 });
 
+test("who plays a scene that a pull has changed hears that the game shows it as it was", async () => {
+	const path = pathOf("assets/main.scene/config.json");
+	const before = readFileSync(path);
+	const notice = editor.page.getByText("Others have changed this scene");
+	await startGame();
+	expect(await notice.count()).toBe(0);
+	await endGame();
+	writeFileSync(path, JSON.stringify({ ...JSON.parse(String(before)), pulled: true }));
+	await startGame();
+	await notice.first().waitFor();
+	await endGame();
+	writeFileSync(path, before);
+});
+
 test("a GUI is switched off and on in a running game as in the edited scene", async () => {
 	const root = { className: "Container", name: "root", width: "100%", height: "100%", children: [] };
 	const content = { name: "Menu", uniqueId: 4711, guiType: "fullscreen", content: { root } };

@@ -24,9 +24,11 @@ import { buildShape } from "../kinds/mesh/shapes.ts";
 import { loadCameraEffects } from "../tools/rendering/index.ts";
 import { chooseGameCamera } from "../tools/scene/game-camera.ts";
 import { showSaveQuestion } from "../ui/dialog.tsx";
+import { exportProject } from "./export/export.ts";
 import { isBehindFolder } from "./external-changes.ts";
 import { loadProject } from "./load/project.ts";
 import { loadScene } from "./load/scene.ts";
+import { findOutdatedGames } from "./pack/outdated-games.ts";
 import { saveProjectConfiguration } from "./save/project-file.ts";
 import { saveProject } from "./save/save.ts";
 import { saveScene } from "./save/scene.ts";
@@ -518,9 +520,15 @@ test("a material that both have coloured keeps the colour that was saved last, a
 	expect(await readFile(join(project(), "trash/box.json"), "utf8")).toContain('"alpha": 0.5');
 });
 
-test("a window knows whether others have made something of its scene that it doesn't show", async () => {
+test("a window knows whether others have made something of its scene that it doesn't show, and its game is made anew", async () => {
 	const [mine, theirs] = await startTwoClones();
-	const { scene, save } = await mine.open();
+	const first = await mine.open();
+	const { scene, save } = first;
+	const isOutdatedAfterExport = async ({ editor }: typeof first) => {
+		Object.assign(editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: scenePath() });
+		expect(await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true })).toBe(true);
+		return (await findOutdatedGames(project())).has("main");
+	};
 	const isBehind = () => isBehindFolder(mine.pathOf(""), getSceneFiles(scene));
 	scene.getMeshById("box")!.position.x = 5;
 	expect(await save()).toBe(true);
@@ -531,7 +539,7 @@ test("a window knows whether others have made something of its scene that it doe
 	pull(mine);
 	expect(await isBehind()).toBe(true);
 	expect(await save()).toBe(true);
-	expect(await isBehind()).toBe(true);
+	expect([await isBehind(), await isOutdatedAfterExport(first)]).toEqual([true, true]);
 	const opened = await mine.open();
-	expect(await isBehindFolder(mine.pathOf(""), getSceneFiles(opened.scene))).toBe(false);
+	expect([await isBehindFolder(mine.pathOf(""), getSceneFiles(opened.scene)), await isOutdatedAfterExport(opened)]).toEqual([false, false]);
 });

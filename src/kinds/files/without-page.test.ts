@@ -2,24 +2,26 @@ import { ClusteredLightContainer, type Node, NullEngine, type PlainRecord, Scene
 import { expect, test } from "vitest";
 import { buildEveryKind } from "../../../tests/support/every-kind.ts";
 import { kinds } from "../index.ts";
-import type { SceneLoading, SceneSaving } from "./scene-file-kind.ts";
+import type { SceneLoading, SceneMemory, SceneSaving } from "./scene-file-kind.ts";
 
 // Nothing stands in for a page here: a packer reads and writes scene folders in Node.js.
 
 type Files = Map<string, Uint8Array>;
+
+const createMemory = (): SceneMemory => ({
+	data: new WeakMap(),
+	unreadLevels: new WeakMap(),
+	unknownSections: new WeakMap(),
+	assetCopies: new Map(),
+	materials: new Map(),
+});
 
 async function save(scene: Scene): Promise<Files> {
 	const files: Files = new Map();
 	const getName = (folder: string, entry: string) => `${folder}/${entry}`;
 	const saving: SceneSaving = {
 		relativeScenePath: "assets/main.scene",
-		files: {
-			data: new WeakMap(),
-			unreadLevels: new WeakMap(),
-			unknownSections: new WeakMap(),
-			assetCopies: new Map(),
-			materials: new Map(),
-		},
+		files: createMemory(),
 		assetCopies: new Map(),
 		isAsInAsset: () => false,
 		savedFiles: new Set(),
@@ -55,13 +57,7 @@ async function load(files: Files, scene: Scene): Promise<unknown[]> {
 		make: (create) => create(),
 		rootUrl: "/project/",
 		readAssets: async () => new Map(),
-		files: {
-			data: new WeakMap(),
-			unreadLevels: new WeakMap(),
-			unknownSections: new WeakMap(),
-			assetCopies: new Map(),
-			materials: new Map(),
-		},
+		files: createMemory(),
 		async *read(names) {
 			for (const name of names) {
 				yield { name, content: files.get(name) ?? new Error(`${name} is missing`) };

@@ -10,8 +10,9 @@ import { toJsonBlob } from "../json-blob.ts";
 import { reloadChangedAssets } from "../reload/changed-assets.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
+import { getSceneFiles } from "../scene-files.ts";
 import { isRemnant } from "../scene-folder.ts";
-import { getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
+import { getExportedName, getExportFolder, isExportedName, noteOthersWork } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
 import { exportCachePath, exportFiles, listFiles } from "./files.ts";
 import { ExportedGeometries } from "./geometries.ts";
@@ -169,6 +170,8 @@ export async function exportSceneForGame(
 	stopWithScene();
 	record.geometries = { vertexData: geometries.inline };
 	await files.write(paths.join(target, `${name}.korvale`), await toJsonBlob(record));
+	const { theirs, added } = getSceneFiles(scene);
+	noteOthersWork(scenePath, theirs.size + added.size > 0);
 	// Remove files that the scene no longer uses. Only now: the scene file that named them has just been replaced.
 	await Promise.all(
 		[...present.keys()]

@@ -9,6 +9,19 @@ export const getExportedName = (scenePath: string): string => paths.basename(sce
 export const getGamePath = (projectFolder: string, scenePath: string): string =>
 	paths.join(getExportFolder(projectFolder), `${getExportedName(scenePath)}.korvale`);
 
+const lackingGames = new Set<string>();
+
+/** Whether a game lacks what others have made of its scene: the window that wrote it didn't show that. By its time it is up to date. */
+export const lacksOthersWork = (scenePath: string): boolean => lackingGames.has(scenePath);
+
+export function noteOthersWork(scenePath: string, isLacking: boolean): void {
+	if (isLacking) {
+		lackingGames.add(scenePath);
+	} else {
+		lackingGames.delete(scenePath);
+	}
+}
+
 /** The assets of all scenes lie beside the exported ones. */
 export const isExportedName = (name: string): boolean => name !== "" && name.toLowerCase() !== "assets";
 

@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { isAsset } from "../../assets/index.ts";
-import { getExportedName, getGamePath } from "../export/exported-scene.ts";
+import { getExportedName, getGamePath, lacksOthersWork } from "../export/exported-scene.ts";
 import { listFiles } from "../export/files.ts";
 import { standingFiles } from "../scene-folder.ts";
 import { findScenes } from "./find-scenes.ts";
@@ -44,7 +44,9 @@ async function compareTimes(projectFolder: string): Promise<OutdatedGames> {
 	const [{ scenes }, sources] = await Promise.all([findScenes(projectFolder), readSources(projectFolder)]);
 	// Of several with one name, the game has the first.
 	const games = [...new Map(scenes.reverse().map((scenePath) => [getExportedName(scenePath), scenePath]))];
-	const areOutdated = await Promise.all(games.map(([, scenePath]) => isOutdated(projectFolder, scenePath, sources)));
+	const areOutdated = await Promise.all(
+		games.map(([, scenePath]) => lacksOthersWork(scenePath) || isOutdated(projectFolder, scenePath, sources)),
+	);
 	return new Map(games.filter((_, index) => areOutdated[index]));
 }
 

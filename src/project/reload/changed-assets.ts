@@ -1,15 +1,97 @@
+import type { PlainRecord, Scene } from "korvale";
+import { AdvancedDynamicTexture } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { isNodeParticleSystemSetMesh } from "../../tools/guards/particles.ts";
+import { reasonOf } from "../../tools/reason.ts";
+import { listShown } from "../../tools/scene/contents.ts";
+import { onEditedObservable } from "../../tools/undoredo.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
+import type { MovedPath } from "../moves/rewrite/replace-paths.ts";
+import { readAssets } from "../read-assets.ts";
+import { reloadGuiTexture } from "./gui.ts";
 import { followMaterialFiles } from "./material.ts";
 import { findChangedMaterialFiles } from "./material-copies.ts";
+import { reloadNodeParticleSystemSets } from "./particle-sets.ts";
 import { reloadChangedLinks } from "./scene-links.ts";
 
-/** Lets the scene show what a pull has made of its linked scenes and materials. What was edited here stays. */
+// Nobody tells a window what a pull has changed.
+
+interface FollowedAsset {
+	extension: string;
+	/** How an asset's file names it. */
+	key: "id" | "uniqueId";
+	/** What the scene shows of such assets, by their names. */
+	listShown(scene: Scene): [name: unknown, content: unknown][];
+	getContent(record: PlainRecord): unknown;
+	/** Returns how many objects show the new version. */
+	reload(editor: EditorWindow, record: PlainRecord): number | Promise<number>;
+}
+
+/** The scene can't edit these: it always shows what their files say. */
+const followed: FollowedAsset[] = [
+	{
+		extension: ".gui",
+		key: "uniqueId",
+		listShown: (scene) =>
+			listShown(scene, "textures")
+				.filter((texture) => texture instanceof AdvancedDynamicTexture)
+				.map((gui) => [gui.uniqueId, gui.serializeContent()]),
+		getContent: ({ content }) => content,
+		reload: reloadGuiTexture,
+	},
+	{
+		extension: ".npss",
+		key: "id",
+		listShown: (scene) =>
+			listShown(scene, "meshes")
+				.filter(isNodeParticleSystemSetMesh)
+				.map(({ nodeParticleSystemSet: graph }) => [graph?.id, graph?.serialize().blocks]),
+		getContent: ({ blocks }) => blocks,
+		reload: reloadNodeParticleSystemSets,
+	},
+];
+
+/** Lets the scene show what others have made of its linked scenes, materials, GUIs and effects. Materials that were edited here stay. */
 export async function reloadChangedAssets(editor: EditorWindow, projectFolder: string): Promise<void> {
-	await reloadChangedLinks(editor);
+	let count = await reloadChangedLinks(editor);
 	const { scene } = editor.layout.preview;
-	if (scene) {
-		const [changed, moves] = await Promise.all([findChangedMaterialFiles(scene, projectFolder), findMovedPaths(projectFolder)]);
-		followMaterialFiles(editor, scene, changed, moves);
+	if (!scene) {
+		return;
 	}
+	const moves = await findMovedPaths(projectFolder);
+	const materials = await findChangedMaterialFiles(scene, projectFolder);
+	followMaterialFiles(editor, scene, materials, moves);
+	count += materials.length;
+	for (const kind of followed) {
+		count += await followFiles(editor, kind, kind.listShown(scene), projectFolder, moves);
+	}
+	if (count > 0) {
+		onEditedObservable.notify({ isShown: false });
+	}
+}
+
+async function followFiles(
+	editor: EditorWindow,
+	{ extension, key, getContent, reload }: FollowedAsset,
+	shown: [name: unknown, content: unknown][],
+	projectFolder: string,
+	moves: MovedPath[],
+): Promise<number> {
+	let count = 0;
+	const assets = shown.length > 0 ? [...(await readAssets(projectFolder, extension, moves))] : [];
+	const readable = assets.filter((asset): asset is [string, PlainRecord] => !(asset[1] instanceof Error));
+	for (const [path, record] of readable) {
+		const present = JSON.stringify(getContent(record));
+		const isBehind = shown.some(([name, content]) => name === record[key] && JSON.stringify(content) !== present);
+		// Of several with one name nobody knows which is meant.
+		if (!isBehind || readable.filter(([, other]) => other[key] === record[key]).length > 1) {
+			continue;
+		}
+		try {
+			count += await reload(editor, record);
+		} catch (error) {
+			editor.layout.console.warn(`"assets/${path}" has changed, but can't be shown, so its previous version stays: ${reasonOf(error)}`);
+		}
+	}
+	return count;
 }

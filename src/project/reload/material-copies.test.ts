@@ -8,6 +8,7 @@ import {
 	type Material,
 	MeshBuilder,
 	NodeMaterial,
+	NodeParticleSystemSet,
 	NullEngine,
 	PBRMaterial,
 	type PlainRecord,
@@ -21,7 +22,9 @@ import { exportGame, openGame } from "../../../tests/support/node-game.ts";
 import { openScene, project, scenePath, startWithOpenProject, trouble } from "../../../tests/support/scene-folder.ts";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { reloadAsset } from "../../assets/reload.ts";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { applyMaterialAssetToObject } from "../../editor/edits/apply-material.ts";
+import { loadImportedParticleSystemFile } from "../../editor/edits/apply-particle-set.ts";
 import { createObjects } from "../../editor/edits/create-objects.ts";
 import { followEdits } from "../../editor/edits/followers.ts";
 import type { Editor } from "../../editor/main.tsx";
@@ -300,6 +303,14 @@ test("links show what the file says again once the scene has no such material it
 	await vi.waitFor(() => expect(colorsOf(scene)).toEqual(["1,0,0", "1,0,0"]));
 });
 
+/** As the play button makes it. */
+async function play(editor: EditorWindow): Promise<Scene> {
+	Object.assign(editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: scenePath() });
+	editor.layout.preview.loadedScenePath = scenePath();
+	expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
+	return openGame();
+}
+
 test("a game that is made after a pull has the new version of linked scenes and materials, and what was coloured here stays", async () => {
 	const { editor, scene, box, wear, save } = await openBesideHouses((scene) => [
 		makeBrick(scene),
@@ -319,14 +330,34 @@ test("a game that is made after a pull has the new version of linked scenes and 
 	}
 	paint(box.material, new Color3(0, 1, 0));
 
-	Object.assign(editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: scenePath() });
-	editor.layout.preview.loadedScenePath = scenePath();
-	expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
-	const game = await openGame();
+	const game = await play(editor);
 	expect(game.meshes.filter(({ name }) => name === "brick wall").map(({ position }) => position.x)).toEqual([7, 7]);
 	expect([colorsOf(game), colorsOf(game, "tile")]).toEqual([
 		["0,0,1", "0,0,1"],
 		["0,1,0", "0,1,0", "0,1,0"],
 	]);
 	expect((floor.material as PBRMaterial).albedoColor.asArray()).toEqual([0, 0, 1]);
+});
+
+test("a game that is made after a pull has the new version of menus and effects", async () => {
+	const { editor, scene } = openWindow();
+	const sample = AdvancedDynamicTexture.CreateFullscreenUI("menu", true, new Scene(new NullEngine()));
+	const graph = new NodeParticleSystemSet("smoke");
+	graph.setToDefault();
+	const rate = (blocks: readonly { name: string; value?: unknown }[]) => blocks.find(({ name }) => name === "Rate")!;
+	const writeBoth = async () => {
+		await writeAsset("menu.gui", { uniqueId: 4711, guiType: "fullscreen", name: "menu", content: sample.serializeContent() });
+		await writeAsset("smoke.npss", { ...graph.serialize(), id: "smoke" });
+	};
+	await mkdir(scenePath(), { recursive: true });
+	await writeBoth();
+	await applyImportedGuiFile(editor, assetPath("menu.gui"));
+	const smoke = await loadImportedParticleSystemFile(scene, MeshBuilder.CreateBox("chimney", {}, scene), assetPath("smoke.npss"));
+
+	sample.root.add(new Text("new"));
+	rate(graph.attachedBlocks).value = 7;
+	await writeBoth();
+	const game = await play(editor);
+	expect([...(game.layers[0]!.texture as AdvancedDynamicTexture).root.walk()].map(({ name }) => name)).toContain("new");
+	expect(rate(smoke.nodeParticleSystemSet!.attachedBlocks).value).toBe(7);
 });

@@ -38,6 +38,9 @@ function isNews(scene: Scene, record: PlainRecord): boolean {
 
 /** What others have made of the files whose materials the scene shows. */
 export async function findChangedMaterialFiles(scene: Scene, projectFolder: string): Promise<PlainRecord[]> {
+	if (!seenContents.has(scene) && getSceneFiles(scene).materialContents.size === 0) {
+		return [];
+	}
 	const stored = await findStoredMaterials(projectFolder, () => {});
 	return [...stored.values()].filter((record) => isNews(scene, record));
 }

@@ -46,18 +46,20 @@ export async function showReturnedScenes(editor: EditorWindow): Promise<void> {
 }
 
 /** Nobody tells this window which scenes a pull has changed. */
-export async function reloadChangedLinks(editor: EditorWindow): Promise<void> {
+export async function reloadChangedLinks(editor: EditorWindow): Promise<number> {
 	const { scene } = editor.layout.preview;
 	const projectFile = projectConfiguration.path;
 	const names = scene && projectFile ? new Set(listLinks(scene).map(({ relativePath }) => relativePath ?? "")) : [];
+	let count = 0;
 	for (const name of names) {
 		const scenePath = paths.join(paths.dirname(projectFile!), name); // names are only collected in a project
 		const present = await listSceneFiles(scenePath).catch(() => new Map());
 		// Another one may have brought the new version, or taken the link away. Without files there is nothing newer to show.
 		if (present.has("config.json") && listLinks(scene!).some((link) => link.relativePath === name && isBehindFiles(link, present))) {
-			await reloadSceneLinks(editor, scenePath);
+			count += await reloadSceneLinks(editor, scenePath);
 		}
 	}
+	return count;
 }
 
 /** Reads the links anew that came back with something old. Whoever writes the scene, or a game of it, waits for all that is read. */

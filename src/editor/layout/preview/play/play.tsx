@@ -4,7 +4,7 @@ import * as runtime from "korvale-editor-tools";
 import { Component } from "react";
 import { toast } from "sonner";
 import { exportProject, waitForRunningExport } from "../../../../project/export/export.ts";
-import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
+import { getExportedName, getExportFolder, noteOthersWork } from "../../../../project/export/exported-scene.ts";
 import { isBehindFolder } from "../../../../project/external-changes.ts";
 import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
 import { reloadChangedImages } from "../../../../project/reload/changed-images.ts";
@@ -128,11 +128,16 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		const watch = new SourceWatch(paths.join(this._projectFolder, "src"), (path) => this._restartWithChanges(path));
 		this._watch = watch;
 		try {
-			await run.wait(Promise.all([tellUnsavedAssets(), tellOthersChanges(editor)]));
+			await run.wait(tellUnsavedAssets());
+			const { loadedScenePath } = editor.layout.preview;
+			const lacksOthers = await run.wait(tellOthersChanges(editor));
 			// The index of the scripts comes with the export.
 			const exported = exportProject(editor, { debugMode: true, noProgress: true });
 			// The game shows the textures of the edited scene.
 			await run.wait(Promise.all([exported, watch.ready, reloadChangedImages(editor.layout.preview.scene!)]));
+			if (loadedScenePath && lacksOthers) {
+				noteOthersWork(loadedScenePath, true);
+			}
 			await run.wait(packOutdatedScenes(editor, this._projectFolder, editor.state.lastOpenedScenePath));
 			await run.wait(initializePhysics(editor));
 			if (run.isOver) {
@@ -428,14 +433,16 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 }
 
 /** The scene is played as the user sees it, also after a pull. */
-async function tellOthersChanges({ layout: { preview, console } }: Editor) {
+async function tellOthersChanges({ layout: { preview, console } }: Editor): Promise<boolean> {
 	await waitForRunningSave();
 	const { scene, loadedScenePath } = preview;
-	if (scene && loadedScenePath && (await isBehindFolder(loadedScenePath, getSceneFiles(scene)).catch(() => false))) {
+	const isBehind = scene && loadedScenePath && (await isBehindFolder(loadedScenePath, getSceneFiles(scene)).catch(() => false));
+	if (isBehind) {
 		const text = "Others have changed this scene. The game shows it as it is here; save and open the scene again to see their changes.";
 		console.warn(text);
 		toast.warning(text);
 	}
+	return Boolean(isBehind);
 }
 
 /** The scene is played as the user sees it, but a cinematic or navigation mesh as its file has it. */
