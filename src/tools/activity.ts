@@ -24,6 +24,8 @@ export function setActivity(next: Activity): void {
 /** From the click on "Play" until "Stop", whether the game is running yet or not: viewport and timers belong to the game. */
 export const isPlaying = (): boolean => activity !== "editing" && activity !== "rendering-video";
 
+export const isStartingGame = (): boolean => activity === "preparing" || activity === "loading";
+
 export const isGameRunning = (): boolean => activity === "running";
 
 export const isRenderingVideo = (): boolean => activity === "rendering-video";

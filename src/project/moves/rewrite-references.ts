@@ -1,6 +1,7 @@
 import { application, files, paths } from "desktop-shell/page";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { isStartingGame } from "../../tools/activity.ts";
 import { broadcastAssetChange } from "../../tools/asset-broadcasts.ts";
 import { clearTimeout, setTimeout } from "../../tools/load-time-timers.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -56,7 +57,9 @@ export function rewriteSoon(editor: EditorWindow, projectFolder: string): void {
 		coming = null;
 		return rewriteReferences(editor, projectFolder, isAwaited);
 	};
-	coming = { timer: setTimeout(() => start(false), pause), start };
+	// A game that is about to start has the computer to itself, too.
+	const startInBackground = () => void (isStartingGame() ? rewriteSoon(editor, projectFolder) : start(false));
+	coming = { timer: setTimeout(startInBackground, pause), start };
 }
 
 /** For those who read games: until a move has reached them, they name what has moved by its old path. */
