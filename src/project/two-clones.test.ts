@@ -10,7 +10,7 @@ import {
 	type PlainRecord,
 	PointLight,
 	type Scene,
-	type StandardMaterial,
+	StandardMaterial,
 	Texture,
 	Vector3,
 } from "korvale";
@@ -502,6 +502,32 @@ test.each([
 	expect(lines.filter((line) => line.includes("another program"))).toEqual([
 		expect.stringMatching(/Both were saved.*: Box \(meshes\/box\.json\)$/),
 	]);
+});
+
+test.each([
+	["nothing else wears", ["crate"], ["paint", 0.5], ["crate.json"]],
+	["something else wears, too", ["crate", "barrel"], ["their paint", 1], []],
+])("a colour isn't lost that a material has got here which %s, though a colleague has taken it off", async (_, names, worn, trash) => {
+	const [mine, theirs] = await startTwoClones((scene) => {
+		const paint = new StandardMaterial("paint", scene);
+		for (const name of names) {
+			Object.assign(MeshBuilder.CreateBox(name, {}, scene), { id: name, material: paint });
+		}
+	});
+	const { scene, save } = await mine.open();
+	const other = await theirs.open();
+	other.scene.getMeshById("crate")!.material = new StandardMaterial("their paint", other.scene);
+	expect(await other.save()).toBe(true);
+	theirs.commit();
+	pull(mine);
+	scene.getMeshById("crate")!.material!.alpha = 0.5;
+	expect(await save()).toBe(true);
+	const wornNow = async (name: string) => {
+		const [{ name: material, alpha }] = (await mine.read(`meshes/${name}.json`)).materials;
+		return [material, alpha];
+	};
+	expect([await wornNow("crate"), await wornNow(names.at(-1)!)]).toEqual([worn, ["paint", 0.5]]);
+	expect(await readdir(join(project(), "trash"))).toEqual(trash);
 });
 
 test("a material that both have coloured keeps the colour that was saved last, and the other one is in the trash", async () => {

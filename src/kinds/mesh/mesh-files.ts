@@ -41,6 +41,8 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	private readonly _ends = new Map<Material | null, Uint8Array>();
 	private readonly _endsBeforeReloads = new Map<Material | null, Uint8Array>();
 	private readonly _endsBeforeEdits = new Map<Material | null, Uint8Array>();
+	/** Materials in files that nobody else has changed. */
+	private readonly _safe = new Set<Material | null>();
 
 	constructor(
 		private readonly _writer: SceneSaving,
@@ -69,6 +71,10 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		for (const [index, entry] of unread) {
 			lods.splice(index, 0, entry);
 		}
+		const { material } = master;
+		if (!isCollisionMesh(master) && this._writer.isStored(`meshes/${master.id}.json`)) {
+			this._safe.add(material);
+		}
 		let text = "";
 		const getText = (need: Need) => {
 			const file = this._createFile(master, need);
@@ -77,7 +83,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		};
 		await this._writer.save("meshes", `${master.id}.json`, failure, getText, {
 			getFormerText: (withEdited) => (isCollisionMesh(master) ? null : appendEnd(text, this._getFormerEnd(master.material, withEdited))),
-			join: (others) => this._joinMaterials(others),
+			join: (others) => (this._isLastCopy(material, others) ? null : this._joinMaterials(others)),
 		});
 	}
 
@@ -149,6 +155,18 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		const end = ends.get(material) ?? toFileEnd(this._collectMaterials(material, getFormerText));
 		ends.set(material, end);
 		return end;
+	}
+
+	/** Whether others have taken a material off the mesh that was edited here, and no other file would have it. */
+	private _isLastCopy(material: Material | null, others: PlainRecord): boolean {
+		const { assetCopies, materials } = this._writer.files;
+		const worn = new Set([...(others.materials ?? []), ...(others.multiMaterials ?? [])].map(({ uniqueId }: PlainRecord) => uniqueId));
+		const isLost = ({ uniqueId }: Material) =>
+			!worn.has(uniqueId) &&
+			!materials.has(uniqueId) &&
+			toFileText(this._writer.assetCopies.get(uniqueId) ?? {}) !== toFileText(assetCopies.get(uniqueId) ?? {});
+		const parts = material && isMultiMaterial(material) ? [material, ...material.subMaterials] : [material];
+		return !this._safe.has(material) && parts.some((part) => part !== null && isLost(part));
 	}
 
 	/** Null also for other parts of a multi-material: the file of others may lack these. */
