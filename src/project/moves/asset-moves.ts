@@ -116,7 +116,7 @@ export function forgetOldPaths(projectFolder: string, isTaken: (path: string) =>
 }
 
 /** Which of many paths in the project lead to something, capitals and small letters told apart on every disk. */
-async function findPresent(projectFolder: string, wanted: Iterable<string>): Promise<(path: string) => boolean> {
+export async function findPresent(projectFolder: string, wanted: Iterable<string>): Promise<(path: string) => boolean> {
 	const listings = new Map<string, Promise<ReadonlySet<string>>>();
 	const list = (folder: string): Promise<ReadonlySet<string>> => {
 		const known = listings.get(folder);
@@ -142,11 +142,8 @@ async function findPresent(projectFolder: string, wanted: Iterable<string>): Pro
  * Old and present paths of all that a file may still name by an old one. Where something lies at the old path by now, that is what
  * is meant. This looks at the disk: once for a load or a save.
  */
-export const findMovedPaths = async (projectFolder: string): Promise<MovedPath[]> =>
-	findMoved(projectFolder, await readLines(projectFolder));
-
-/** The same for moves that the list doesn't know. */
-export async function findMoved(projectFolder: string, lines: Lines): Promise<MovedPath[]> {
+export async function findMovedPaths(projectFolder: string): Promise<MovedPath[]> {
+	const lines = await readLines(projectFolder);
 	if (lines.size === 0) {
 		return [];
 	}

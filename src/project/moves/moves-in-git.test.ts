@@ -1,7 +1,7 @@
-import { mkdir, utimes, writeFile } from "node:fs/promises";
+import { mkdir, rename, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { processes } from "../../../tests/support/file-shell.ts";
+import { processes, shell } from "../../../tests/support/file-shell.ts";
 import { gitIn } from "../../../tests/support/git.ts";
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
@@ -99,6 +99,38 @@ test("copies of a scene are not taken for each other when a colleague has rename
 	]);
 });
 
+test("a scene that a colleague has renamed is not taken for the copy that he has made of it at once", async () => {
+	git("init", "-q", "-b", "main");
+	await write("assets/main.scene/config.json", "the same settings");
+	await write("assets/wall.material", '{"name":"assets/main.scene"}');
+	commit();
+	await move("assets/main.scene", "assets/town.scene");
+	await write("assets/arena.scene/config.json", "the same settings");
+	commit();
+	await recordMovesInGit(project());
+	expect(await findMovedPaths(project())).toEqual([]);
+});
+
+test("a renamed texture that was missing for a while is found when it is back", async () => {
+	const moves = [["assets/wood.png", { newRelativePath: "assets/oak.png" }]];
+	git("init", "-q", "-b", "main");
+	await write("assets/wood.png", "An image");
+	await write("assets/wall.material", '{"name":"assets/wood.png"}');
+	const longAgo = new Date(2020, 1, 1);
+	await utimes(join(project(), "assets/wall.material"), longAgo, longAgo);
+	commit();
+	await move("assets/wood.png", "assets/oak.png");
+	commit();
+	await rename(join(project(), "assets/oak.png"), join(project(), "oak.png"));
+	await recordMovesInGit(project());
+	expect(await findMovedPaths(project())).toEqual([]);
+	await rename(join(project(), "oak.png"), join(project(), "assets/oak.png"));
+	await write("notes.txt", "");
+	commit();
+	await recordMovesInGit(project());
+	expect(await findMovedPaths(project())).toEqual(moves);
+});
+
 test("a folder of many textures that a colleague has renamed is found at once by all that names them", async () => {
 	git("init", "-q", "-b", "main");
 	const names = Array.from({ length: 2000 }, (_, index) => `assets/textures/${index}.png`);
@@ -145,5 +177,21 @@ test("a history that git can't search in time holds up one save, not each", asyn
 	await recordMovesInGit(project());
 	await recordMovesInGit(project());
 	expect(search.mock.calls.filter(([, args]) => args.includes("log"))).toHaveLength(1);
+	vi.restoreAllMocks();
+});
+
+test("what can't be recorded for a moment is found by the next save", async () => {
+	await meet();
+	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+	shell.beforeChange = (_, path) => {
+		if (path.endsWith(".assets-cache.json")) {
+			throw new Error("another program is using the file");
+		}
+	};
+	await recordMovesInGit(project());
+	expect(warn).toHaveBeenCalledOnce();
+	shell.reset();
+	await recordMovesInGit(project());
+	expect(await findMovedPaths(project())).toHaveLength(3);
 	vi.restoreAllMocks();
 });
