@@ -4,12 +4,9 @@ import * as runtime from "korvale-editor-tools";
 import { Component } from "react";
 import { toast } from "sonner";
 import { exportProject, waitForRunningExport } from "../../../../project/export/export.ts";
-import { getExportedName, getExportFolder, noteOthersWork } from "../../../../project/export/exported-scene.ts";
-import { isBehindFolder } from "../../../../project/external-changes.ts";
+import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
 import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
 import { reloadChangedImages } from "../../../../project/reload/changed-images.ts";
-import { waitForRunningSave } from "../../../../project/save/save.ts";
-import { getSceneFiles } from "../../../../project/scene-files.ts";
 import {
 	type Activity,
 	getActivity,
@@ -33,6 +30,7 @@ import type { Editor } from "../../../main.tsx";
 import { listUnsavedTabs } from "../../../unsaved-work.ts";
 import { PlayControls } from "./controls.tsx";
 import { GameCode } from "./game-code.ts";
+import { tellOthersChanges } from "./others-changes.ts";
 import { Run } from "./run.ts";
 import type { EarlyFile } from "./sandbox/replace.ts";
 import { applyOverrides, restorePlayOverrides } from "./sandbox/sandbox.ts";
@@ -129,15 +127,11 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		this._watch = watch;
 		try {
 			await run.wait(tellUnsavedAssets());
-			const { loadedScenePath } = editor.layout.preview;
-			const lacksOthers = await run.wait(tellOthersChanges(editor));
 			// The index of the scripts comes with the export.
 			const exported = exportProject(editor, { debugMode: true, noProgress: true });
+			void tellOthersChanges(editor, exported);
 			// The game shows the textures of the edited scene.
 			await run.wait(Promise.all([exported, watch.ready, reloadChangedImages(editor.layout.preview.scene!)]));
-			if (loadedScenePath && lacksOthers) {
-				noteOthersWork(loadedScenePath, true);
-			}
 			await run.wait(packOutdatedScenes(editor, this._projectFolder, editor.state.lastOpenedScenePath));
 			await run.wait(initializePhysics(editor));
 			if (run.isOver) {
@@ -430,19 +424,6 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			/>
 		);
 	}
-}
-
-/** The scene is played as the user sees it, also after a pull. */
-async function tellOthersChanges({ layout: { preview, console } }: Editor): Promise<boolean> {
-	await waitForRunningSave();
-	const { scene, loadedScenePath } = preview;
-	const isBehind = scene && loadedScenePath && (await isBehindFolder(loadedScenePath, getSceneFiles(scene)).catch(() => false));
-	if (isBehind) {
-		const text = "Others have changed this scene. The game shows it as it is here; save and open the scene again to see their changes.";
-		console.warn(text);
-		toast.warning(text);
-	}
-	return Boolean(isBehind);
 }
 
 /** The scene is played as the user sees it, but a cinematic or navigation mesh as its file has it. */

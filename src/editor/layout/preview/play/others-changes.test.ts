@@ -1,0 +1,46 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { createScene, openScene, scenePath, startWithSceneFolder, trouble } from "../../../../../tests/support/scene-folder.ts";
+import { lacksOthersWork, noteOthersWork } from "../../../../project/export/exported-scene.ts";
+import { isBehindFolder } from "../../../../project/external-changes.ts";
+import { getSceneFiles } from "../../../../project/scene-files.ts";
+import { withSceneLock } from "../../../../project/scene-lock.ts";
+import { digestFile } from "../../../../tools/digest.ts";
+import { tellOthersChanges } from "./others-changes.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../../../tests/support/file-shell.ts"));
+vi.mock("../../../../project/progress.tsx", () => import("../../../../../tests/support/progress.ts"));
+
+startWithSceneFolder();
+
+test("a game lacks what others have made of its scene, though it was stopped while it was written, and not what the editor writes", async () => {
+	await createScene();
+	const { editor, scene, lines } = await openScene();
+	editor.layout.preview.loadedScenePath = scenePath();
+	const name = "meshes/box.json";
+	const path = join(scenePath(), name);
+	const change = async () => writeFile(path, `${await readFile(path, "utf8")}\n`);
+
+	let telling = Promise.resolve();
+	await withSceneLock(scenePath(), async () => {
+		await change();
+		telling = tellOthersChanges(editor, Promise.resolve());
+		expect(await isBehindFolder(scenePath(), getSceneFiles(scene))).toBe(true);
+		getSceneFiles(scene).digests.set(name, digestFile(name, await readFile(path)));
+	});
+	await telling;
+	expect([trouble(lines), lacksOthersWork(scenePath())]).toEqual([[], false]);
+
+	await change();
+	let endExport = () => {};
+	const exported = new Promise<void>((resolve) => {
+		endExport = resolve;
+	});
+	telling = tellOthersChanges(editor, exported);
+	await vi.waitFor(() => expect(trouble(lines)).toEqual([expect.stringContaining("Others have changed this scene")]));
+	noteOthersWork(scenePath(), false);
+	endExport();
+	await telling;
+	expect(lacksOthersWork(scenePath())).toBe(true);
+});

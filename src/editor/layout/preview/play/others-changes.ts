@@ -1,0 +1,24 @@
+import { toast } from "sonner";
+import { noteOthersWork } from "../../../../project/export/exported-scene.ts";
+import { isBehindFolder } from "../../../../project/external-changes.ts";
+import { getSceneFiles } from "../../../../project/scene-files.ts";
+import { withSceneLock } from "../../../../project/scene-lock.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
+
+/** The scene is played as the user sees it, also after a pull. `exported` ends when its game is written. */
+export async function tellOthersChanges({ layout: { preview, console } }: EditorWindow, exported: Promise<unknown>): Promise<void> {
+	const { scene, loadedScenePath } = preview;
+	if (!scene || !loadedScenePath) {
+		return;
+	}
+	// What this editor is still writing there would look like the work of others.
+	const isBehind = await withSceneLock(loadedScenePath, () => isBehindFolder(loadedScenePath, getSceneFiles(scene))).catch(() => false);
+	if (isBehind) {
+		const text = "Others have changed this scene. The game shows it as it is here; save and open the scene again to see their changes.";
+		console.warn(text);
+		toast.warning(text);
+		// The export goes on when the game is stopped, and says at its end what it knows itself.
+		await exported;
+		noteOthersWork(loadedScenePath, true);
+	}
+}
