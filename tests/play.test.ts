@@ -570,6 +570,7 @@ test("the title screen of a game covers its viewport, and not the button that en
 const menu = `
 export default class {
 	onStart() {
+		document.body.textContent = "";
 		document.body.innerHTML = \`
 			<div style="position: absolute; width: 100vw; height: 100vh; display: grid; place-items: center">
 				<a href="credits.html">Credits</a>

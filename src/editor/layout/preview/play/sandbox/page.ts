@@ -133,8 +133,8 @@ export function keepElements(sandbox: Sandbox) {
 }
 
 /**
- * The viewport stands for the body of the game's page: a title screen would cover Stop and all of the editor, and new HTML for the
- * body would remove the editor with all unsaved work.
+ * The viewport stands for the body of the game's page: a title screen would cover Stop and all of the editor, and new HTML or text
+ * for the body would remove the editor with all unsaved work.
  */
 export function placeElements(sandbox: Sandbox) {
 	const { body } = document;
@@ -172,14 +172,20 @@ export function placeElements(sandbox: Sandbox) {
 			);
 		}
 	}
-	replaceAccessor(sandbox, Element, "innerHTML", ({ get, set }) => ({
-		get() {
-			return get.call(findPlace(this));
-		},
-		set(text) {
-			set.call(findPlace(this), text);
-		},
-	}));
+	for (const [type, name] of [
+		[Element, "innerHTML"],
+		[HTMLElement, "innerText"],
+		[Node, "textContent"],
+	] as const) {
+		replaceAccessor(sandbox, type, name, ({ get, set }) => ({
+			get() {
+				return get.call(findPlace(this));
+			},
+			set(text) {
+				set.call(findPlace(this), text);
+			},
+		}));
+	}
 	replace(
 		sandbox,
 		Node.prototype,
