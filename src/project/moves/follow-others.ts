@@ -18,7 +18,7 @@ export async function followListedMoves(scene: Scene, projectFolder: string): Pr
 		const named = moves.map(([oldPath, { newRelativePath }]): [string, string] => [oldPath, newRelativePath]);
 		followMovesInScene(scene, listMovedNames({ projectFolder, named }));
 	}
-	// Only now: in all that the window knows, the old paths have become the new ones.
+	// Only now: the old paths in this list would have become new ones, too.
 	getSceneFiles(scene).movedByOthers = moves.map(([oldPath, { newRelativePath }]) => [newRelativePath, { newRelativePath: oldPath }]);
 }
 
