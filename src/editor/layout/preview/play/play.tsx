@@ -7,6 +7,7 @@ import { exportProject, waitForRunningExport } from "../../../../project/export/
 import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
 import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
 import { reloadChangedImages } from "../../../../project/reload/changed-images.ts";
+import { waitForRunningSave } from "../../../../project/save/save.ts";
 import {
 	type Activity,
 	getActivity,
@@ -126,7 +127,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		const watch = new SourceWatch(paths.join(this._projectFolder, "src"), (path) => this._restartWithChanges(path));
 		this._watch = watch;
 		try {
-			await run.wait(tellUnsavedAssets());
+			// A running save decides whose version of a material counts, before the export shows what others have made of it.
+			await run.wait(Promise.all([tellUnsavedAssets(), waitForRunningSave()]));
 			// The index of the scripts comes with the export.
 			const exported = exportProject(editor, { debugMode: true, noProgress: true });
 			void tellOthersChanges(editor, exported);
