@@ -63,10 +63,13 @@ export const standingFiles: ReadonlySet<string> = new Set(["attributes.json", "p
 /** Made anew by every save that has something to merge, and read by nobody here. */
 export const isMergedDecalFile = (name: string) => name === "decals.json" || name.endsWith("_merged_decals.korvalebinarymeshdata");
 
+/** Git leaves folders without a scene behind, and fills those of a new one file by file. */
+export const hasScene = (scenePath: string): Promise<boolean> => files.exists(paths.join(scenePath, "config.json"));
+
 /** What git leaves of a scene that it has renamed or removed: the preview image, which it doesn't know, and folders that were empty. */
 export async function isRemnant(scenePath: string): Promise<boolean> {
 	const entries = await files.list(scenePath, 1).catch(() => []);
-	if (entries.length === 0 || (await files.exists(paths.join(scenePath, "config.json")))) {
+	if (entries.length === 0 || (await hasScene(scenePath))) {
 		return false;
 	}
 	return [...(await listSceneFiles(scenePath)).keys()].every((name) => name === "preview.png");
@@ -80,4 +83,4 @@ export const listObjects = async (scenePath: string): Promise<string[]> => {
 
 /** Nothing of the scene is left. One file is asked for at each save, and the others only when it is gone. */
 export const isLost = async (scenePath: string): Promise<boolean> =>
-	!(await files.exists(paths.join(scenePath, "config.json"))) && (await listObjects(scenePath)).length === 0;
+	!(await hasScene(scenePath)) && (await listObjects(scenePath)).length === 0;

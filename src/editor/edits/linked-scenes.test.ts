@@ -1,4 +1,4 @@
-import { cp, mkdir, rename, writeFile } from "node:fs/promises";
+import { cp, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
 	type AbstractMesh,
@@ -133,9 +133,12 @@ test("a linked scene that was in the trash when its street was opened shows once
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	const inTrash = join(project(), "trash/house.scene");
 	await rename(house.path, inTrash);
+	// As git leaves it.
+	await mkdir(join(house.path, "meshes"), { recursive: true });
 	const street = await openScene();
 	await showReturnedScenes(street.editor);
 	expect(street.scene.meshes).toEqual([]);
+	await rm(house.path, { recursive: true });
 	await rename(inTrash, house.path);
 	await showReturnedScenes(street.editor);
 	expect(street.scene.meshes.map(({ name }) => name)).toEqual(["door"]);

@@ -15,7 +15,7 @@ import { separateLinkedIdentities } from "../identities.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
 import { followMaterialFiles } from "../reload/material.ts";
 import { noteMaterialFiles } from "../reload/material-copies.ts";
-import { checkScenePath } from "../scene-folder.ts";
+import { checkScenePath, hasScene } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { dropLeftOut } from "./drop-left-out.ts";
 import { hangDecalsOnLinks, refreshBounds } from "./finish.ts";
@@ -162,7 +162,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		content.dispose();
 		const [, moved] = (await findMovedPaths(projectFolder)).find(([oldPath]) => oldPath === name) ?? [];
 		if (!moved || !(await files.exists(paths.join(projectFolder, moved.newRelativePath)))) {
-			if (!(await files.exists(scenePath))) {
+			if (!(await hasScene(scenePath))) {
 				missing.add(link);
 			}
 			throw error;

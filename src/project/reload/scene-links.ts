@@ -1,4 +1,4 @@
-import { files, paths } from "desktop-shell/page";
+import { paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { listLinks, type SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
@@ -10,7 +10,7 @@ import { followLinks } from "../load/follow-links.ts";
 import { isBehindFiles, noteOutdated, takeReturned } from "../load/outdated-links.ts";
 import { getChain, isMissing, showScene } from "../load/scene-link.ts";
 import { SceneClosedError } from "../load/scene-reader.ts";
-import { listSceneFiles } from "../scene-folder.ts";
+import { hasScene, listSceneFiles } from "../scene-folder.ts";
 
 const running = new Set<Promise<void>>();
 
@@ -37,7 +37,7 @@ export async function showReturnedScenes(editor: EditorWindow): Promise<void> {
 	const { scene } = editor.layout.preview;
 	const projectFolder = projectConfiguration.path && paths.dirname(projectConfiguration.path);
 	const links = scene && projectFolder ? listLinks(scene).filter(isMissing) : [];
-	const areThere = await Promise.all(links.map(({ relativePath }) => files.exists(paths.join(projectFolder!, relativePath!)))); // it was looked for there
+	const areThere = await Promise.all(links.map(({ relativePath }) => hasScene(paths.join(projectFolder!, relativePath!)))); // it was looked for there
 	const returned = links.filter((_, index) => areThere[index]);
 	if (returned.length > 0) {
 		await readAnew(editor, returned);
