@@ -1,7 +1,8 @@
+import { rmSync, statSync, writeFileSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect } from "vitest";
+import { afterEach, beforeEach, expect, vi } from "vitest";
 import { loadScene } from "../../src/project/load/scene.ts";
 import { saveScene } from "../../src/project/save/scene.ts";
 import { projectConfiguration } from "../../src/tools/project-configuration.ts";
@@ -82,4 +83,17 @@ export async function openScene() {
 	const window = createSceneEditor();
 	await loadScene(window.editor, projectFolder, scenePath());
 	return { ...window, save: () => saveScene(window.editor, projectFolder, scenePath()) };
+}
+
+/** File systems count time in steps of some milliseconds. Resolves when what is written now is newer than the file. */
+export async function untilNewerThan(path: string): Promise<void> {
+	const probe = join(project(), "probe");
+	await vi.waitUntil(
+		() => {
+			writeFileSync(probe, "");
+			return statSync(probe).mtimeMs > statSync(path).mtimeMs;
+		},
+		{ interval: 1 },
+	);
+	rmSync(probe);
 }

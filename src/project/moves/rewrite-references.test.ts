@@ -4,7 +4,15 @@ import { PBRMaterial, Texture } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { messages, shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
-import { createScene, project, readFolder, scenePath, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import {
+	createScene,
+	project,
+	readFolder,
+	scenePath,
+	startWithSceneFolder,
+	trouble,
+	untilNewerThan,
+} from "../../../tests/support/scene-folder.ts";
 import type { MovedAssets } from "../../tools/asset-broadcasts.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { loadScene } from "../load/scene.ts";
@@ -212,6 +220,7 @@ test("after a rename Play makes games anew whose scenes have changed, no others,
 	const replaceText = (path: string, from: string, to: string) =>
 		writeFileSync(inProject(path), readFileSync(inProject(path), "utf8").replace(from, to));
 	await prepareToPlay();
+	await untilNewerThan(inProject("public/scene/changed.korvale"));
 	replaceText("public/scene/same.korvale", '"Lamp"', '"As it was exported"');
 	replaceText("assets/changed.scene/lights/lamp.json", '"Lamp"', '"By a colleague"');
 

@@ -6,8 +6,9 @@ import { CancellationToken, type PackOptions, type S3Options } from "korvale-edi
 import { loadScene } from "korvale-editor-tools";
 import { afterEach, expect, test, vi } from "vitest";
 import { openProject as openEmptyProject, playBoth } from "../../../tests/support/node-game.ts";
-import { createScene, openScene, project, scenePath, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
+import { createScene, openScene, project, scenePath, startWithSceneFolder, untilNewerThan } from "../../../tests/support/scene-folder.ts";
 import { account, startStorage } from "../../../tests/support/storage.ts";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isNodeParticleSystemSetMesh } from "../../tools/guards/particles.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
@@ -152,10 +153,18 @@ test("a scene that a pull has renamed leaves the game, and what the user has put
 	]);
 });
 
+/** As before each game. What is edited next is newer than all games. */
+async function updateGames(editor: EditorWindow): Promise<void> {
+	await packOutdatedScenes(editor, project(), scenePath());
+	for (const name of (await readdir(exported())).filter((name) => name.endsWith(".korvale"))) {
+		await untilNewerThan(join(exported(), name));
+	}
+}
+
 test("a played scene finds the others as they are saved", async () => {
 	const { editor } = await openProject();
 	await rm(join(project(), "assets/broken.scene"), { recursive: true });
-	const update = () => packOutdatedScenes(editor, project(), scenePath());
+	const update = () => updateGames(editor);
 	const listLights = async () => (await readExported("second")).lights.map(({ name }: PlainRecord) => name);
 	await update();
 	expect((await readdir(exported())).filter((name) => name.endsWith(".korvale"))).toEqual(["second.korvale"]);
@@ -184,7 +193,7 @@ test("a played scene finds the others with the effects, materials and menus that
 		}
 	}
 	await write("assets/host.scene/sceneLinks/link.json", { id: "link", uniqueId: 99_999, name: "link", _relativePath: "assets/fire.scene" });
-	const update = () => packOutdatedScenes(editor, project(), scenePath());
+	const update = () => updateGames(editor);
 	const readTimes = () => Promise.all(Object.keys(others).map(async (name) => (await stat(join(exported(), `${name}.korvale`))).mtimeMs));
 	const listUpdated = async () => {
 		const before = await readTimes();
