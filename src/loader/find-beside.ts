@@ -26,11 +26,32 @@ async function findOnDisk(folder: string, [part, ...rest]: string[], list: ListF
 	return path ? (rest.length > 0 ? findOnDisk(path, rest, list) : path) : null;
 }
 
+const splitPath = (name: string) => paths.normalize(name.replaceAll("\\", "/")).split("/").filter(Boolean);
+
 /**
  * Many models refer to images and data by paths on the computer where they were made, while these files are now beside the model.
  * The names often come from systems that ignore case, and some are all in capitals.
  */
 export async function findBeside(folder: string, name: string, list: ListFolder): Promise<string | null> {
-	const path = paths.normalize(name.replaceAll("\\", "/"));
-	return (await findOnDisk(folder, path.split("/").filter(Boolean), list)) ?? findOnDisk(folder, [paths.basename(path)], list);
+	const parts = splitPath(name);
+	return (await findOnDisk(folder, parts, list)) ?? findOnDisk(folder, parts.slice(-1), list);
+}
+
+/**
+ * In many kits, a folder beside that of the models holds their images. These are found by the end of the path on the other
+ * computer, at least a folder and a name, below the nearest folder up to the project's "assets".
+ */
+export async function findAround(folder: string, name: string, list: ListFolder): Promise<string | null> {
+	const beside = await findBeside(folder, name, list);
+	const parts = splitPath(name).filter((part) => part !== "..");
+	const [top = folder] = /^.*\/assets(?=\/|$)/.exec(folder) ?? [];
+	for (let above = folder; !beside && above.length >= top.length; above = paths.dirname(above)) {
+		for (let start = 0; start < parts.length - 1; start++) {
+			const found = await findOnDisk(above, parts.slice(start), list);
+			if (found) {
+				return found;
+			}
+		}
+	}
+	return beside;
 }

@@ -18,7 +18,7 @@ import {
 } from "korvale";
 import "korvale-loaders";
 import sharp from "sharp";
-import { beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, describe, expect, test, vi } from "vitest";
 import { convertedLetters } from "../../tests/support/converted-letters.ts";
 import { letterAsGlb, letterAsObj, letterAsStl } from "../../tests/support/letter-f.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
@@ -48,6 +48,7 @@ beforeAll(async () => {
 	cpSync(join(fixtures, "simple-skin.gltf"), inProject("skin.gltf"));
 	cpSync(join(fixtures, "AnimatedMorphCube.gltf"), inProject("morph.gltf"));
 	cpSync(join(fixtures, "AnimatedMorphCube.bin"), inProject("AnimatedMorphCube.bin"));
+	cpSync(join(fixtures, "box.fbx"), inProject("box.fbx"));
 	const { scene } = createSceneEditor();
 	MeshBuilder.CreateBox("box", { size: 100 }, scene);
 	writeFileSync(inProject("box.korvale"), JSON.stringify(await SceneSerializer.SerializeAsync(scene)));
@@ -199,21 +200,52 @@ test("an import into a scene that has ended meanwhile comes to its end", async (
 	expect(await work).toBeNull();
 });
 
-test.each([
-	["letter.dae", "C:\\maps\\gone.png"],
-	["letter.obj", "gone.png"],
-])("the console names the pictures that %s lacks, once", async (name, image) => {
-	const folderOfModel = mkdtempSync(inProject("missing-"));
-	const effect = `<library_images><image id="gone"><init_from>${image}</init_from></image></library_images><library_effects>`;
-	const dae = String(convertedLetters[".dae"])
-		.replace("<library_effects>", effect)
-		.replace(/<diffuse>.*<\/diffuse>/, '<diffuse><texture texture="gone" texcoord="UV"/></diffuse>');
-	writeFileSync(join(folderOfModel, "letter.dae"), dae);
-	writeFileSync(join(folderOfModel, "letter.obj"), letterAsObj(100, "letter.mtl"));
-	writeFileSync(join(folderOfModel, "letter.mtl"), `newmtl ink\nmap_Kd ${image}\nmap_Ks ${image}\n`);
-	const assimp = await assimpjs();
-	SceneLoader.RegisterPlugin(createAssimpJSLoader(async (path) => convertModel(assimp, name, await readFile(path))));
-	const { editor, scene, lines } = createSceneEditor();
-	await loadImportedSceneFile(scene, join(folderOfModel, name), editor);
-	expect(lines).toEqual([`warn: "${name}" refers to images that don't exist: ${image}`]);
+describe("with the converter", () => {
+	beforeAll(async () => {
+		const assimp = await assimpjs();
+		SceneLoader.RegisterPlugin(createAssimpJSLoader(async (path) => convertModel(assimp, basename(path), await readFile(path))));
+	});
+
+	const units = (factor: number) =>
+		`GlobalSettings:  { Version: 1000
+	Properties70:  {
+		P: "OriginalUnitScaleFactor", "double", "Number", "",2.54
+		P: "UnitScaleFactor", "double", "Number", "",${factor}
+	}`;
+
+	test.each([
+		["letter.fbx", "GlobalSettings:  { Version: 1000", 100],
+		["inches.fbx", units(2.54), 254],
+		["metres.fbx", units(100), 10_000],
+		["box.fbx", null, 40.62],
+	])("%s is as high as its unit says", async (name, settings, height) => {
+		if (settings) {
+			writeFileSync(
+				inProject(name),
+				String(convertedLetters[".fbx"]).replace("GlobalSettings:  { Version: 1000", () => settings),
+			);
+		}
+		const { editor, scene } = createSceneEditor();
+		const { meshes } = (await loadImportedSceneFile(scene, inProject(name), editor))!;
+		const { min, max } = meshes[0]!.getHierarchyBoundingVectors();
+		expect(max.y - min.y).toBeCloseTo(height, 1);
+		expect(meshes[0]!.scaling.asArray().every((scale) => scale < 2)).toBe(true);
+	});
+
+	test.each([
+		["letter.dae", "C:\\maps\\gone.png"],
+		["letter.obj", "gone.png"],
+	])("the console names the pictures that %s lacks, once", async (name, image) => {
+		const folderOfModel = mkdtempSync(inProject("missing-"));
+		const effect = `<library_images><image id="gone"><init_from>${image}</init_from></image></library_images><library_effects>`;
+		const dae = String(convertedLetters[".dae"])
+			.replace("<library_effects>", effect)
+			.replace(/<diffuse>.*<\/diffuse>/, '<diffuse><texture texture="gone" texcoord="UV"/></diffuse>');
+		writeFileSync(join(folderOfModel, "letter.dae"), dae);
+		writeFileSync(join(folderOfModel, "letter.obj"), letterAsObj(100, "letter.mtl"));
+		writeFileSync(join(folderOfModel, "letter.mtl"), `newmtl ink\nmap_Kd ${image}\nmap_Ks ${image}\n`);
+		const { editor, scene, lines } = createSceneEditor();
+		await loadImportedSceneFile(scene, join(folderOfModel, name), editor);
+		expect(lines).toEqual([`warn: "${name}" refers to images that don't exist: ${image}`]);
+	});
 });

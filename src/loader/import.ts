@@ -61,7 +61,7 @@ export async function loadImportedSceneFile(scene: Scene, absolutePath: string, 
 async function load(scene: Scene, path: string, editor: EditorWindow): Promise<AssetContainer> {
 	const extension = paths.extname(path).toLowerCase();
 	const missing: string[] = [];
-	const loaded = await readModel(scene, path, { onMissing: (name) => void missing.push(name) });
+	const loaded = await readModel(scene, path, { isInCentimetres: true, onMissing: (name) => void missing.push(name) });
 	const textures = loaded.textures.filter(isTexture);
 	if (extension === ".korvale") {
 		await findImages(textures, `${paths.dirname(path)}/`);

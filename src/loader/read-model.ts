@@ -7,12 +7,14 @@ import { findBeside, type ListFolder, listFolder, listOnce } from "./find-beside
 export interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
 	/** Called with the name of each missing image or material file that the model refers to. */
 	onMissing?(name: string): void;
+	/** Scales models that state their unit. Otherwise they keep the numbers of their files. */
+	isInCentimetres?: boolean;
 	/** Lists folders where `listFolder` isn't available. */
 	list?: ListFolder;
 }
 
 /** Models may refer to files in other folders. */
-function getLoaderPluginOptions(folder: string, list: ListFolder, onMissing: ReadingHooks["onMissing"]): PlainRecord {
+function getLoaderPluginOptions(folder: string, list: ListFolder, { onMissing, isInCentimetres }: ReadingHooks): PlainRecord {
 	const find = (tellMissing?: ReadingHooks["onMissing"]) => async (url: string) => {
 		if (!isAbsolute(url)) {
 			return url;
@@ -28,7 +30,7 @@ function getLoaderPluginOptions(folder: string, list: ListFolder, onMissing: Rea
 		// Not told of missing files: without its data the model fails anyway, and its images are looked for once it is loaded.
 		gltf: { preprocessUrlAsync: find() },
 		obj: { preprocessUrlAsync: find(onMissing) },
-		[assimpLoaderName]: { onMissing, list },
+		[assimpLoaderName]: { onMissing, list, isInCentimetres },
 	};
 }
 
@@ -58,7 +60,7 @@ export async function readModel(scene: Scene, path: string, hooks: ReadingHooks 
 	const model = await LoadAssetContainerAsync(basename(path), scene, {
 		rootUrl: `${folder}/`,
 		pluginExtension: extname(path).toLowerCase(),
-		pluginOptions: getLoaderPluginOptions(folder, list, hooks.onMissing),
+		pluginOptions: getLoaderPluginOptions(folder, list, hooks),
 		...(hooks.onProgress && { onProgress: hooks.onProgress }),
 	});
 	await findMisnamed(model, folder, list, hooks.onMissing);

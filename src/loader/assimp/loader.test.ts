@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import assimpjs from "assimpjs";
 import {
 	type AbstractMesh,
@@ -166,6 +166,27 @@ test.each([
 	const letter = String(convertedLetters[".x"]);
 	writeFileSync(join(folder, "wooden.x"), letter.replace("0.0;0.0;0.0;; }", `0.0;0.0;0.0;; TextureFilename { "${name}"; } }`));
 	expect((await load("wooden.x")).textures.map((texture) => texture.name)).toEqual([join(folder, found)]);
+});
+
+const onAnotherComputer = "C:\\\\kits\\\\city\\\\texture\\\\walls.png";
+
+test.each([
+	["below the model", ["fbx/texture/walls.png", "texture/walls.png"]],
+	["beside the folder of the models", ["texture/WALLS.png", "city/other/walls.png"]],
+	["by the longest end of its path", ["city/texture/walls.png", "texture/walls.png"]],
+	["further up", ["../texture/walls.png"]],
+	["not by its name alone", [null, "walls.png", "other/walls.png", "../../texture/walls.png"]],
+])("a picture of a kit is found %s", async (_name, [found, ...others]) => {
+	const kit = join(mkdtempSync(join(folder, "game-")), "assets/kit");
+	mkdirSync(join(kit, "fbx"), { recursive: true });
+	for (const image of [found, ...others].filter((image) => image !== null)) {
+		mkdirSync(dirname(join(kit, image!)), { recursive: true });
+		writeFileSync(join(kit, image!), "");
+	}
+	const letter = String(convertedLetters[".x"]);
+	writeFileSync(join(kit, "fbx/wall.x"), letter.replace("0.0;0.0;0.0;; }", `0.0;0.0;0.0;; TextureFilename { "${onAnotherComputer}"; } }`));
+	const { textures } = await LoadAssetContainerAsync("wall.x", scene, { rootUrl: `${kit}/fbx/` });
+	expect(textures.map(({ name }) => name)).toEqual(found ? [join(kit, found)] : []);
 });
 
 // ── Skins ──

@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
-import { BuildInContainer, CreateContainerPlugin, type SceneLoaderPlugin } from "korvale";
-import { findBeside, type ListFolder, listFolder } from "../find-beside.ts";
+import { BuildInContainer, CreateContainerPlugin, Matrix, type SceneLoaderPlugin } from "korvale";
+import { findAround, type ListFolder, listFolder } from "../find-beside.ts";
 import { convertedExtensions } from "../model-converter/convert.ts";
 import type { ConvertedImage, ConvertedModel } from "../model-converter/model.ts";
 import { type ImageFile, type ImageFiles, listImageNames } from "./build-material.ts";
@@ -17,7 +17,7 @@ export const assimpLoaderName = "Korvale Editor AssimpJS Loader";
 
 /**
  * Reads the formats that need the converter. `convert` says where that runs. Options: `onMissing` (name → nothing); `list`
- * (folder → entries) finds images beside the model.
+ * (folder → entries) finds images around the model; `isInCentimetres`: as scenes measure, whatever the file's own unit is.
  */
 export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
 	return CreateContainerPlugin({
@@ -26,8 +26,11 @@ export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
 		async load({ scene, data, rootUrl, fileName, options }) {
 			const models = await convert(data as string); // an ArrayBuffer was requested
 			const folder = paths.normalize(rootUrl);
-			const { list = listFolder, onMissing } = options;
+			const { list = listFolder, onMissing, isInCentimetres } = options;
 			const images = await Promise.all(models.map((model) => findImages(model, folder, fileName, list, onMissing)));
+			if (isInCentimetres) {
+				models.forEach(measureInCentimetres);
+			}
 			return BuildInContainer(scene, () => {
 				for (const [index, model] of models.entries()) {
 					buildModel(model, images[index]!, scene);
@@ -35,6 +38,15 @@ export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
 			});
 		},
 	});
+}
+
+/** Scales the top node alone: skins and animations of models that are in scenes already fit the same file. */
+function measureInCentimetres({ nodes: [top], unit }: ConvertedModel): void {
+	if (top) {
+		top.matrix = Matrix.FromArray(top.matrix)
+			.multiply(Matrix.Scaling(unit, unit, unit))
+			.asArray();
+	}
 }
 
 /** Before anything is built: from then on there must be no `await`, because the scene doesn't register new objects. */
@@ -49,7 +61,7 @@ async function findImages(
 	await Promise.all(
 		listImageNames(materials).map(async (name) => {
 			const inside = /^\*\d+$/.test(name) ? images[Number(name.slice(1))] : undefined;
-			const path = inside ? null : await findBeside(folder, name, list);
+			const path = inside ? null : await findAround(folder, name, list);
 			const source = inside ? readInside(inside, `data:${folder}/${fileName}${name}`) : path && { path };
 			if (source) {
 				found.set(name, source);

@@ -19,12 +19,14 @@ export function convertModel(assimp: Assimp, fileName: string, bytes: Uint8Array
 	if (!converted.IsSuccess() || converted.FileCount() === 0) {
 		throw new Error("it is damaged, or its extension is wrong");
 	}
+	const unit = /\.fbx$/i.test(fileName) ? readFbxUnit(bytes) : 1;
 	const decoder = new TextDecoder();
 	// Programs that write this format don't flip triangles below a mirrored node, and many write their models below one.
 	const isOrderFinal = /\.x$/i.test(fileName);
 	return Array.from({ length: converted.FileCount() }, (_, index) => ({
 		...readDocument(parseDocument(decoder.decode(converted.GetFile(index).GetContent()))),
 		isOrderFinal,
+		unit,
 	}));
 }
 
@@ -35,13 +37,28 @@ function toUtf8(bytes: Uint8Array): Uint8Array {
 	return encoding ? new TextEncoder().encode(new TextDecoder(encoding).decode(bytes)) : bytes;
 }
 
+/** Where files state their unit, with one character for each byte. */
+const readHead = (bytes: Uint8Array) => new TextDecoder("latin1").decode(bytes.subarray(0, 1 << 16));
+
+/**
+ * In centimetres. The converter ignores it. "OriginalUnitScaleFactor" is another value: the unit of the program in which the model
+ * was made.
+ */
+function readFbxUnit(bytes: Uint8Array): number {
+	const head = readHead(bytes);
+	const text = /"UnitScaleFactor".*,\s*([^\s,]+)/.exec(head);
+	// Binary files have three texts before the number, each with its length.
+	const binary = /(?<!Original)UnitScaleFactor(?:S\W{4}\w*){3}D/.exec(head);
+	const unit = binary ? new DataView(bytes.buffer, bytes.byteOffset).getFloat64(binary.index + binary[0].length, true) : Number(text?.[1]);
+	return unit > 0 && unit < Number.POSITIVE_INFINITY ? unit : 1;
+}
+
 /**
  * The converter turns lengths into metres for this format only, but scenes use centimetres. Files that state no unit keep their
  * numbers.
  */
 function measureInCentimetres(bytes: Uint8Array): Uint8Array {
-	const head = new TextDecoder("latin1").decode(bytes.subarray(0, 1 << 16));
-	const unit = /<unit\b[^>]*?\bmeter\s*=\s*["']([^"']+)/.exec(head);
+	const unit = /<unit\b[^>]*?\bmeter\s*=\s*["']([^"']+)/.exec(readHead(bytes));
 	if (!unit) {
 		return bytes;
 	}
@@ -63,6 +80,7 @@ export function readDocument(document: AssimpDocument): ConvertedModel {
 		images: (document.textures ?? []).map(readImage),
 		animations: readAnimations(document, nodes),
 		isOrderFinal: false,
+		unit: 1,
 	};
 }
 
