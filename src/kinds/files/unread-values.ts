@@ -33,7 +33,7 @@ export const toTextAsRead = (record: PlainRecord, indent?: string | number): str
  * Keys of the file in its order, and new ones where `now` has them. At the end they would move at the next opening, in a file that
  * nobody has edited.
  */
-function joinKeys(stored: PlainRecord, now: PlainRecord): string[] {
+export function joinKeys(stored: PlainRecord, now: PlainRecord): string[] {
 	const first: string[] = [];
 	const followers = new Map<string, string[]>();
 	let added = first;

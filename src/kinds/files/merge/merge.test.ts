@@ -1,0 +1,125 @@
+import { expect, test } from "vitest";
+import { merge } from "./merge.ts";
+import { dataDigestKey } from "./rules.ts";
+
+type Case = [what: string, before: unknown, theirs: unknown, ours: unknown, merged: unknown, conflicts?: string[]];
+
+const lamp = { id: "lamp", range: 5 };
+const cart = { metadata: { parentId: 7 }, position: [0, 1, 0], scaling: [1, 1, 1] };
+const root = { metadata: {}, position: [5, 1, 5], scaling: [1, 1, 1] };
+const rock = { delayLoadingFile: "main.scene/geometries/rock", [dataDigestKey]: 1, _binaryInfo: { count: 3 }, hasUVs: true };
+
+test.each<Case>([
+	// Values and records.
+	["each has changed another value", { a: 1, b: 1, c: 1 }, { a: 2, b: 1, c: 1 }, { a: 1, b: 2, c: 1 }, { a: 2, b: 2, c: 1 }],
+	["to any depth", { a: { b: { c: 1, d: 1 } } }, { a: { b: { c: 2, d: 1 } } }, { a: { b: { c: 1, d: 2 } } }, { a: { b: { c: 2, d: 2 } } }],
+	["both have changed one value", { a: { b: 1 }, c: 1 }, { a: { b: 2 }, c: 2 }, { a: { b: 3 }, c: 1 }, { a: { b: 3 }, c: 2 }, ["a.b"]],
+	["both in the same way", { a: 1 }, { a: 2 }, { a: 2 }, { a: 2 }],
+	["each has removed a value", { a: 1, b: 1, c: 1 }, { b: 1, c: 1 }, { a: 1, c: 1 }, { c: 1 }],
+	["they have removed what was changed here", { a: 1 }, {}, { a: 2 }, { a: 2 }, ["a"]],
+	["they have changed what was removed here", { a: 1 }, { a: 2 }, {}, {}, ["a"]],
+	["each has added a value", {}, { a: 1 }, { b: 1 }, { b: 1, a: 1 }],
+	["both have added a record", {}, { a: { x: 1, y: 1 } }, { a: { x: 1, z: 1 } }, { a: { x: 1, y: 1, z: 1 } }],
+	["a vector is one value", [0, 0, 0], [1, 0, 0], [0, 1, 0], [0, 1, 0], [""]],
+	["names of the language are names", { constructor: 1 }, { constructor: 1, toString: 2 }, {}, { toString: 2 }],
+
+	// Lists.
+	[
+		"records are found by id, wherever they are",
+		[lamp, { id: "sun", range: 1 }],
+		[{ id: "sun", range: 2 }, lamp],
+		[{ id: "moon" }, { ...lamp, range: 6 }, { id: "sun", range: 1 }],
+		[{ id: "moon" }, { id: "sun", range: 2 }, { ...lamp, range: 6 }],
+	],
+	["each has removed one", [{ id: "a" }, { id: "b" }, { id: "c" }], [{ id: "b" }, { id: "c" }], [{ id: "a" }, { id: "c" }], [{ id: "c" }]],
+	["they have removed a changed one", [lamp], [], [{ ...lamp, range: 6 }], [{ ...lamp, range: 6 }], ["lamp"]],
+	[
+		"where two have one id, they are found by number",
+		[{ id: "a", uniqueId: 1 }],
+		[{ id: "a", uniqueId: 1, on: true }],
+		[
+			{ id: "a", uniqueId: 1 },
+			{ id: "a", uniqueId: 2 },
+		],
+		[
+			{ id: "a", uniqueId: 1, on: true },
+			{ id: "a", uniqueId: 2 },
+		],
+	],
+	[
+		"keys of an animation by frame, and in its order",
+		[{ frame: 0 }, { frame: 60 }],
+		[{ frame: 0 }, { frame: 20 }, { frame: 60 }],
+		[{ frame: 0 }, { frame: 10 }, { frame: 60, value: 1 }],
+		[{ frame: 0 }, { frame: 10 }, { frame: 20 }, { frame: 60, value: 1 }],
+	],
+	[
+		"animations by target and property",
+		["x", "y"].map((targetProperty) => ({ targetId: "box", animation: { name: "a", targetProperty } })),
+		["x", "y"].map((targetProperty) => ({ targetId: "box", animation: { name: `their ${targetProperty}`, targetProperty } })),
+		["y"].map((targetProperty) => ({ targetId: "box", animation: { name: "a", targetProperty, loop: 1 } })),
+		["y"].map((targetProperty) => ({ targetId: "box", animation: { name: "their y", targetProperty, loop: 1 } })),
+		["box x"],
+	],
+	["others by place", [{ a: 1 }, { a: 1 }], [{ a: 2 }, { a: 1 }], [{ a: 1 }, { a: 3 }], [{ a: 2 }, { a: 3 }]],
+	["if there are as many", [{ a: 1 }, { a: 1 }], [{ a: 1 }], [{ a: 1 }, { a: 3 }], [{ a: 1 }, { a: 3 }], [""]],
+	[
+		"lists without an order get the elements of both",
+		{ renderList: ["b", "d", "e"] },
+		{ renderList: ["b", "c", "e"] },
+		{ renderList: ["e", "a", "d"] },
+		{ renderList: ["a", "c", "e"] },
+	],
+
+	// What is special about some values.
+	["a picture is no conflict", { base64String: 1, a: 1 }, { base64String: 2, a: 2 }, { base64String: 3, a: 1 }, { base64String: 3, a: 2 }],
+	[
+		"nor a reason to keep what they have removed",
+		{ boxes: { a: { boundingBoxMinimum: [0] } } },
+		{ boxes: {} },
+		{ boxes: { a: { boundingBoxMinimum: [1] } } },
+		{ boxes: {} },
+	],
+	[
+		"folders of data are no conflict",
+		rock,
+		{ ...rock, delayLoadingFile: "a/rock" },
+		{ ...rock, delayLoadingFile: "b/rock" },
+		{ ...rock, delayLoadingFile: "b/rock" },
+	],
+	["who has changed the parent gives the place in it", root, cart, { ...root, scaling: [2, 2, 2] }, cart, ["scaling"]],
+	[
+		"of another parent, ours stays",
+		root,
+		cart,
+		{ ...root, metadata: { parentId: 8 } },
+		{ ...root, metadata: { parentId: 8 } },
+		["position", "metadata.parentId"],
+	],
+	[
+		"the layout of a data file comes from who has changed the data",
+		rock,
+		{ ...rock, _binaryInfo: { count: 6 }, hasUVs: false, [dataDigestKey]: 2 },
+		{ ...rock, name: "Rock" },
+		{ ...rock, _binaryInfo: { count: 6 }, hasUVs: false, [dataDigestKey]: 2, name: "Rock" },
+	],
+	[
+		"of both, ours stays whole",
+		rock,
+		{ ...rock, _binaryInfo: { count: 6 }, [dataDigestKey]: 2 },
+		{ ...rock, [dataDigestKey]: 3 },
+		{ ...rock, [dataDigestKey]: 3 },
+		["_binaryInfo", dataDigestKey],
+	],
+])("%s", (_, before, theirs, ours, merged, conflicts = []) => {
+	const versions = structuredClone({ before, theirs, ours });
+	const result = merge(versions);
+	expect(result.value).toEqual(merged);
+	expect(result.conflicts.map((path) => path.join(".")).sort()).toEqual(conflicts.toSorted());
+	expect(versions).toEqual({ before, theirs, ours });
+});
+
+test("a merged file keeps the order of keys that is on the disk, with new ones where they stand here", () => {
+	const { value } = merge({ before: { a: 1, c: 1 }, theirs: { c: 1, x: 1, a: 2 }, ours: { a: 1, b: 1, c: 1 } });
+	expect(JSON.stringify(value)).toBe('{"c":1,"x":1,"a":2,"b":1}');
+});

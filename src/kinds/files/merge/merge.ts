@@ -1,0 +1,141 @@
+import type { PlainRecord } from "korvale";
+import { sortInto } from "../unordered-lists.ts";
+import { isRecord, joinKeys } from "../unread-values.ts";
+import { findIdentity, joinOrders } from "./lists.ts";
+import { type MergeRules, mergeRules } from "./rules.ts";
+
+// Two people have changed one file. What only one of them has changed or removed is taken from that one, value by value.
+
+/** `undefined` where a side has no such value. */
+export interface Versions {
+	before: unknown;
+	theirs: unknown;
+	ours: unknown;
+}
+
+export interface Merged {
+	value: unknown;
+	/** Paths of values that both have changed differently. Ours stayed, but for what follows a value that only they have changed. */
+	conflicts: string[][];
+}
+
+/** Nothing of the versions is changed. The result may share values with them. */
+export function merge(versions: Versions, rules: MergeRules = mergeRules): Merged {
+	const merger = new Merger(rules);
+	return { value: merger.merge(versions, []), conflicts: merger.conflicts };
+}
+
+const none: ReadonlySet<string> = new Set();
+
+/** Compares JSON values without allocating: thousands of meshes may share a material. */
+export function isSame(a: unknown, b: unknown, ignored = none): boolean {
+	if (a === b || typeof a !== "object" || typeof b !== "object" || !a || !b) {
+		return a === b;
+	}
+	const has = (value: object, key: string) => Object.hasOwn(value, key) || ignored.has(key);
+	return (
+		Array.isArray(a) === Array.isArray(b) &&
+		Object.keys(b).every((key) => has(a, key)) &&
+		Object.entries(a).every(([key, value]) => has(b, key) && (ignored.has(key) || isSame(value, (b as PlainRecord)[key], ignored)))
+	);
+}
+
+/** Whether somebody has worked on it: derived values alone are no reason to keep what others have removed. */
+export const isEdited = (before: unknown, now: unknown, rules = mergeRules): boolean => !isSame(before, now, rules.derived);
+
+/** Files may have keys such as "constructor". */
+const get = (value: unknown, key: string): unknown => (isRecord(value) && Object.hasOwn(value, key) ? value[key] : undefined);
+
+const getAt = (value: unknown, path: string): unknown => path.split(".").reduce(get, value);
+
+const getFileName = (path: unknown) => (typeof path === "string" ? path.slice(path.lastIndexOf("/") + 1) : path);
+
+class Merger {
+	readonly conflicts: string[][] = [];
+
+	constructor(private readonly _rules: MergeRules) {}
+
+	/** `key`: under which a record has it; elements of lists have none. */
+	merge(versions: Versions, path: string[], key = ""): unknown {
+		const { before, theirs, ours } = versions;
+		const { unordered, derived, fileNames } = this._rules;
+		if (unordered.has(key) && Array.isArray(theirs) && Array.isArray(ours)) {
+			return this._mergeLists(versions, path, true) ?? this._choose(versions, path);
+		}
+		if (isSame(theirs, ours) || isSame(before, theirs)) {
+			return ours;
+		}
+		if (isSame(before, ours)) {
+			return theirs;
+		}
+		if (derived.has(key)) {
+			return ours;
+		}
+		if (fileNames.has(key) && typeof ours === "string") {
+			const [nameBefore, theirName, ownName] = [before, theirs, ours].map(getFileName);
+			return ours.slice(0, ours.lastIndexOf("/") + 1) + this._choose({ before: nameBefore, theirs: theirName, ours: ownName }, path);
+		}
+		if (isRecord(theirs) && isRecord(ours)) {
+			return this._mergeRecords(before, theirs, ours, path);
+		}
+		return this._mergeLists(versions, path, false) ?? this._choose(versions, path);
+	}
+
+	/** For values that are no sum of others. */
+	private _choose({ before, theirs, ours }: Versions, path: string[]): unknown {
+		if (!isEdited(before, ours, this._rules)) {
+			return theirs;
+		}
+		if (isEdited(before, theirs, this._rules) && isEdited(theirs, ours, this._rules)) {
+			this.conflicts.push(path);
+		}
+		return ours;
+	}
+
+	private _mergeRecords(before: unknown, theirs: PlainRecord, ours: PlainRecord, path: string[]): PlainRecord {
+		const sides = { theirs, ours };
+		for (const { leaders, followers } of this._rules.groups) {
+			const differ = (a: unknown, b: unknown) => leaders.some((leader) => !isSame(getAt(a, leader), getAt(b, leader)));
+			if (differ(theirs, ours)) {
+				const [leading, following] = differ(before, ours) ? (["ours", "theirs"] as const) : (["theirs", "ours"] as const);
+				sides[following] = this._follow(before, sides[leading], sides[following], followers, path);
+			}
+		}
+		const entries = joinKeys(sides.theirs, sides.ours).map((key): [string, unknown] => {
+			const versions = { before: get(before, key), theirs: get(sides.theirs, key), ours: get(sides.ours, key) };
+			return [key, this.merge(versions, [...path, key], key)];
+		});
+		return Object.fromEntries(entries.filter(([, value]) => value !== undefined));
+	}
+
+	/** The one side with what the other gives. */
+	private _follow(before: unknown, leading: PlainRecord, following: PlainRecord, followers: RegExp, path: string[]): PlainRecord {
+		const keys = Object.keys({ ...following, ...leading }).filter((key) => followers.test(key));
+		for (const key of keys.filter((key) => !this._rules.derived.has(key))) {
+			const value = get(following, key);
+			if (!isSame(value, get(before, key)) && !isSame(value, get(leading, key))) {
+				this.conflicts.push([...path, key]);
+			}
+		}
+		return { ...following, ...Object.fromEntries(keys.map((key) => [key, get(leading, key)])) };
+	}
+
+	/** Undefined where nobody can tell which elements of the lists are the same. */
+	private _mergeLists({ before, theirs, ours }: Versions, path: string[], isUnordered: boolean): unknown[] | undefined {
+		if (!Array.isArray(theirs) || !Array.isArray(ours)) {
+			return undefined;
+		}
+		const identify = findIdentity([Array.isArray(before) ? before : [], theirs, ours], isUnordered);
+		if (!identify) {
+			return undefined;
+		}
+		const toMap = (list: unknown[]) => new Map(list.map((element, index) => [identify(element, index), element]));
+		const [then, there, here] = [toMap(Array.isArray(before) ? before : []), toMap(theirs), toMap(ours)];
+		const added = [...here.keys()].filter((key) => !there.has(key));
+		const keys = isUnordered ? sortInto([...there.keys()], added) : joinOrders([...then.keys()], [...there.keys()], [...here.keys()]);
+		const elements = keys.map((key) =>
+			this.merge({ before: then.get(key), theirs: there.get(key), ours: here.get(key) }, [...path, String(key)]),
+		);
+		return elements.filter((element) => element !== undefined);
+	}
+}

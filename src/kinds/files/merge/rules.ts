@@ -1,0 +1,33 @@
+/** What is special about values of files when two versions are merged. Keys count at any depth. */
+export interface MergeRules {
+	/** Lists whose order means nothing. */
+	unordered: ReadonlySet<string>;
+	/** Made from other values, or no work that anybody would miss: never in conflict. */
+	derived: ReadonlySet<string>;
+	/** Paths in which only the file's name counts. */
+	fileNames: ReadonlySet<string>;
+	/** Whoever has changed a leading value also gives the others, which mean nothing without it. */
+	groups: readonly { leaders: readonly string[]; followers: RegExp }[];
+}
+
+/** Add it beside the name of a data file, in all three versions: a digest of what the file holds there. */
+export const dataDigestKey = "dataDigest";
+
+export const mergeRules: MergeRules = {
+	unordered: new Set(["renderList", "includedOnlyMeshesIds", "excludedMeshesIds", "lights", "rendering", "plugins"]),
+	derived: new Set([
+		...["base64String", "editorCamera", "boundingBoxMinimum", "boundingBoxMaximum"],
+		// A copy of an asset, which has a file of its own.
+		"nodeParticleSystemSet",
+	]),
+	fileNames: new Set(["delayLoadingFile"]),
+	groups: [
+		{ leaders: ["metadata.parentId"], followers: /^(position|rotation|rotationQuaternion|scaling)$/ },
+		{ leaders: ["rotationQuaternion"], followers: /^rotation$/ },
+		// Where the data file has each of its arrays.
+		{
+			leaders: [dataDigestKey, "_binaryInfo"],
+			followers: /^(dataDigest|_binaryInfo|subMeshes|has[A-Z].*|boundingBox.*|.*(Offset|Count))$/,
+		},
+	],
+};
