@@ -103,8 +103,15 @@ test.each([10, 30, 45, 60, 90, 123.4])("%d degrees come back as they were typed"
 	expect(edit((degrees * Math.PI) / 180, { asDegrees: true }).field.text).toBe(String(degrees));
 });
 
-test("0.1 radian shows all its digits", () => {
-	expect(edit(0.1, { asDegrees: true }).field.text).toMatch(/^5\.7295779513082\d+$/);
+test("an angle that files or quaternions have changed by a last digit is shown as it was typed, and stays as it is stored", () => {
+	const stored = (89.99999999999999 * Math.PI) / 180;
+	const { light, field } = edit(stored, { asDegrees: true, max: stored });
+	expect(field.text).toBe("90");
+	field.type("91");
+	field.type("90");
+	field.commit();
+	expect([light.angle, stack.length]).toEqual([stored, 0]);
+	expect(edit(0.1, { asDegrees: true }).field.text).toBe("5.72957795131");
 });
 
 test.each([

@@ -99,7 +99,7 @@ export class NumberEdit {
 		const shown = withoutNoise(this._toShown(this._readText() || 0) + steps * (this._options.step ?? 0.01));
 		const value = this._clamp(this._toStored(shown));
 		this.isWarned = false;
-		this.text = this._formatStored(value);
+		this._show(value, this._formatStored(value));
 		this._edit.write(value);
 	}
 
@@ -233,9 +233,15 @@ export class NumberEdit {
 		return this._conversion ? Number(this._conversion.show(stored as never)) : stored;
 	}
 
-	/** The shortest text that converts back to the stored value: 30° is shown as "30", though radians can't represent it exactly. */
+	/**
+	 * The shortest text that converts back to the stored value. Radians can't represent 90° exactly, and files or quaternions add
+	 * errors of their own: angles are therefore rounded.
+	 */
 	private _formatStored(value: number): string {
 		const shown = this._toShown(value);
+		if (this._options.asDegrees) {
+			return String(withoutNoise(shown));
+		}
 		const short = Number(shown.toPrecision(15));
 		return String(this._toStored(short) === value ? short : shown);
 	}
