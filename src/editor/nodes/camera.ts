@@ -39,6 +39,8 @@ export class EditorCamera extends FreeCamera {
 
 	constructor(name: string, position: Vector3, scene: Scene, setActiveIfNone?: boolean) {
 		super(name, position, scene, setActiveIfNone);
+		// A large level is visible as a whole. With more, the inspector could no longer drag the range of lights precisely.
+		this.maxZ = 100_000;
 		const listening = new AbortController();
 		Object.defineProperties(this, {
 			_panInput: { value: new EditorFreeCameraPanInput() },

@@ -12,7 +12,7 @@ import {
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { Tween } from "../../../tools/animation/tween.ts";
-import { focusObject } from "./cameras.ts";
+import { findPivot, focusObject } from "./cameras.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 vi.mock("sonner", () => ({ toast: {} }));
@@ -63,4 +63,18 @@ test("what stands nowhere, or where the user stands, changes nothing, and nothin
 	camera.metadata = { isLocked: true };
 	focusObject(scene, placed(new TransformNode("group", scene)));
 	expect(scene.animatables).toEqual([]);
+});
+
+test("a camera that was never aimed turns about what it looks at, then about the middle of the scene; others about their target", () => {
+	const box = MeshBuilder.CreateBox("box", { size: 100 }, scene);
+	MeshBuilder.CreateBox("sky", { size: 5000 }, scene).infiniteDistance = true;
+	box.position.set(200, 0, 0);
+	camera.rotation.y = Math.PI / 2;
+	// It looks past the box.
+	expect(findPivot(scene, camera).asArray()).toEqual([200, 0, 0]);
+	camera.position.set(-300, 10, 20);
+	const inView = findPivot(scene, camera);
+	expect(Vector3.Distance(inView, new Vector3(150, 10, 20))).toBeLessThan(1e-6);
+	box.dispose();
+	expect(Vector3.Distance(findPivot(scene, camera), inView)).toBeLessThan(1e-6);
 });

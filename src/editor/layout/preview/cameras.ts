@@ -1,4 +1,4 @@
-import { type Camera, listenFrom, type PlainRecord, type Scene, type TargetCamera, Vector3 } from "korvale";
+import { type AbstractMesh, type Camera, listenFrom, type PlainRecord, type Scene, type TargetCamera, Vector3 } from "korvale";
 import { getKind } from "../../../kinds/index.ts";
 import { isPlaying } from "../../../tools/activity.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
@@ -13,6 +13,8 @@ import { listShown } from "../../../tools/scene/contents.ts";
 import { chooseGameCamera } from "../../../tools/scene/game-camera.ts";
 import { recordFlights, steerView } from "../../edits/flight.ts";
 import type { Editor } from "../../main.tsx";
+import { isPickable } from "./picking.ts";
+import { isTriangleFacingCamera } from "./triangle.ts";
 
 /** Makes another camera of the scene the one that the viewport looks through. */
 export function switchToCamera(editor: Editor, camera: Camera): void {
@@ -72,4 +74,32 @@ export function focusObject(scene: Scene, object: unknown): void {
 		// The position is set first, since the direction is computed from it.
 		void Tween.create(camera, 0.5, { ...(focus.position ? { position: focus.position } : {}), target: focus.target });
 	}
+}
+
+/** A camera that was never aimed has its target 1 cm ahead, for instance after its scene was opened. */
+const isAimed = (camera: TargetCamera): boolean => Vector3.Distance(camera.getTarget(), camera.globalPosition) > 1.01;
+
+/**
+ * The point about which the user turns the view: the target of the camera. One that was never aimed turns about the point in the
+ * middle of the view, which becomes its target, or about the middle of all visible meshes if it looks past them.
+ */
+export function findPivot(scene: Scene, camera: TargetCamera): Vector3 {
+	if (isAimed(camera)) {
+		return camera.getTarget().clone();
+	}
+	const isInPlace = (mesh: AbstractMesh) => isPickable(mesh) && !mesh.infiniteDistance;
+	const { pickedPoint } = scene.pickWithRay(camera.getForwardRay(camera.maxZ), isInPlace, isTriangleFacingCamera);
+	if (pickedPoint) {
+		camera.setTarget(pickedPoint);
+		return pickedPoint;
+	}
+	const boxes = listShown(scene, "meshes")
+		.filter((mesh) => mesh.geometry && isInPlace(mesh))
+		.map((mesh) => mesh.getBoundingInfo().boundingBox);
+	if (boxes.length === 0) {
+		return camera.getTarget().clone();
+	}
+	const minimum = boxes.map(({ minimumWorld }) => minimumWorld).reduce((a, b) => Vector3.Minimize(a, b));
+	const maximum = boxes.map(({ maximumWorld }) => maximumWorld).reduce((a, b) => Vector3.Maximize(a, b));
+	return Vector3.Lerp(minimum, maximum, 0.5);
 }

@@ -18,7 +18,7 @@ import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
 import { waitUntil } from "../../../../tools/tools.ts";
 import { steerView } from "../../../edits/flight.ts";
 import type { Editor } from "../../../main.tsx";
-import { isViewLocked } from "../cameras.ts";
+import { findPivot, isViewLocked } from "../cameras.ts";
 
 /** Side of the corner, in page pixels. */
 const cornerSize = 164;
@@ -184,12 +184,13 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 	}
 
 	private _tap(event: PointerEvent) {
-		const camera = this.props.editor.layout.preview.scene?.activeCamera as TargetCamera | null | undefined;
+		const edited = this.props.editor.layout.preview.scene;
+		const camera = edited?.activeCamera as TargetCamera | null | undefined;
 		if (this.scene) {
 			// A fast second click arrives before the next frame.
 			this._hover(this.scene);
 		}
-		if (!this._hovered || !camera) {
+		if (!this._hovered || !edited || !camera) {
 			return;
 		}
 		event.stopImmediatePropagation();
@@ -197,14 +198,14 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 			return;
 		}
 		const axis = this._hovered.metadata!["axis"] as Vector3;
-		const target = camera.getTarget().clone();
-		const distance = Math.max(Vector3.Distance(camera.position, target), 100);
+		const pivot = findPivot(edited, camera);
+		const distance = Math.max(Vector3.Distance(camera.position, pivot), 100);
 		const { x, y, z } = lookBack.find(([direction]) => direction.equals(axis))![1];
 		const present = camera.rotation;
 		const rotation = new Vector3(nearestAngle(x, present.x), nearestAngle(y, present.y), nearestAngle(z, present.z));
 		steerView(camera);
 		Tween.killTweensOf(camera);
-		void Tween.create(camera, 0.35, { rotation, position: target.add(axis.scale(distance)) });
+		void Tween.create(camera, 0.35, { rotation, position: pivot.add(axis.scale(distance)) });
 	}
 }
 
