@@ -36,7 +36,7 @@ function finishEffects(scene: Scene) {
 	scene.isStill = true;
 	while (engine.renderer?.isAccumulating?.(scene) && performance.now() < end) {
 		scene.render();
-		awaitCanvas(engine.getRenderingCanvas()!); // whoever takes a screenshot has one
+		awaitCanvas(engine.ownCanvas!); // whoever takes a screenshot has one
 	}
 	scene.isStill = isStill;
 }
@@ -67,7 +67,7 @@ function hideHelpers(scene: Scene): () => void {
 export async function captureView(scene: Scene): Promise<HTMLCanvasElement | null> {
 	const engine = scene.getEngine();
 	const camera = scene.activeCamera;
-	if (!engine.getRenderingCanvas() || !camera) {
+	if (!engine.ownCanvas || !camera) {
 		return null;
 	}
 	const [width, height] = [engine.getRenderWidth(), engine.getRenderHeight()];
@@ -124,7 +124,7 @@ export function drawWithoutHelpers<T>(scene: Scene, size: ScreenshotSize, take: 
 		scene.render();
 		finishEffects(scene);
 		engine.renderer?.finishView();
-		return take(engine.getRenderingCanvas()!); // whoever takes a screenshot has one
+		return take(engine.ownCanvas as HTMLCanvasElement); // that of a viewport is an element
 	} finally {
 		engine.setSize(width, height);
 		bringBack();
@@ -137,7 +137,7 @@ const drawAlone = (scene: Scene, size: ScreenshotSize): Promise<Blob> =>
 /** An image of exactly this size, as a PNG; null while nobody draws the scene. */
 async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob | null> {
 	const engine = scene.getEngine();
-	if (!engine.getRenderingCanvas()) {
+	if (!engine.ownCanvas) {
 		return null;
 	}
 	return new Promise((resolve, reject) => {

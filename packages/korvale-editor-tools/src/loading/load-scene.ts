@@ -1,6 +1,6 @@
 // Registers classes that scene files refer to.
 import "korvale-materials";
-import { FileReading, LoadFile, type PlainRecord, ResolveUrl, type Scene, SceneLoader } from "korvale";
+import { FileReading, GetReason, LoadFile, type PlainRecord, ResolveUrl, type Scene, SceneLoader } from "korvale";
 import { runInOwnTurn } from "../own-turn.ts";
 import {
 	_applyScriptsForObject,
@@ -92,7 +92,7 @@ function parseScene(bytes: ArrayBuffer, fileName: string): PlainRecord {
 	try {
 		return JSON.parse(new TextDecoder().decode(bytes));
 	} catch (error) {
-		throw new Error(`"${fileName}" is not an exported scene: ${error instanceof Error ? error.message : error}`, { cause: error });
+		throw new Error(`"${fileName}" is not an exported scene: ${GetReason(error)}`, { cause: error });
 	}
 }
 

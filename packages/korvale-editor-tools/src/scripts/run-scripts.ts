@@ -1,4 +1,4 @@
-import { type Scene, WarnOnce } from "korvale";
+import { GetReason, type Scene, WarnOnce } from "korvale";
 import { preloadScriptAssets } from "./script-assets.ts";
 import { getUsualScriptValue, makeScriptValue, type ScriptAttachmentValue, type ScriptContext } from "./script-values.ts";
 import { getVisibleInInspector, type VisibleInInspectorEntry } from "./visible-in-inspector.ts";
@@ -83,7 +83,7 @@ function call<T>(key: string, object: object, run: () => T): T {
 	try {
 		return run();
 	} catch (error) {
-		const reason = error instanceof Error ? error.message : String(error);
+		const reason = GetReason(error);
 		throw new Error(`${describe(key, object)} has failed: ${reason}`, { cause: error });
 	} finally {
 		// This doesn't run either when the browser terminates the script.

@@ -1,6 +1,6 @@
 // Files of the project that are values of scripts. They are loaded before any script starts.
 
-import { GetClass, LoadFile, Material, Node, type PlainRecord, ResolveUrl, type Scene, WarnOnce } from "korvale";
+import { GetClass, GetReason, LoadFile, Material, Node, type PlainRecord, ResolveUrl, type Scene, WarnOnce } from "korvale";
 import { parseCinematic } from "../cinematic/read.ts";
 import type { Cinematic } from "../cinematic/types.ts";
 import { parseRagdollConfiguration } from "../ragdolls.ts";
@@ -107,7 +107,7 @@ export async function preloadScriptAssets(paths: Iterable<string>, scene: Scene,
 				assets.set(path, await load({ scene, rootUrl, path }));
 			} catch (error) {
 				assets.set(path, null);
-				console.error(`The asset "${path}" of a script can't be loaded: ${error instanceof Error ? error.message : error}`);
+				console.error(`The asset "${path}" of a script can't be loaded: ${GetReason(error)}`);
 			}
 		}),
 	);

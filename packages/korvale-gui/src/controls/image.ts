@@ -1,4 +1,4 @@
-import { LoadFile, RegisterClass } from "korvale";
+import { GetReason, LoadFile, RegisterClass } from "korvale";
 import { type Box, type CanvasContext, Control, type Size } from "./control.ts";
 
 const loaded = Symbol("loaded");
@@ -69,7 +69,7 @@ export class Image extends Control {
 			try {
 				image = await createImageBitmap(new Blob([await LoadFile(this.urlRewriter?.(source) ?? source)]));
 			} catch (error) {
-				failure = error instanceof Error ? error.message : String(error);
+				failure = GetReason(error);
 				console.error(`The picture "${source}" of "${this.name}" can't be shown: ${failure}`);
 			}
 		}

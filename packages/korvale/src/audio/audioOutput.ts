@@ -1,4 +1,5 @@
 import type { Engine } from "../engine/index.ts";
+import { listenToUser } from "../engine/userInput.ts";
 import type { Node } from "../scene/index.ts";
 import { SceneListener } from "./sceneListener.ts";
 
@@ -9,11 +10,11 @@ export class AudioOutput {
 	private _updates = new Set<() => void>();
 	private readonly _waiting = new AbortController();
 
-	constructor(engine: Engine) {
-		const frames = engine.onEndFrameObservable.add(() => this._update());
-		engine.onDisposeObservable.addOnce(() => {
-			engine.onEndFrameObservable.remove(frames);
-			outputs.delete(engine);
+	constructor(private readonly _engine: Engine) {
+		const frames = _engine.onEndFrameObservable.add(() => this._update());
+		_engine.onDisposeObservable.addOnce(() => {
+			_engine.onEndFrameObservable.remove(frames);
+			outputs.delete(_engine);
 			this._waiting.abort();
 			void this._context?.close().catch(() => {}); // already closed
 			this._context = null;
@@ -30,15 +31,12 @@ export class AudioOutput {
 
 	/** Browsers mute a page until the user interacts with it. Sounds that are already playing would stay muted, so they start then. */
 	private _awaitUser(context: AudioContext): void {
-		const { signal } = this._waiting;
 		const resume = () =>
 			void context.resume().then(
 				() => this._waiting.abort(),
 				() => {}, // closed meanwhile
 			);
-		for (const event of ["pointerdown", "pointerup", "keydown"]) {
-			globalThis.addEventListener?.(event, resume, { capture: true, passive: true, signal });
-		}
+		listenToUser(this._engine, ["pointerdown", "pointerup", "keydown"], resume, this._waiting.signal);
 	}
 
 	/** Called after each frame, when all positions are up to date. */

@@ -18,7 +18,7 @@ export async function createRenderer(engine: Engine): Promise<Renderer> {
 }
 
 async function open(engine: Engine, onLost: () => void): Promise<ThreeRenderer> {
-	const canvas = engine.getRenderingCanvas();
+	const canvas = engine.ownCanvas;
 	if (!canvas) {
 		throw new Error("This engine has no canvas to draw on.");
 	}

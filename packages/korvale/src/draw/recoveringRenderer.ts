@@ -69,6 +69,10 @@ export class RecoveringRenderer implements Renderer {
 		return this.current?.isBehind ?? true;
 	}
 
+	get isBusy(): boolean {
+		return this.current?.isBusy ?? false;
+	}
+
 	get isDozing(): boolean {
 		return this.current?.isDozing ?? false;
 	}

@@ -2,6 +2,7 @@ import { LinearSRGBColorSpace, NoToneMapping, type WebGPURenderer } from "three/
 import type { Camera } from "../cameras/index.ts";
 import type { Engine } from "../engine/index.ts";
 import type { Renderer } from "../engine/renderer.ts";
+import { listenToUser } from "../engine/userInput.ts";
 import type { Material } from "../materials/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
@@ -28,7 +29,9 @@ import { MovedTransform } from "./threeInternals/movedTransform.ts";
 import { patchMultiDraw } from "./threeInternals/multiDrawMesh.ts";
 import { patchPartialUploads } from "./threeInternals/partialUploads.ts";
 import { patchBindings } from "./threeInternals/programBindings.ts";
-import { followUser } from "./userActivity.ts";
+
+/** The user does something, so that changes are likely. */
+const activity = ["pointermove", "pointerdown", "pointerup", "click", "wheel", "keydown", "keyup", "input", "drop", "resize"];
 
 /** Milliseconds after which a scene that no frame has updated counts as one that isn't being drawn. */
 const pauseTimeout = 500;
@@ -61,7 +64,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 	/** Since the last scene was rendered: new shaders cost their time only then. */
 	private hasDrawn = false;
 	private isDisposed = false;
-	private readonly stopFollowingUser: () => void;
+	private readonly following = new AbortController();
 
 	/** `close` gives up the canvas when all else has ended. */
 	constructor(engine: Engine, renderer: WebGPURenderer, context: WebGL2RenderingContext | null, close: () => void) {
@@ -69,10 +72,11 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 		this.renderer = renderer;
 		this.gpuTime = new GpuTime(renderer);
 		this.close = close;
-		this.stopFollowingUser = followUser(() => {
+		const noteActivity = () => {
 			this.inputCount++;
 			engine.wake();
-		});
+		};
+		listenToUser(engine, activity, noteActivity, this.following.signal);
 		this.capabilities = readGpuCapabilities(renderer, context);
 		const { isSoftware, maxTextureSize } = this.capabilities;
 		this.textures = new TextureCopies(renderer, { anisotropy: isSoftware ? 1 : 4, maxSize: maxTextureSize });
@@ -169,6 +173,10 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 
 	get isBehind(): boolean {
 		return this.canvases.areBehind || !this.hasAll;
+	}
+
+	get isBusy(): boolean {
+		return this.canvases.areBusy;
 	}
 
 	get isDozing(): boolean {
@@ -316,7 +324,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 			return;
 		}
 		this.isDisposed = true;
-		this.stopFollowingUser();
+		this.following.abort();
 		this.wipeCaches();
 		this.environmentMaps.dispose();
 		this.textures.dispose();

@@ -148,6 +148,18 @@ describe("a page that lies still", () => {
 		expect(countFrames(openStill({ mayRest: false }).engine, 1600)).toBeGreaterThan(60);
 	});
 
+	test("has a frame rate that tells how often something new could be shown", () => {
+		const { engine, renderer } = openStill({ mayRest: false });
+		expect(engine.getFps()).toBeGreaterThan(50);
+		Object.assign(renderer, { isBusy: true });
+		vi.advanceTimersByTime(5000);
+		expect(engine.getFps()).toBeLessThan(1);
+		for (renderer.frameCount = 1; renderer.frameCount < 10; renderer.frameCount++) {
+			vi.advanceTimersByTime(500);
+		}
+		expect(Math.round(engine.getFps())).toBe(2);
+	});
+
 	type Still = ReturnType<typeof openStill>;
 	const causes: [name: string, cause: (still: Still) => unknown][] = [
 		["something that the user does", ({ engine }) => engine.wake()],

@@ -88,6 +88,8 @@ export class Engine {
 	private _frameId = 0;
 	private _isInFrame = false;
 	private _frameStart = 0;
+	/** The present frame only waits for the GPU to finish the last one. */
+	private _isWaiting = false;
 	private _deltaTime = 0;
 	private _activeView: EngineView | null = null;
 	private _isViewPrepared = false;
@@ -179,11 +181,16 @@ export class Engine {
 	// ── Canvas and input ──
 
 	/**
-	 * Games listen to its key events and style it. If it isn't an HTML element, the caller has passed an off-screen canvas and
-	 * knows that.
+	 * What shows the main view: games listen to its key events and style it. If it isn't an HTML element, the caller has passed an
+	 * off-screen canvas and knows that.
 	 */
 	getRenderingCanvas(): HTMLCanvasElement | null {
 		return this._canvas as HTMLCanvasElement | null;
+	}
+
+	/** What the engine draws on, also while all views show on other canvases. */
+	get ownCanvas(): HTMLCanvasElement | OffscreenCanvas | null {
+		return this._canvas;
 	}
 
 	/** Pointer and key events come from here, even while the scene is shown on another canvas. */
@@ -198,8 +205,13 @@ export class Engine {
 		}
 	}
 
+	/** The page of the input element, which may be in a frame. */
+	private get _inputDocument(): Document | undefined {
+		return this._inputElement?.ownerDocument ?? globalThis.document;
+	}
+
 	get isPointerLocked(): boolean {
-		return !!globalThis.document?.pointerLockElement;
+		return !!this._inputDocument?.pointerLockElement;
 	}
 
 	enterPointerLock(): void {
@@ -208,16 +220,16 @@ export class Engine {
 	}
 
 	exitPointerLock(): void {
-		globalThis.document?.exitPointerLock?.();
+		this._inputDocument?.exitPointerLock?.();
 	}
 
 	get isFullscreen(): boolean {
-		return !!globalThis.document?.fullscreenElement;
+		return !!this._inputDocument?.fullscreenElement;
 	}
 
 	exitFullscreen(): void {
 		if (this.isFullscreen) {
-			document.exitFullscreen().catch(() => {}); // the user has already left it
+			this._inputDocument!.exitFullscreen().catch(() => {}); // the user has already left it
 		}
 	}
 
@@ -233,7 +245,7 @@ export class Engine {
 
 	/** Adopts the canvas's size on the page. A canvas that isn't on a page keeps its size in pixels. */
 	resize(): void {
-		const canvas = this._canvas;
+		const canvas = this.getRenderingCanvas();
 		if (!canvas) {
 			return;
 		}
@@ -339,6 +351,7 @@ export class Engine {
 		} else if (this._mayRest) {
 			this._clock.rest();
 		}
+		this._isWaiting = renderer?.isBusy === true && frameCount === this._seenFrames;
 		this._seenFrames = frameCount;
 	}
 
@@ -372,7 +385,7 @@ export class Engine {
 		this._frameId++;
 		this._isInFrame = true;
 		if (!this._clock.isResting) {
-			this.performanceMonitor.sample(this._deltaTime);
+			this.performanceMonitor.sample(this._deltaTime, this._isWaiting);
 		}
 		this.onBeginFrameObservable.notify(this);
 	}

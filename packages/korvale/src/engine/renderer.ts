@@ -48,6 +48,8 @@ export interface Renderer {
 	readonly isWhole?: boolean;
 	/** There are changes that the canvases don't show yet. */
 	readonly isBehind?: boolean;
+	/** The GPU hasn't finished the last frame. Until then, nothing can be drawn. */
+	readonly isBusy?: boolean;
 	/** Measures the GPU time. This has a small cost, so only enable it while the result is shown. */
 	measureGpuTime?: boolean;
 	/** Nanoseconds of the last measured frame; undefined if the GPU doesn't support this. */

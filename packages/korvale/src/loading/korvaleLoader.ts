@@ -6,6 +6,7 @@ import { ShadowGenerator } from "../lights/shadowGenerator.ts";
 import { whenGeometryLoaded } from "../meshes/delayedGeometry.ts";
 import { Mesh } from "../meshes/mesh.ts";
 import { linkLevelsOfDetail } from "../meshes/meshRecord.ts";
+import { GetBuiltInClass } from "../misc/otherPages.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { GetClass } from "../misc/registries.ts";
 import type { AssetContainer } from "../scene/assetContainer.ts";
@@ -109,8 +110,8 @@ async function importRecord(record: PlainRecord, scene: Scene, rootUrl: string):
 function readRecord(data: ArrayBuffer | string | PlainRecord, fileName = ""): PlainRecord {
 	let record: unknown = data;
 	try {
-		if (typeof data === "string" || data instanceof ArrayBuffer) {
-			record = JSON.parse(typeof data === "string" ? data : new TextDecoder().decode(data));
+		if (typeof data === "string" || GetBuiltInClass(data) === "ArrayBuffer") {
+			record = JSON.parse(typeof data === "string" ? data : new TextDecoder().decode(data as ArrayBuffer));
 		}
 	} catch (error) {
 		throw new Error(`"${fileName}" is not valid JSON`, { cause: error });

@@ -1,5 +1,6 @@
 // Geometry in a separate file beside the mesh's record.
 
+import { GetReason } from "../misc/otherPages.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { Tools } from "../misc/tools.ts";
 import { LoadFile, ResolveUrl } from "../misc/webRequest.ts";
@@ -116,7 +117,7 @@ async function fillMesh(mesh: Mesh, geometry: Geometry, file: GeometryFile, reco
 		if (mesh.isDisposed()) {
 			return;
 		}
-		throw new Error(`The geometry of "${mesh.name}" is missing: ${error instanceof Error ? error.message : error}`, { cause: error });
+		throw new Error(`The geometry of "${mesh.name}" is missing: ${GetReason(error)}`, { cause: error });
 	}
 }
 

@@ -2,6 +2,7 @@ export { toBase64 } from "./base64.ts";
 export * from "./constants.ts";
 export * from "./fieldSerializer.ts";
 export * from "./observable.ts";
+export { GetReason } from "./otherPages.ts";
 export * from "./plainRecord.ts";
 export { GetPropertyByPath, SetPropertyByPath } from "./propertyPath.ts";
 export * from "./registries.ts";

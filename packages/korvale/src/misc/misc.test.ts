@@ -1,12 +1,17 @@
+import { runInNewContext } from "node:vm";
 import { afterEach, describe, expect, test, vi } from "vitest";
+import { NullEngine } from "../engine/nullEngine.ts";
 import { Color3 } from "../maths/color.ts";
 import { Vector3 } from "../maths/vector3.ts";
-import type { Scene } from "../scene/index.ts";
+import { Scene } from "../scene/index.ts";
+import { RawTexture } from "../textures/index.ts";
 import { ChangeLog } from "./changeLog.ts";
 import {
 	CopyFields,
+	CopyRecord,
 	FileReading,
 	GetPropertyByPath,
+	GetReason,
 	LoadFile,
 	LoadJson,
 	ParseFields,
@@ -55,6 +60,19 @@ test("marked fields of a class and its base travel through a record", () => {
 	CopyFields(source, copy);
 	expect(copy.offset).toEqual(source.offset);
 	expect(copy.offset).not.toBe(source.offset);
+});
+
+test("what a game in a frame passes on is known by its kind, though the classes there are others", () => {
+	const make = <T>(code: string): T => runInNewContext(code);
+	const record = make<{ list: { value: number }[]; tool: object }>("({ list: [{ value: 1 }], tool: new (class Tool {})() })");
+	const copy = CopyRecord(record);
+	record.list[0]!.value = 2;
+	expect(copy.list[0]!.value).toBe(1);
+	expect(copy.tool).toBe(record.tool);
+
+	const texture = new RawTexture(make("new Float32Array([0.5, 2, 1, 1])"), 1, 1, new Scene(new NullEngine()));
+	expect(texture.internalTexture!.data).toMatchObject({ format: "float", pixels: new Float32Array([0.5, 2, 1, 1]) });
+	expect(GetReason(make("new TypeError('no wheels')"))).toBe("no wheels");
 });
 
 test("tags stay with their object", () => {

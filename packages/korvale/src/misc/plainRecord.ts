@@ -1,3 +1,5 @@
+import { isPlainObject } from "./otherPages.ts";
+
 /** JSON-safe data from files, and free-form data of users. */
 // biome-ignore lint/suspicious/noExplicitAny: the shape is known only to whoever wrote the record
 export type PlainRecord = Record<string, any>;
@@ -10,7 +12,7 @@ export function CopyRecord<T>(value: T): T {
 	if (Array.isArray(value)) {
 		return value.map(CopyRecord) as T;
 	}
-	if (value === null || typeof value !== "object" || Object.getPrototypeOf(value) !== Object.prototype) {
+	if (value === null || typeof value !== "object" || !isPlainObject(value)) {
 		return value;
 	}
 	const copy: PlainRecord = {};

@@ -1,3 +1,4 @@
+import { GetReason } from "./otherPages.ts";
 import { TimeSlicer } from "./timeSlicer.ts";
 
 /**
@@ -60,7 +61,7 @@ function openRequest(url: string): WebRequest {
 /** `url` is the requested one, even if the request was redirected. */
 function fail(url: string, reason: unknown): never {
 	const shownUrl = url.startsWith("data:") ? `${url.slice(0, 40)}…` : url;
-	throw new Error(`Can't load "${shownUrl}": ${reason instanceof Error ? reason.message : reason}`, { cause: reason });
+	throw new Error(`Can't load "${shownUrl}": ${GetReason(reason)}`, { cause: reason });
 }
 
 async function request(url: string, opened = openRequest(url)): Promise<Response> {

@@ -1,4 +1,5 @@
 import { fromBase64, toBase64 } from "../misc/base64.ts";
+import { GetReason } from "../misc/otherPages.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/index.ts";
@@ -34,7 +35,9 @@ export class DynamicTexture extends BaseTexture {
 		this._samplingMode = BaseTexture.BILINEAR_SAMPLINGMODE;
 		this.wrapU = this.wrapV = BaseTexture.CLAMP_ADDRESSMODE;
 		this.hasAlpha = true;
-		this[canvasOf] = typeof OffscreenCanvas === "undefined" ? null : new OffscreenCanvas(size.width, size.height);
+		// Texts are written in the fonts of the canvas's page. A game in a frame has its own.
+		const page = this.getEngine()?.inputElement?.ownerDocument?.defaultView ?? globalThis;
+		this[canvasOf] = page.OffscreenCanvas ? new page.OffscreenCanvas(size.width, size.height) : null;
 		const internalTexture = createInternalTexture(null);
 		this._setInternalTexture(internalTexture);
 		this._measure(size.width, size.height);
@@ -125,7 +128,7 @@ export class DynamicTexture extends BaseTexture {
 			}
 			bitmap.close();
 		} catch (error) {
-			internalTexture.error = `Can't show the painted texture "${this.name}": ${error instanceof Error ? error.message : error}`;
+			internalTexture.error = `Can't show the painted texture "${this.name}": ${GetReason(error)}`;
 		}
 		encoded.isComing = false;
 		internalTexture.onLoadedObservable.notify(internalTexture);

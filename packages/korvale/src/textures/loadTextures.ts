@@ -4,6 +4,7 @@
 import type { Engine } from "../engine/index.ts";
 import { textureLoading } from "../engine/textureLoading.ts";
 import { fromBase64 } from "../misc/base64.ts";
+import { GetReason, isBlob } from "../misc/otherPages.ts";
 import { WarnOnce } from "../misc/warnOnce.ts";
 import { GetUrlPath, LoadFile } from "../misc/webRequest.ts";
 import { type DecodedImage, decodeImage } from "./decoding/decodeImage.ts";
@@ -18,7 +19,7 @@ async function readBuffer(buffer: NonNullable<TextureLoadOptions["buffer"]>): Pr
 	if (typeof buffer === "string") {
 		return fromBase64(buffer);
 	}
-	if (buffer instanceof Blob) {
+	if (isBlob(buffer)) {
 		return new Uint8Array(await buffer.arrayBuffer());
 	}
 	return ArrayBuffer.isView(buffer)
@@ -79,7 +80,7 @@ async function fillTexture(engine: Engine, internalTexture: InternalTexture, opt
 		internalTexture.isReady = true;
 		internalTexture.version++;
 	} catch (error) {
-		const reason = (error instanceof Error ? error.message : String(error)).replace(/\.$/, "");
+		const reason = GetReason(error).replace(/\.$/, "");
 		internalTexture.error = reason.startsWith("Can't load") ? reason : `Can't show "${url?.slice(0, 200) ?? "a picture"}": ${reason}.`;
 		if (engine.isInitialized && internalTexture.references > 0) {
 			WarnOnce(internalTexture.error);

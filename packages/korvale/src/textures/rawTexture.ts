@@ -1,4 +1,5 @@
 import type { Engine } from "../engine/index.ts";
+import { GetBuiltInClass } from "../misc/otherPages.ts";
 import type { Scene } from "../scene/index.ts";
 import { BaseTexture } from "./baseTexture.ts";
 import { createInternalTexture } from "./textureCache.ts";
@@ -34,10 +35,11 @@ export class RawTexture extends BaseTexture {
 			return;
 		}
 		const { width, height } = internalTexture;
+		const { buffer, byteOffset, byteLength } = data;
 		internalTexture.data =
-			data instanceof Float32Array
-				? { kind: "pixels", width, height, pixels: data, format: "float" }
-				: { kind: "pixels", width, height, pixels: new Uint8Array(data.buffer, data.byteOffset, data.byteLength), format: "byte" };
+			GetBuiltInClass(data) === "Float32Array"
+				? { kind: "pixels", width, height, pixels: new Float32Array(buffer, byteOffset, byteLength / 4), format: "float" }
+				: { kind: "pixels", width, height, pixels: new Uint8Array(buffer, byteOffset, byteLength), format: "byte" };
 		internalTexture.version++;
 	}
 }

@@ -1,4 +1,5 @@
 import { toBase64 } from "../misc/base64.ts";
+import { isBlob } from "../misc/otherPages.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/index.ts";
@@ -61,7 +62,7 @@ export class Texture extends BaseTexture {
 		this._buffer = options.buffer ?? null;
 		this._samplingMode = options.samplingMode ?? BaseTexture.TRILINEAR_SAMPLINGMODE;
 		this._gammaSpace = options.gammaSpace ?? null;
-		if (options.buffer instanceof Blob) {
+		if (isBlob(options.buffer)) {
 			// As bytes, because serialization is synchronous.
 			options.buffer.arrayBuffer().then(
 				(bytes) => {
@@ -123,7 +124,7 @@ export class Texture extends BaseTexture {
 		record.invertY = this._invertY;
 		if (typeof this._buffer === "string") {
 			record.base64String = this._buffer;
-		} else if (this._buffer && !(this._buffer instanceof Blob)) {
+		} else if (this._buffer && !isBlob(this._buffer)) {
 			record.base64String = `data:${this.mimeType ?? "image/png"};base64,${toBase64(this._buffer)}`;
 		}
 		return record;

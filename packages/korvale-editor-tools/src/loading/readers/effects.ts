@@ -1,4 +1,4 @@
-import type { PlainRecord } from "korvale";
+import { GetReason, type PlainRecord } from "korvale";
 import { buildCameraEffects, keepRenderingPipelinesOrdered } from "../../effects/index.ts";
 import { shareEffects } from "../../running-effects.ts";
 import { VolumetricLightingRenderingPipeline } from "../../volumetric-lighting/pipeline.ts";
@@ -11,7 +11,7 @@ export function readEffects({ scene, rootUrl }: ExportedScene): void {
 		const camera = scene.getCameraById(entry.cameraId);
 		if (camera) {
 			buildCameraEffects(scene, camera, entry, rootUrl, ({ className }, error) => {
-				console.error(`The effect ${className} of camera "${camera.name}": ${error instanceof Error ? error.message : error}`);
+				console.error(`The effect ${className} of camera "${camera.name}": ${GetReason(error)}`);
 			});
 		}
 	}

@@ -1,4 +1,4 @@
-import type { PlainRecord } from "korvale";
+import { GetReason, type PlainRecord } from "korvale";
 import { showGui } from "../../guis.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
@@ -8,7 +8,7 @@ export function readGuis({ scene, record, rootUrl }: ExportedScene): void {
 		try {
 			showGui(gui, scene, rootUrl);
 		} catch (error) {
-			console.error(`The GUI "${gui.name}" can't be shown: ${error instanceof Error ? error.message : error}`);
+			console.error(`The GUI "${gui.name}" can't be shown: ${GetReason(error)}`);
 		}
 	}
 }

@@ -1,4 +1,4 @@
-import { NodeParticleSystemSet, type PlainRecord } from "korvale";
+import { GetReason, NodeParticleSystemSet, type PlainRecord } from "korvale";
 import { buildParticleSet } from "../../particles.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
@@ -16,7 +16,7 @@ export async function readParticleSets({ scene, record, rootUrl }: ExportedScene
 				set.start();
 			}
 		} catch (error) {
-			console.error(`The particles of "${stored.name}" can't be shown: ${error instanceof Error ? error.message : error}.`);
+			console.error(`The particles of "${stored.name}" can't be shown: ${GetReason(error)}.`);
 		}
 	}
 }

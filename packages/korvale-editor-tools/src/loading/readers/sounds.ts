@@ -1,4 +1,4 @@
-import { listenFrom, type PlainRecord } from "korvale";
+import { GetReason, listenFrom, type PlainRecord } from "korvale";
 import { loadNodeSound } from "../../sounds.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
@@ -15,7 +15,7 @@ export async function readSounds({ scene, record, rootUrl }: ExportedScene): Pro
 			try {
 				await (node && loadNodeSound(node, stored, rootUrl));
 			} catch (error) {
-				console.error(`The sound of "${stored.name}" can't be loaded: ${error instanceof Error ? error.message : error}`);
+				console.error(`The sound of "${stored.name}" can't be loaded: ${GetReason(error)}`);
 			}
 		}),
 	);

@@ -1,4 +1,4 @@
-import { type PlainRecord, ResolveUrl } from "korvale";
+import { GetReason, type PlainRecord, ResolveUrl } from "korvale";
 import { drawTiles, loadSpriteMap, readSpriteMapOptions } from "../../sprite-maps.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
@@ -17,7 +17,7 @@ export async function readSpriteMaps({ scene, record, rootUrl }: ExportedScene):
 					map.dispose();
 				}
 			} catch (error) {
-				console.error(`The atlas of "${name}" can't be loaded: ${error instanceof Error ? error.message : error}`);
+				console.error(`The atlas of "${name}" can't be loaded: ${GetReason(error)}`);
 			}
 		}),
 	);

@@ -34,8 +34,9 @@ export class KeyboardInput extends ElementInput {
 		makeFocusable(element, signal);
 		element.addEventListener("keydown", (event) => this._keyDown(event), { signal });
 		// A key may be released after the focus has moved elsewhere.
-		window.addEventListener("keyup", (event) => this._keyUp(event), { signal, capture: true });
-		window.addEventListener("blur", () => this._pressed.clear(), { signal });
+		const page = element.ownerDocument.defaultView ?? window;
+		page.addEventListener("keyup", (event) => this._keyUp(event), { signal, capture: true });
+		page.addEventListener("blur", () => this._pressed.clear(), { signal });
 		element.addEventListener("blur", () => this._pressed.clear(), { signal });
 	}
 
@@ -89,6 +90,13 @@ export class KeyboardInput extends ElementInput {
 	}
 }
 
+/** Nothing has the focus, neither in this page nor in those around it, if it is in a frame. */
+function isFocusFree({ activeElement, body, defaultView }: Document): boolean {
+	const frame = defaultView?.frameElement;
+	const isFree = !activeElement || activeElement === body;
+	return isFree && (!frame || frame.ownerDocument.activeElement === frame || isFocusFree(frame.ownerDocument));
+}
+
 /** An element only receives keys while it has the focus, so it is focused on a press, and immediately if nothing else has the focus. */
 function makeFocusable(element: HTMLElement, signal: AbortSignal): void {
 	if (element.tabIndex < 0) {
@@ -96,7 +104,7 @@ function makeFocusable(element: HTMLElement, signal: AbortSignal): void {
 		element.style.outline = "none";
 	}
 	element.addEventListener("pointerdown", () => element.focus({ preventScroll: true }), { signal });
-	if (!document.activeElement || document.activeElement === document.body) {
+	if (isFocusFree(element.ownerDocument)) {
 		element.focus({ preventScroll: true });
 	}
 }

@@ -66,7 +66,7 @@ export class Canvases {
 
 	/** The present view shows on another canvas than the engine's own. */
 	private get isOnOtherCanvas(): boolean {
-		return this.viewCanvas !== null && this.viewCanvas !== this.engine.getRenderingCanvas();
+		return this.viewCanvas !== null && this.viewCanvas !== this.engine.ownCanvas;
 	}
 
 	/** A canvas that changes its size is empty. */
@@ -100,7 +100,7 @@ export class Canvases {
 			this.hasDeferred = false;
 		}
 		// Other canvases keep their copy.
-		this.isHurried = canvas === this.engine.getRenderingCanvas() && this.shown !== view;
+		this.isHurried = canvas === this.engine.ownCanvas && this.shown !== view;
 		if (this.isHurried) {
 			view.invalidate();
 		}
@@ -125,7 +125,7 @@ export class Canvases {
 	endView(): void {
 		const { view, viewCanvas } = this;
 		const engineView = this.engine.activeView;
-		const copy = viewCanvas === this.engine.getRenderingCanvas() ? null : (viewCanvas as HTMLCanvasElement).getContext("2d"); // only the engine's own may be off screen
+		const copy = viewCanvas === this.engine.ownCanvas ? null : (viewCanvas as HTMLCanvasElement).getContext("2d"); // only the engine's own may be off screen
 		// A canvas that was given a size, even the same one, is empty and has forgotten this.
 		if (copy && copy.globalCompositeOperation !== "copy" && !this.areBusy) {
 			view?.invalidate();

@@ -1,0 +1,19 @@
+import type { Engine } from "./engine.ts";
+
+/**
+ * Tells what the user does in the engine's page, and in the frame with its input element, if that is in one. The events of a frame
+ * reach nobody outside.
+ */
+export function listenToUser(engine: Engine, events: readonly string[], listener: () => void, signal: AbortSignal): void {
+	const listen = (page: typeof globalThis) => {
+		for (const event of events) {
+			page.addEventListener?.(event, listener, { capture: true, passive: true, signal });
+		}
+	};
+	// A listener that is already there isn't added again.
+	const follow = () => listen(engine.inputElement?.ownerDocument?.defaultView ?? globalThis);
+	listen(globalThis);
+	follow();
+	engine.onInputElementChangedObservable.add(follow);
+	signal.addEventListener("abort", () => engine.onInputElementChangedObservable.remove(follow), { once: true });
+}
