@@ -170,7 +170,7 @@ test("a second export writes only what has changed", async () => {
 	};
 	scene.getMeshByName("Twin")!.position.x = 5;
 	await run();
-	expect(written).toEqual(["/public/scene/main.korvale"]);
+	expect(written).toEqual(["/public/scene/main.korvale", "/.kvleditor/games/main.json"]);
 	expect(Object.keys(await readFolder(join(project(), "public")))).toEqual(Object.keys(first));
 });
 

@@ -12,11 +12,12 @@ import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { isRemnant } from "../scene-folder.ts";
-import { getExportedName, getExportFolder, isExportedName, noteOthersWork } from "./exported-scene.ts";
+import { type ExportedScene, getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
 import { exportCachePath, exportFiles, listFiles } from "./files.ts";
 import { ExportedGeometries } from "./geometries.ts";
 import { optimizeAsset, removeStaleAssets } from "./optimize.ts";
+import { forgetGame, GameSources, noteGame } from "./outdated-games.ts";
 import { type ExportProgress, showExportProgress } from "./progress.tsx";
 import { createSceneRecord } from "./scene-record.ts";
 import { handleExportScripts } from "./scripts.ts";
@@ -37,14 +38,6 @@ export interface ExportOptions {
 	/** Shows no dialog, so that the user can go on working. */
 	noDialog?: boolean;
 	noProgress?: boolean;
-}
-
-/** What is exported, read once at the start: the user may open another scene meanwhile. */
-export interface ExportedScene {
-	projectFolder: string;
-	scenePath: string;
-	/** "my.level.scene" → "my" */
-	name: string;
 }
 
 let last: Promise<boolean> = Promise.resolve(true);
@@ -126,11 +119,14 @@ function tellOutcome(isComplete: boolean): boolean {
 	return isComplete;
 }
 
+/** `hasFailures`: whether something was missing already when the scene was read. */
 export async function exportSceneForGame(
 	editor: EditorWindow,
-	{ projectFolder, scenePath, name }: ExportedScene,
-	{ mergeGeometries = false } = {},
+	exported: ExportedScene,
+	{ mergeDecals = false, mergeGeometries = false }: PackOptions = {},
+	hasFailures = () => false,
 ): Promise<boolean> {
+	const { projectFolder, scenePath, name } = exported;
 	const { console, preview } = editor.layout;
 	const { scene } = preview;
 	if (!scene || preview.loadedScenePath !== scenePath) {
@@ -141,6 +137,7 @@ export async function exportSceneForGame(
 		console.error(`"${paths.basename(scenePath)}" can't be exported under the name "${name}". Give its folder another one.`);
 		return false;
 	}
+	const sources = await new GameSources(projectFolder).read();
 	await completeLinks(editor);
 	endPreviews(scene);
 	await followMaterials(scene);
@@ -159,7 +156,7 @@ export async function exportSceneForGame(
 	stopWithScene();
 	const extractedTextures = paths.join(target, extractedTexturesFolder);
 	await files.createFolder(extractedTextures);
-	await extractSceneTextures(editor, record, extractedTextures);
+	const extracted = await extractSceneTextures(editor, record, extractedTextures);
 	const present = await listFiles(folder);
 	const tellFailure = (what: string) => (meshName: string, error: unknown) => {
 		isComplete = false;
@@ -170,14 +167,19 @@ export async function exportSceneForGame(
 	stopWithScene();
 	record.geometries = { vertexData: geometries.inline };
 	await files.write(paths.join(target, `${name}.korvale`), await toJsonBlob(record));
-	const { theirs, added } = getSceneFiles(scene);
-	noteOthersWork(scenePath, theirs.size + added.size > 0);
 	// Remove files that the scene no longer uses. Only now: the scene file that named them has just been replaced.
 	await Promise.all(
 		[...present.keys()]
 			.filter((old) => !geometries.names.has(old) && !splatFiles.has(old))
 			.map((old) => files.remove(paths.join(folder, old))),
 	);
+	const { theirs, added } = getSceneFiles(scene);
+	if (theirs.size + added.size > 0) {
+		// This window doesn't show what others have made of the scene.
+		await forgetGame(projectFolder, name);
+	} else {
+		await noteGame(exported, sources, extracted, { mergeDecals, mergeGeometries, isComplete: isComplete && !hasFailures() });
+	}
 	return isComplete;
 }
 

@@ -1,5 +1,13 @@
 import { files, paths } from "desktop-shell/page";
 
+/** What is exported, read once at the start: the user may open another scene meanwhile. */
+export interface ExportedScene {
+	projectFolder: string;
+	scenePath: string;
+	/** "my.level.scene" → "my" */
+	name: string;
+}
+
 export const getExportFolder = (projectFolder: string): string => paths.join(projectFolder, "public/scene");
 
 /** The name under which games load a scene. */
@@ -8,19 +16,6 @@ export const getExportedName = (scenePath: string): string => paths.basename(sce
 /** The file from which games load a scene. */
 export const getGamePath = (projectFolder: string, scenePath: string): string =>
 	paths.join(getExportFolder(projectFolder), `${getExportedName(scenePath)}.korvale`);
-
-const lackingGames = new Set<string>();
-
-/** Whether a game lacks what others have made of its scene: the window that wrote it didn't show that. By its time it is up to date. */
-export const lacksOthersWork = (scenePath: string): boolean => lackingGames.has(scenePath);
-
-export function noteOthersWork(scenePath: string, isLacking: boolean): void {
-	if (isLacking) {
-		lackingGames.add(scenePath);
-	} else {
-		lackingGames.delete(scenePath);
-	}
-}
 
 /** The assets of all scenes lie beside the exported ones. */
 export const isExportedName = (name: string): boolean => name !== "" && name.toLowerCase() !== "assets";

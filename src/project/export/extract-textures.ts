@@ -33,13 +33,16 @@ export const extractNodeParticleSystemSetTextures = (
 	options: { particlesData: PlainRecord; assetsDirectory: string },
 ) => extraction.extractNodeParticleSystemSetTextures(getImageTools(editor), options);
 
-/** All that an exported scene's records hold. */
-export async function extractSceneTextures(editor: EditorWindow, record: PlainRecord, assetsDirectory: string): Promise<void> {
+/** All that an exported scene's records hold. Returns the files' paths below the folder of all games. */
+export async function extractSceneTextures(editor: EditorWindow, record: PlainRecord, assetsDirectory: string): Promise<string[]> {
 	const isNodeMaterial = ({ customType }: PlainRecord) => customType === "KORVALE.NodeMaterial";
 	const particles: PlainRecord[] = record.particleSystems ?? [];
 	const materials: PlainRecord[] = (record.materials ?? []).filter(isNodeMaterial);
 	const sets: PlainRecord[] = (record.meshes ?? []).flatMap((mesh: PlainRecord) => mesh.nodeParticleSystemSet ?? []);
-	await Promise.all(particles.map((system) => extractParticleSystemTextures(editor, system, { assetsDirectory })));
-	await Promise.all(materials.map((materialData) => extractNodeMaterialTextures(editor, { materialData, assetsDirectory })));
-	await Promise.all(sets.map((particlesData) => extractNodeParticleSystemSetTextures(editor, { particlesData, assetsDirectory })));
+	const extracted = await Promise.all([
+		...particles.map(async (system) => (await extractParticleSystemTextures(editor, system, { assetsDirectory }))?.relativePath ?? []),
+		...materials.map((materialData) => extractNodeMaterialTextures(editor, { materialData, assetsDirectory })),
+		...sets.map((particlesData) => extractNodeParticleSystemSetTextures(editor, { particlesData, assetsDirectory })),
+	]);
+	return extracted.flat();
 }

@@ -1,18 +1,10 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PBRMaterial, Texture } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { messages, shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
-import {
-	createScene,
-	project,
-	readFolder,
-	scenePath,
-	startWithSceneFolder,
-	trouble,
-	untilNewerThan,
-} from "../../../tests/support/scene-folder.ts";
+import { createScene, project, readFolder, scenePath, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
 import type { MovedAssets } from "../../tools/asset-broadcasts.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { loadScene } from "../load/scene.ts";
@@ -219,9 +211,12 @@ test("after a rename Play makes games anew whose scenes have changed, no others,
 	const prepareToPlay = () => packOutdatedScenes(editor, project(), scenePath());
 	const replaceText = (path: string, from: string, to: string) =>
 		writeFileSync(inProject(path), readFileSync(inProject(path), "utf8").replace(from, to));
+	const lamp = inProject("assets/same.scene/lights/lamp.json");
+	utimesSync(lamp, 1000, 1000);
 	await prepareToPlay();
-	await untilNewerThan(inProject("public/scene/changed.korvale"));
-	replaceText("public/scene/same.korvale", '"Lamp"', '"As it was exported"');
+	// With its size and date a file counts as unchanged: only a game that is made anew has the new name.
+	replaceText("assets/same.scene/lights/lamp.json", '"Lamp"', '"Anew"');
+	utimesSync(lamp, 1000, 1000);
 	replaceText("assets/changed.scene/lights/lamp.json", '"Lamp"', '"By a colleague"');
 
 	expect(await rename("assets/wood.png", "assets/oak.png")).toEqual([]);
@@ -233,7 +228,7 @@ test("after a rename Play makes games anew whose scenes have changed, no others,
 	await rewriting;
 	await prepareToPlay();
 	const readGame = (name: string) => readFileSync(inProject(`public/scene/${name}.korvale`), "utf8");
-	expect(readGame("same")).toContain("As it was exported");
+	expect(readGame("same")).not.toContain("Anew");
 	expect(readGame("changed")).toContain("By a colleague");
 	expect(readGame("same") + readGame("changed")).not.toContain("assets/wood.png");
 });

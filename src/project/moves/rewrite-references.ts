@@ -5,8 +5,8 @@ import { isStartingGame } from "../../tools/activity.ts";
 import { broadcastAssetChange } from "../../tools/asset-broadcasts.ts";
 import { clearTimeout, setTimeout } from "../../tools/load-time-timers.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { getExportFolder, getGamePath } from "../export/exported-scene.ts";
-import { findOutdatedGames, keepOutdatedGames } from "../pack/outdated-games.ts";
+import { getExportFolder } from "../export/exported-scene.ts";
+import { keepGames } from "../export/outdated-games.ts";
 import { recoverInterruptedTransaction } from "../recover-transaction.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { findMovedPaths, forgetMoves, listRecordedMoves } from "./asset-moves.ts";
@@ -35,7 +35,7 @@ export function rewriteReferences(editor: EditorWindow, projectFolder: string, i
 	}
 	const run = withLock(projectFolder, () => {
 		waiting.delete(editor);
-		return keepOutdatedGames(() => rewriteAll(editor, projectFolder, isAwaited));
+		return rewriteAll(editor, projectFolder, isAwaited);
 	});
 	waiting.set(editor, run);
 	return run;
@@ -111,6 +111,7 @@ class Rewriting {
 	private readonly _replacers: PathReplacers;
 	/** By file or scene folder. */
 	private readonly _failures = new Map<string, string>();
+	private _games: Awaited<ReturnType<typeof keepGames>> | null = null;
 
 	constructor(
 		private readonly _editor: EditorWindow,
@@ -126,8 +127,8 @@ class Rewriting {
 
 	async run(): Promise<boolean> {
 		try {
-			await this._rewriteAssets();
-			await this._rewriteGames();
+			await this._rewriteFolder(paths.join(this._projectFolder, "assets"));
+			await this._rewriteFolder(getExportFolder(this._projectFolder));
 			for (const [path, message] of this._failures) {
 				// What has moved meanwhile is up to the run after that.
 				if (await files.exists(path)) {
@@ -137,6 +138,7 @@ class Rewriting {
 			return this._failures.size === 0;
 		} finally {
 			this._replacers.end();
+			await this._games?.end();
 		}
 	}
 
@@ -153,27 +155,11 @@ class Rewriting {
 		}
 	}
 
-	private async _rewriteAssets(): Promise<void> {
-		const folder = paths.join(this._projectFolder, "assets");
+	private async _rewriteFolder(folder: string): Promise<void> {
 		const found = await this._search(folder);
 		if (found.length > 0) {
-			await findOutdatedGames(this._projectFolder);
+			this._games ??= await keepGames(this._projectFolder);
 			await this._rewriteFound(folder, found);
-		}
-	}
-
-	/** After the assets, which would be newer otherwise. An outdated game stays as old as it is: "Play" must make it anew. */
-	private async _rewriteGames(): Promise<void> {
-		const folder = getExportFolder(this._projectFolder);
-		const found = await this._search(folder);
-		if (found.length > 0) {
-			const outdated = new Set(
-				[...(await findOutdatedGames(this._projectFolder)).values()].map((path) => getGamePath(this._projectFolder, path)),
-			);
-			await this._rewriteFound(
-				folder,
-				found.filter(({ path }) => !outdated.has(path)),
-			);
 		}
 	}
 
@@ -228,6 +214,7 @@ class Rewriting {
 		for (const { path, info } of rewritten) {
 			if (info) {
 				searched.files.note(path, info, this._moves);
+				this._games?.note(paths.relative(this._projectFolder, path), info);
 			}
 		}
 	}

@@ -2,7 +2,7 @@ import { paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { getExportedName } from "../export/exported-scene.ts";
-import { findOutdatedGames } from "./outdated-games.ts";
+import { findOutdatedGames } from "../export/outdated-games.ts";
 import { packScene } from "./pack.ts";
 
 let running: Promise<void> | null = null;

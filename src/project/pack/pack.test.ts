@@ -126,7 +126,10 @@ test("only scenes that have changed since are packed again, with those that link
 	expect(await packAgain()).toEqual(["second", "host"]);
 	await rm(join(exported(), "main"), { recursive: true });
 	expect(await packAgain()).toEqual(["main"]);
-	await writeFile(join(project(), "assets/new.material"), "{}");
+	await writeFile(join(project(), "assets/unused.material"), "{}");
+	expect(await packAgain()).toEqual([]);
+	// Games know the sizes of their images.
+	await writeFile(join(project(), "assets/new.png"), "");
 	expect(await packAgain()).toEqual(["main", "second", "host"]);
 	expect(await packAgain({ mergeGeometries: true })).toEqual(["main", "second", "host"]);
 	// Whoever doesn't say how to merge, a build for one, leaves it so.

@@ -2,15 +2,15 @@ import { paths } from "desktop-shell/page";
 import { CancellationToken, type PackOptions } from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { copyAssets, type ExportedScene, exportSceneForGame } from "../export/export.ts";
-import { getExportedName, removeExportedScene } from "../export/exported-scene.ts";
+import { copyAssets, exportSceneForGame } from "../export/export.ts";
+import { type ExportedScene, getExportedName, removeExportedScene } from "../export/exported-scene.ts";
+import { findOutdatedGames, removeGoneGames } from "../export/outdated-games.ts";
 import { handleExportScripts } from "../export/scripts.ts";
 import { fillScene } from "../load/scene.ts";
 import { SceneReader } from "../load/scene-reader.ts";
 import { replaceDecals } from "../save/merged-decals.ts";
 import { createBackgroundWindow } from "./background-window.ts";
 import { findScenes } from "./find-scenes.ts";
-import { comparePackedScenes, removeGoneScenes } from "./packed-scenes.ts";
 
 /*
  * Makes the files of the whole game: all scenes of the project as they were saved last, their assets and the index of their
@@ -28,12 +28,11 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 	const failures: string[] = [];
 	const { scenes, leftOut } = await findScenes(projectFolder);
 	const names = new Map<string, string>();
-	const { changed, remember } = await comparePackedScenes(projectFolder, scenes, options);
-	const complete: string[] = [];
+	const outdated = new Set((await findOutdatedGames(projectFolder, options)).values());
 	for (const [index, scenePath] of scenes.entries()) {
 		token.check();
 		const title = paths.relative(projectFolder, scenePath);
-		if (changed.has(scenePath)) {
+		if (outdated.has(scenePath)) {
 			onStepChanged("scenes", { message: `${title} (${index + 1} of ${scenes.length})` });
 		}
 		const name = getExportedName(scenePath);
@@ -43,10 +42,8 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 			if (twin) {
 				throw new Error(`its game file would replace that of "${twin}". Give one of them another name.`);
 			}
-			const missing = changed.has(scenePath) ? await packScene(editor, { projectFolder, scenePath, name }, options) : [];
-			failures.push(...missing);
-			if (missing.length === 0) {
-				complete.push(scenePath);
+			if (outdated.has(scenePath)) {
+				failures.push(...(await packScene(editor, { projectFolder, scenePath, name }, options)));
 			}
 		} catch (error) {
 			const reason = `"${title}" was not generated: ${reasonOf(error)}`;
@@ -60,7 +57,7 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 		// Every save exports its scene, even one that is kept out of the game.
 		await removeExportedScene(projectFolder, scenePath, scenes);
 	}
-	await removeGoneScenes(projectFolder, [...scenes, ...leftOut]);
+	await removeGoneGames(projectFolder, [...scenes, ...leftOut]);
 	onStepChanged("scenes", { message: `${scenes.length} ${scenes.length === 1 ? "scene" : "scenes"} generated`, success: true });
 
 	onStepChanged("scripts", { message: "Collecting scripts" });
@@ -74,20 +71,13 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 	if (!areAssetsComplete) {
 		failures.push("Some assets could not be copied. See the console.");
 	}
-	if (changed.size > 0) {
-		await remember(complete);
-	}
 	onProgress(100);
 	onStepChanged("assets", { message: "Assets copied", success: true });
 	return failures;
 }
 
 /** Returns what its game lacks; the console names it, too. */
-export async function packScene(
-	editor: EditorWindow,
-	exported: ExportedScene,
-	{ mergeDecals, mergeGeometries }: PackOptions = {},
-): Promise<string[]> {
+export async function packScene(editor: EditorWindow, exported: ExportedScene, options: PackOptions = {}): Promise<string[]> {
 	const failures: string[] = [];
 	const title = paths.relative(exported.projectFolder, exported.scenePath);
 	const window = createBackgroundWindow(editor, (message) => {
@@ -100,10 +90,10 @@ export async function packScene(
 	try {
 		await fillScene(window, new SceneReader(window, scene, exported.projectFolder, exported.scenePath, noProgress));
 		preview.loadedScenePath = exported.scenePath;
-		if (mergeDecals) {
+		if (options.mergeDecals) {
 			replaceDecals(scene);
 		}
-		await exportSceneForGame(window, exported, { mergeGeometries });
+		await exportSceneForGame(window, exported, options, () => failures.length > 0);
 		return failures;
 	} finally {
 		preview.engine?.dispose();

@@ -1,8 +1,9 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { createScene, openScene, scenePath, startWithSceneFolder, trouble } from "../../../../../tests/support/scene-folder.ts";
-import { lacksOthersWork, noteOthersWork } from "../../../../project/export/exported-scene.ts";
+import { createScene, openScene, project, scenePath, startWithSceneFolder, trouble } from "../../../../../tests/support/scene-folder.ts";
+import { exportProject } from "../../../../project/export/export.ts";
+import { findOutdatedGames } from "../../../../project/export/outdated-games.ts";
 import { isBehindFolder } from "../../../../project/external-changes.ts";
 import { getSceneFiles } from "../../../../project/scene-files.ts";
 import { withSceneLock } from "../../../../project/scene-lock.ts";
@@ -17,7 +18,9 @@ startWithSceneFolder();
 test("a game lacks what others have made of its scene, though it was stopped while it was written, and not what the editor writes", async () => {
 	await createScene();
 	const { editor, scene, lines } = await openScene();
-	editor.layout.preview.loadedScenePath = scenePath();
+	Object.assign(editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: scenePath() });
+	const isOutdated = async () => (await findOutdatedGames(project())).has("main");
+	const exportGame = () => exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true });
 	const name = "meshes/box.json";
 	const path = join(scenePath(), name);
 	const change = async () => writeFile(path, `${await readFile(path, "utf8")}\n`);
@@ -30,7 +33,8 @@ test("a game lacks what others have made of its scene, though it was stopped whi
 		getSceneFiles(scene).digests.set(name, digestFile(name, await readFile(path)));
 	});
 	await telling;
-	expect([trouble(lines), lacksOthersWork(scenePath())]).toEqual([[], false]);
+	expect(await exportGame()).toBe(true);
+	expect([trouble(lines), await isOutdated()]).toEqual([[], false]);
 
 	await change();
 	let endExport = () => {};
@@ -39,8 +43,8 @@ test("a game lacks what others have made of its scene, though it was stopped whi
 	});
 	telling = tellOthersChanges(editor, exported);
 	await vi.waitFor(() => expect(trouble(lines)).toEqual([expect.stringContaining("Others have changed this scene")]));
-	noteOthersWork(scenePath(), false);
+	expect(await exportGame()).toBe(true);
 	endExport();
 	await telling;
-	expect(lacksOthersWork(scenePath())).toBe(true);
+	expect(await isOutdated()).toBe(true);
 });

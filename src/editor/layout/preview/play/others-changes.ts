@@ -1,12 +1,14 @@
+import { paths } from "desktop-shell/page";
 import { toast } from "sonner";
-import { noteOthersWork } from "../../../../project/export/exported-scene.ts";
+import { getExportedName } from "../../../../project/export/exported-scene.ts";
+import { forgetGame } from "../../../../project/export/outdated-games.ts";
 import { isBehindFolder } from "../../../../project/external-changes.ts";
 import { getSceneFiles } from "../../../../project/scene-files.ts";
 import { withSceneLock } from "../../../../project/scene-lock.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 
 /** The scene is played as the user sees it, also after a pull. `exported` ends when its game is written. */
-export async function tellOthersChanges({ layout: { preview, console } }: EditorWindow, exported: Promise<unknown>): Promise<void> {
+export async function tellOthersChanges({ state, layout: { preview, console } }: EditorWindow, exported: Promise<unknown>): Promise<void> {
 	const { scene, loadedScenePath } = preview;
 	if (!scene || !loadedScenePath) {
 		return;
@@ -19,6 +21,6 @@ export async function tellOthersChanges({ layout: { preview, console } }: Editor
 		toast.warning(text);
 		// The export goes on when the game is stopped, and says at its end what it knows itself.
 		await exported;
-		noteOthersWork(loadedScenePath, true);
+		await forgetGame(paths.dirname(state.projectPath!), getExportedName(loadedScenePath)); // a game runs
 	}
 }
