@@ -1,4 +1,4 @@
-import { type AbstractMesh, type Mesh, type MorphTargetManager, Node, type ObjectOf, type Skeleton, type TransformNode } from "korvale";
+import { type AbstractMesh, type Mesh, type MorphTargetManager, Node, type ObjectOf, type Skeleton } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isAbstractMesh, isMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
@@ -14,6 +14,7 @@ import { type Copies, getCloneName, tieCopies } from "./copies.ts";
 import { getKind } from "./index.ts";
 import type { CloneNodeOptions, ObjectKind } from "./kind.ts";
 import { copyBody } from "./mesh/body.ts";
+import { getCollisionMeshFor } from "./mesh/collision.ts";
 
 /** Clones an object of the scene where it stands, with all below it. Null for kinds that can't be cloned. */
 export function cloneNode<T extends object>(editor: EditorWindow, object: T, options: CloneNodeOptions = {}): T | null {
@@ -67,10 +68,13 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 		}
 		if (isMesh(from) && isMesh(to)) {
 			to.visibility = getVisibility(from);
+			const shape = options.doNotCloneChildren && getCollisionMeshFor(from);
+			if (shape) {
+				shape.clone(shape.name, to);
+			}
 		}
 	}
-	castSameShadows([...pairs, ...cloneLevels(pairs)]);
-	followOwnJoints(pairs, options);
+	castSameShadows([...pairs, ...cloneLevels(pairs, copies)]);
 }
 
 /** Linked scenes can't be cloned. */
@@ -92,7 +96,7 @@ function cloneParticles(source: AbstractMesh, clone: AbstractMesh, copies: Copie
 }
 
 /** Levels of detail usually hang elsewhere in the tree and belong to a single mesh, whose material they use. */
-function cloneLevels(pairs: readonly ClonePair[]): ClonePair[] {
+function cloneLevels(pairs: readonly ClonePair[], copies: Copies): ClonePair[] {
 	const cloneOf = new Map(pairs);
 	const made: ClonePair[] = [];
 	for (const [source, clone] of pairs) {
@@ -100,7 +104,8 @@ function cloneLevels(pairs: readonly ClonePair[]): ClonePair[] {
 		for (const { distanceOrScreenCoverage, mesh } of isMesh(source) ? source.getLODLevels() : []) {
 			let level = cloneOf.get(mesh as Node) as Mesh | undefined; // of the same kind as its source
 			if (mesh && !level) {
-				level = giveNewIds(mesh.clone(mesh.name, mesh.parent, true)!);
+				const parent = (copies.get(mesh.parent as Node) as Node | undefined) ?? mesh.parent; // null is in no map
+				level = giveNewIds(mesh.clone(mesh.name, parent, true)!);
 				made.push([mesh, level]);
 			}
 			if (level) {
@@ -121,18 +126,6 @@ export function castSameShadows(pairs: readonly ClonePair[]): void {
 	for (const list of scene ? getOwnShadowLists(scene) : []) {
 		const casting = new Set(list);
 		list.push(...meshes.flatMap(([from, to]) => (casting.has(from) ? [to] : [])));
-	}
-}
-
-/** The bones of a cloned skeleton still follow the joints of the source, so moving the clone's joints would do nothing. */
-function followOwnJoints(pairs: ClonePair[], { shareSkeleton }: CloneNodeOptions) {
-	const cloneOf = new Map(pairs);
-	const skeletons = new Set(pairs.map(([, clone]) => (isMesh(clone) ? (clone as Mesh).skeleton : null)));
-	for (const bone of shareSkeleton ? [] : [...skeletons].flatMap((skeleton) => skeleton?.bones ?? [])) {
-		const joint = cloneOf.get(bone.getTransformNode() as Node);
-		if (joint) {
-			bone.linkTransformNode(joint as TransformNode); // of the same kind as its source
-		}
 	}
 }
 

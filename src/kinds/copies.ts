@@ -1,4 +1,4 @@
-import { type AbstractMesh, type AnimationGroup, Node } from "korvale";
+import { type AbstractMesh, type AnimationGroup, Bone, Node, type TransformNode } from "korvale";
 import { isAbstractMesh } from "../tools/guards/nodes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { listOwn } from "../tools/scene/contents.ts";
@@ -17,6 +17,7 @@ export const getCloneName = (name: string): string => `${name.replace(" (Clone)"
 
 /** Relations between the sources also hold between their copies: animations move the copied objects, and scripts refer to them. */
 export function tieCopies(copies: Copies): void {
+	followOwnJoints(copies);
 	const names = new Map<unknown, string>([...copies].map(([source, copy]) => [source.id, copy.id]));
 	for (const [group, clone] of cloneAnimationGroups(copies)) {
 		// Scripts know them by their names.
@@ -27,6 +28,16 @@ export function tieCopies(copies: Copies): void {
 	const shared = new Set([...copies.keys()].map((source) => (source as Partial<AbstractMesh>).material));
 	const materials = nodes.filter(isAbstractMesh).flatMap(({ material }) => (material && !shared.has(material) ? material : []));
 	followObjects([...copies.values(), ...held, ...materials], names);
+}
+
+/** The bones of a cloned skeleton still follow the joints of the source, so moving the clone's joints would do nothing. */
+function followOwnJoints(copies: Copies) {
+	for (const bone of copies.values()) {
+		const joint = bone instanceof Bone && copies.get(bone.getTransformNode() as Node); // null is in no map
+		if (joint) {
+			bone.linkTransformNode(joint as TransformNode); // of the same kind as its source
+		}
+	}
 }
 
 /**

@@ -1,9 +1,9 @@
-import type { Node, PlainRecord } from "korvale";
+import type { Mesh, Node, PlainRecord } from "korvale";
 import { clonePart, tellLinkStays } from "../../kinds/clone.ts";
 import { type Copies, tieCopies } from "../../kinds/copies.ts";
 import { getKind } from "../../kinds/index.ts";
 import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
-import { isCollisionInstancedMesh, isInstancedMesh, isNode } from "../../tools/guards/nodes.ts";
+import { isCollisionInstancedMesh, isInstancedMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import type { EditorWindow } from "../editor-window.ts";
@@ -26,7 +26,7 @@ export function copyNode(editor: EditorWindow, node: Node, count: number): Node[
 	const clones: GraphObject[] = [];
 	const made = Array.from({ length: count }, () => {
 		const copies: Copies = new Map();
-		const clone = cloneWithChildren(editor, node, clones, copies);
+		const clone = cloneWithChildren(editor, node, { roots: new Set([node]), clones, copies });
 		tieCopies(copies);
 		return clone;
 	});
@@ -39,13 +39,14 @@ export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[]
 	createObjects(editor, () => {
 		const clones: GraphObject[] = [];
 		const copies: Copies = new Map();
+		const roots = new Set(listUppermost(copied));
 		runMove(editor, keepWorldTransform, (temporary) => {
-			for (const object of listUppermost(copied)) {
+			for (const object of roots) {
 				const { owner } = getKind(object) ?? {};
 				if (owner && !owner.accepts(target)) {
 					continue;
 				}
-				const clone = cloneWithChildren(editor, object, clones, copies);
+				const clone = cloneWithChildren(editor, object, { roots, clones, copies });
 				if (owner && clone) {
 					(clone as PlainRecord)[owner.property] = target;
 				}
@@ -72,13 +73,22 @@ function addCollisionShapes(clones: readonly GraphObject[]) {
 	}
 }
 
+interface Copying {
+	/** What is copied, with everything below it. */
+	roots: ReadonlySet<GraphObject>;
+	clones: GraphObject[];
+	copies: Copies;
+}
+
 /** If a node can't be cloned (a link to another scene), nothing below it is copied either. */
-function cloneWithChildren(editor: EditorWindow, object: GraphObject, clones: GraphObject[], copies: Copies): GraphObject | null {
-	// These are created automatically: collision shapes of instances, and the planes of sprite maps.
-	const isCopied = (child: Node) => isNode(child) && !isCollisionInstancedMesh(child) && isNodeVisibleInGraph(child);
+function cloneWithChildren(editor: EditorWindow, object: GraphObject, copying: Copying): GraphObject | null {
+	const { roots, clones, copies } = copying;
 	const children = isNode(object) ? object.getChildren(isCopied) : [];
-	const copy = getKind(object)?.copy as ((object: GraphObject) => GraphObject | null) | undefined; // of the same kind as the object
-	const clone = copy ? copy(object) : clonePart(editor, object, { doNotCloneChildren: true }, copies);
+	// An instance of a figure's skin would move with its source, and leave what hangs on the copied joints behind.
+	const copy = isMesh(object) && hasCopiedJoints(object, roots) ? undefined : getKind(object)?.copy;
+	const clone = copy
+		? (copy as (object: GraphObject) => GraphObject | null)(object) // of the same kind as the object
+		: clonePart(editor, object, { doNotCloneChildren: true, shareGeometry: true }, copies);
 	if (!clone) {
 		if (isNode(object) && getKind(object)?.isClosed) {
 			tellLinkStays(editor, object);
@@ -90,10 +100,21 @@ function cloneWithChildren(editor: EditorWindow, object: GraphObject, clones: Gr
 	}
 	clones.push(clone);
 	for (const child of children) {
-		const childClone = cloneWithChildren(editor, child, clones, copies);
+		const childClone = cloneWithChildren(editor, child, copying);
 		if (isNode(childClone) && isNode(clone)) {
 			childClone.parent = clone;
 		}
 	}
 	return clone;
+}
+
+/** The rest is created automatically: collision shapes of instances, the planes of sprite maps, and levels of detail. */
+const isCopied = (child: Node): boolean =>
+	isNode(child) && !isCollisionInstancedMesh(child) && isNodeVisibleInGraph(child) && !(isMesh(child) && child._masterMesh);
+
+/** Whether a mesh is moved by joints that are copied, too. */
+function hasCopiedJoints({ skeleton }: Mesh, roots: ReadonlySet<unknown>): boolean {
+	const isCopied = (node: Node | null): boolean => node !== null && (roots.has(node) || isCopied(node.parent));
+	const joints = (skeleton?.bones ?? []).flatMap((bone) => bone.getTransformNode() ?? []).filter((joint) => joint._isInScene);
+	return joints.length > 0 && joints.every(isCopied);
 }
