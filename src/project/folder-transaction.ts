@@ -42,6 +42,8 @@ const mayNotRead = (error: unknown) => /^(EACCES|EPERM)$/.test((error as { code?
 /** Nothing can be written at all: no file is to blame. */
 export class NothingWritableError extends Error {}
 
+class OvertakenError extends Error {}
+
 export class FolderTransaction {
 	private readonly _staged = new Map<string, { number: number; digest: number }>();
 	private readonly _staging: string;
@@ -62,43 +64,36 @@ export class FolderTransaction {
 
 	/**
 	 * Applies the changes to a folder that holds `present`. The `foreign` files were last written by somebody else: they go to
-	 * the trash first, or stay if that fails. Returns size and time of the new files, and what could not be changed.
+	 * the trash first, or stay if that fails. So do `overtaken` ones, which others have written since `present` was read.
 	 */
 	async commit(
 		present: ReadonlyMap<string, FileInfo>,
 		removed: readonly string[],
 		foreign: ReadonlySet<string>,
-	): Promise<{ written: Map<string, FileInfo>; failures: TransactionFailures }> {
+	): Promise<{ written: Map<string, FileInfo>; failures: TransactionFailures; overtaken: string[] }> {
+		const failures: TransactionFailures = new Map();
+		const overtaken: string[] = [];
 		if (this._staged.size + removed.length === 0) {
-			return { written: new Map(), failures: new Map() };
+			return { written: new Map(), failures, overtaken };
 		}
 		await this._open();
-		const journal = await this._writeJournal(present, removed, foreign);
-		const failures = await this._trash([...foreign]);
-		const isLeft = ([name, { digest }]: [string, FileChange]) => !failures.has(name) && !(digest === null && foreign.has(name));
-		const changes = Object.entries(journal).filter(isLeft);
-		for (const [name, error] of await carryOut(this._folder, changes)) {
-			failures.set(name, error);
+		const journal = await this._createJournal(present, removed, foreign);
+		for (let pending = Object.entries(journal); pending.length > 0; ) {
+			await this._writeJournal(journal, pending);
+			const left = await carryOut(this._folder, pending);
+			pending = pending.filter(([name]) => left.get(name) instanceof OvertakenError);
+			for (const [name, change] of pending) {
+				left.delete(name);
+				overtaken.push(name);
+				Object.assign(change, { isTrashed: true, before: await files.stat(paths.join(this._folder, name)) });
+				await files.remove(this._getFormerPath(change)).catch(() => {}); // a new file has none
+			}
+			for (const [name, error] of left) {
+				failures.set(name, error);
+			}
 		}
 		const written = Object.entries(journal).flatMap(([name, { after }]) => (after && !failures.has(name) ? [[name, after] as const] : []));
-		return { written: new Map(written), failures };
-	}
-
-	private async _trash(names: string[]): Promise<TransactionFailures> {
-		const failures: TransactionFailures = new Map();
-		const yielder = new Yielder();
-		const toPath = (name: string) => paths.join(this._folder, name);
-		for (let next = 0; next < names.length; next += trashedAtOnce) {
-			const some = names.slice(next, next + trashedAtOnce);
-			const left = system.trash(some.map(toPath)) ? [] : some;
-			for (const name of left) {
-				if (await files.exists(toPath(name))) {
-					failures.set(name, new Error("another program has changed it, and that version can't be moved to the trash"));
-				}
-			}
-			await yielder.yieldIfDue();
-		}
-		return failures;
+		return { written: new Map(written), failures, overtaken };
 	}
 
 	/** Discards whatever wasn't committed. Always call it at the end. */
@@ -125,7 +120,7 @@ export class FolderTransaction {
 		await files.claim(paths.join(this._staging, ".gitignore"), "*");
 	}
 
-	private async _writeJournal(
+	private async _createJournal(
 		present: ReadonlyMap<string, FileInfo>,
 		removed: readonly string[],
 		foreign: ReadonlySet<string>,
@@ -141,11 +136,21 @@ export class FolderTransaction {
 		for (const name of foreign) {
 			journal[name]!.isTrashed = true;
 		}
-		const replaced = Object.entries(journal).filter(([, { before, digest, isTrashed }]) => before && (digest !== null || isTrashed));
+		await files.flush([...this._staged.values()].map(({ number }) => paths.join(this._staging, String(number))));
+		return journal;
+	}
+
+	private _getFormerPath({ number }: FileChange): string {
+		return paths.join(this._staging, `${number}.former`);
+	}
+
+	/** Keeps the previous versions of `pending` files, which are changed next. */
+	private async _writeJournal(journal: Journal, pending: [name: string, change: FileChange][]): Promise<void> {
+		const replaced = pending.filter(([, { before, digest, isTrashed }]) => before && (digest !== null || isTrashed));
 		// A hard link takes neither time nor space.
 		await forEachPooled(replaced, filesAtOnce, async ([name, change]) => {
 			try {
-				await files.link(paths.join(this._folder, name), paths.join(this._staging, `${change.number}.former`));
+				await files.link(paths.join(this._folder, name), this._getFormerPath(change));
 			} catch (error) {
 				if (!change.isTrashed || !mayNotRead(error)) {
 					throw error;
@@ -154,28 +159,55 @@ export class FolderTransaction {
 				change.before = null;
 			}
 		});
-		await files.flush([...this._staged.values()].map(({ number }) => paths.join(this._staging, String(number))));
 		await files.write(paths.join(this._staging, journalName), await toJsonBlob(journal));
 		await files.flush([this._staging, this._folder]);
-		return journal;
 	}
+}
+
+/** Returns what could not be moved. */
+async function trash(folder: string, names: string[]): Promise<TransactionFailures> {
+	const failures: TransactionFailures = new Map();
+	const yielder = new Yielder();
+	const toPath = (name: string) => paths.join(folder, name);
+	// Some may be there already, before a crash.
+	const tags = names.length > 0 ? await files.getTags(names.map(toPath)) : [];
+	const present = names.filter((_, index) => tags[index] !== null);
+	for (let next = 0; next < present.length; next += trashedAtOnce) {
+		const some = present.slice(next, next + trashedAtOnce);
+		const left = system.trash(some.map(toPath)) ? [] : some;
+		for (const name of left) {
+			if (await files.exists(toPath(name))) {
+				failures.set(name, new Error("another program has changed it, and that version can't be moved to the trash"));
+			}
+		}
+		await yielder.yieldIfDue();
+	}
+	return failures;
 }
 
 /** Files with a previous version are changed first: they show later whether the changes had begun. */
 export async function carryOut(folder: string, changes: [name: string, change: FileChange][]): Promise<TransactionFailures> {
-	const failures: TransactionFailures = new Map();
 	const staging = paths.join(folder, stagingName);
-	const change = ([name, { number, digest }]: [string, FileChange]) => {
+	const foreign = changes.flatMap(([name, { isTrashed }]) => (isTrashed ? [name] : []));
+	const failures = await trash(folder, foreign);
+	const isLeft = ([name, { digest, isTrashed }]: [string, FileChange]) => !failures.has(name) && !(digest === null && isTrashed);
+	const change = async ([name, { number, digest, before, isTrashed }]: [string, FileChange]) => {
 		const path = paths.join(folder, name);
-		const step =
-			digest === null ? files.rename(path, paths.join(staging, `${number}.gone`)) : files.rename(paths.join(staging, String(number)), path);
-		return step.catch((error: Error) => failures.set(name, error));
+		const [from, to] = digest === null ? [path, paths.join(staging, `${number}.gone`)] : [paths.join(staging, String(number)), path];
+		try {
+			if (!(await files.rename(from, to, { path, info: isTrashed ? null : before }))) {
+				throw new OvertakenError("another program has just written it");
+			}
+		} catch (error) {
+			failures.set(name, error as Error); // these operations throw no others
+		}
 	};
+	const left = changes.filter(isLeft);
 	for (const isReplaced of [true, false]) {
-		const group = changes.filter(([, { before }]) => Boolean(before) === isReplaced);
+		const group = left.filter(([, { before }]) => Boolean(before) === isReplaced);
 		await forEachPooled(group, filesAtOnce, change);
 	}
-	const folders = new Set(changes.map(([name]) => paths.dirname(paths.join(folder, name))));
+	const folders = new Set(left.map(([name]) => paths.dirname(paths.join(folder, name))));
 	await files.flush([staging, ...folders]);
 	return failures;
 }

@@ -1,8 +1,9 @@
+import { writeFileSync } from "node:fs";
 import { chmod, mkdir, readdir, readFile, stat, symlink, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import type { Mesh, Scene } from "korvale";
+import { type Mesh, MeshBuilder, type Scene } from "korvale";
 import { expect, test, vi } from "vitest";
-import { shell } from "../../tests/support/file-shell.ts";
+import { clean, shell } from "../../tests/support/file-shell.ts";
 import {
 	compare,
 	createScene,
@@ -119,6 +120,56 @@ test("what another program has written meanwhile is not lost", async () => {
 	// Nobody changed this object here, so there is nothing to put in place of the other version.
 	expect((await readFolder())["nodes/inner.json"]).toBe(foreign);
 });
+
+test("what another program writes while a save puts its files in place goes to the trash, also after a crash", async () => {
+	const { saved } = await createScene();
+	const foreign = '{"name":"from elsewhere"}';
+	const names = ["lights/lamp.json", "meshes/morphed.json", "meshes/new.json"];
+	const trash = join(project(), "trash");
+	const start = async () => {
+		await clean(trash);
+		await mkdir(trash);
+		await writeFolder(saved);
+		const window = await openScene();
+		edit(window.scene);
+		MeshBuilder.CreateBox("new", {}, window.scene).id = "new";
+		shell.beforeChange = (operation, path) => {
+			if (operation === "files.rename" && !path.includes(".in-use")) {
+				shell.beforeChange = () => {};
+				shell.changes = 0;
+				for (const name of names) {
+					writeFileSync(join(scenePath(), name), foreign);
+				}
+			}
+		};
+		return window;
+	};
+	const whole = await start();
+	expect(await whole.save()).toBe(true);
+	const changes = shell.changes;
+	const told = trouble(whole.lines);
+	expect([told.length, names.filter((name) => told[0]!.includes(name))]).toEqual([1, names]);
+	expect((await readdir(trash)).sort()).toEqual(["lamp.json", "morphed.json", "new.json"]);
+	expect(await readFile(join(trash, "lamp.json"), "utf8")).toBe(foreign);
+	const edited = await readFolder();
+	expect([edited["lights/lamp.json"], edited["meshes/morphed.json"]]).toEqual([expect.stringContaining("Other lamp"), undefined]);
+
+	for (let end = 1; end <= changes; end++) {
+		const { save } = await start();
+		const writeOthers = shell.beforeChange;
+		shell.beforeChange = (...change) => {
+			writeOthers(...change);
+			shell.endsAtChange = shell.changes === 0 ? end : shell.endsAtChange;
+		};
+		const hasBegun = vi.waitUntil(() => shell.endsAtChange === end, { timeout: 10_000, interval: 1 });
+		await Promise.race([save(), hasBegun.then(() => shell.ended())]);
+		shell.goOn();
+		await openScene();
+		const found = Object.entries({ ...(await readFolder()), ...(await readFolder(trash)) });
+		const kept = found.flatMap(([path, text]) => (text === foreign ? [basename(path)] : []));
+		expect(kept.sort(), `after change ${end}`).toEqual(names.map((name) => basename(name)));
+	}
+}, 200_000);
 
 test("an object that another program has added under the same name is told of, and kept in the trash", async () => {
 	await createScene();

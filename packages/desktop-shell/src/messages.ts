@@ -108,6 +108,12 @@ export interface PlainDirent {
 	kind: PlainStats["kind"];
 }
 
+/** One of the two paths of a rename, and what somebody last saw there: null when there was no file. */
+export interface SeenFile {
+	path: string;
+	info: { size: number; modified: number } | null;
+}
+
 /** Too large for a message: the page fetches the file from its URL. */
 export interface LargeFile {
 	large: number;
@@ -132,7 +138,7 @@ export interface ShellRequests {
 	"files.createFolder"(path: string): void;
 	"files.copy"(from: string, to: string): void;
 	"files.move"(from: string, to: string): void;
-	"files.rename"(from: string, to: string): void;
+	"files.rename"(from: string, to: string, seen?: SeenFile): boolean;
 	"files.link"(from: string, to: string): void;
 	"files.remove"(path: string): void;
 	"files.removeTree"(path: string, root: string): void;

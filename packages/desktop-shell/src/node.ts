@@ -5,7 +5,7 @@ import { FileAccess } from "./main/file-access.ts";
 import { files as fileServices, toStat } from "./main/services/files.ts";
 import { createImages } from "./main/services/images.ts";
 import { readRegularFile } from "./main/services/regular-file.ts";
-import type { FileTree, GlobOptions } from "./messages.ts";
+import type { FileTree, GlobOptions, SeenFile } from "./messages.ts";
 import { readEntries, readFileTree } from "./page/file-tree.ts";
 
 export * as paths from "./page/paths.ts";
@@ -67,7 +67,7 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 		createFolder: (path: string) => change("files.createFolder", path),
 		copy: (from: string, to: string) => change("files.copy", from, to),
 		move: (from: string, to: string) => change("files.move", from, to),
-		rename: (from: string, to: string) => change("files.rename", from, to),
+		rename: (from: string, to: string, seen?: SeenFile) => change<boolean>("files.rename", from, to, seen),
 		link: (from: string, to: string) => change("files.link", from, to),
 		remove: (path: string) => change("files.remove", path),
 		removeTree: (path: string, root: string) => change("files.removeTree", path, root),

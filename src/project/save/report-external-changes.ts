@@ -23,16 +23,18 @@ interface MetFiles {
 
 type ChangeReport = { [K in keyof MetFiles]: { name: string; words: string }[] };
 
-/** Looks up what the objects are called, before their files may go. */
+/** Looks up what the objects in these files are called. */
+export async function describeFiles(scenePath: string, names: string[]): Promise<ChangeReport["left"]> {
+	// Data says nothing that its object doesn't.
+	const texts = names.filter((name) => name.endsWith(".json"));
+	const told = texts.length > 0 ? texts : names;
+	const contents = await files.readMany(told.map((name) => paths.join(scenePath, name)));
+	return told.map((name, index) => ({ name, words: describeFile(name, contents[index]!) }));
+}
+
+/** Call it before the files may go. */
 export async function describeExternalChanges(scenePath: string, met: MetFiles): Promise<ChangeReport> {
-	const describe = async (names: string[]) => {
-		// Data says nothing that its object doesn't.
-		const texts = names.filter((name) => name.endsWith(".json"));
-		const told = texts.length > 0 ? texts : names;
-		const contents = await files.readMany(told.map((name) => paths.join(scenePath, name)));
-		return told.map((name, index) => ({ name, words: describeFile(name, contents[index]!) }));
-	};
-	const entries = Object.entries(met).map(async ([kind, names]) => [kind, await describe(names)]);
+	const entries = Object.entries(met).map(async ([kind, names]) => [kind, await describeFiles(scenePath, names)]);
 	return Object.fromEntries(await Promise.all(entries)) as ChangeReport; // of the same keys
 }
 

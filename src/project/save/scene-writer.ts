@@ -23,7 +23,7 @@ import { readAssets } from "../read-assets.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, standingFiles } from "../scene-folder.ts";
 import { ExternalVersions } from "./external-versions.ts";
-import { describeExternalChanges, reportEmptiedFolder, reportExternalChanges } from "./report-external-changes.ts";
+import { describeExternalChanges, describeFiles, reportEmptiedFolder, reportExternalChanges } from "./report-external-changes.ts";
 import { findStaleFiles } from "./stale-files.ts";
 
 const writesAtOnce = 32;
@@ -248,7 +248,8 @@ export class SceneWriter implements SceneSaving {
 		});
 		const removed = [...stale.removed, ...stale.contested, ...stale.foreign];
 		const foreign = new Set([...this._foreign, ...stale.contested, ...stale.foreign]);
-		const { written, failures } = await this._transaction.commit(present, removed, foreign);
+		const { written, failures, overtaken } = await this._transaction.commit(present, removed, foreign);
+		report.replaced.push(...(await describeFiles(this.scenePath, overtaken)));
 		for (const [name, error] of failures) {
 			if (stale.foreign.includes(name)) {
 				this._editor.layout.console.warn(`Not part of the scene, but can't be moved to the trash: ${name}`);

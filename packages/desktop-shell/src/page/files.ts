@@ -1,5 +1,5 @@
 import { parseJsonFile } from "../json.ts";
-import type { FileStat, FolderEntry, GlobOptions, LargeFile } from "../messages.ts";
+import type { FileStat, FolderEntry, GlobOptions, LargeFile, SeenFile } from "../messages.ts";
 import { fileUrl, largeFile, windowHeader, writePath } from "../urls.ts";
 import { credentials } from "./bootstrap.ts";
 import { type FileInfo, readEntries, readFileTree } from "./file-tree.ts";
@@ -162,7 +162,8 @@ export const files = {
 	copy: (from: string, to: string): Promise<void> => request("files.copy", from, to),
 	/** Fails if the target exists. */
 	move: (from: string, to: string): Promise<void> => request("files.move", from, to),
-	rename: (from: string, to: string): Promise<void> => request("files.rename", from, to),
+	/** With `seen`, only if that file is still as it was seen, or gone. Returns whether it was. */
+	rename: (from: string, to: string, seen?: SeenFile): Promise<boolean> => request("files.rename", from, to, seen),
 	/** Creates a hard link, or a copy on disks without hard links. */
 	link: (from: string, to: string): Promise<void> => request("files.link", from, to),
 	/** Only removes files. */

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { constants, type Dirent, promises as fs, type Stats } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
-import type { FileStat, LargeFile } from "../../messages.ts";
+import type { FileStat, LargeFile, SeenFile } from "../../messages.ts";
 import { largeFile } from "../../urls.ts";
 import { type FileAccess, isBelow, realPath, slashes } from "../file-access.ts";
 import { toFileTag } from "../http/file-tag.ts";
@@ -143,6 +143,12 @@ async function move(from: string, to: string): Promise<void> {
 	}
 }
 
+/** What is gone can't be lost any more. */
+async function isAsSeen(path: string, info: SeenFile["info"]): Promise<boolean> {
+	const present = await fs.stat(path).catch(() => null);
+	return !present || (present.size === info?.size && present.mtimeMs === info.modified);
+}
+
 class FileWriter implements PageResource {
 	constructor(private readonly file: fs.FileHandle) {}
 
@@ -257,8 +263,14 @@ export const files: HandlersOf<"files"> = {
 	"files.copy": ({ window: { fileAccess } }, from, to) => copy(fileAccess, from, to),
 	"files.move": async ({ window: { fileAccess } }, from, to) =>
 		move(await fileAccess.resolveToChange(from), await fileAccess.resolveToChange(to)),
-	"files.rename": async ({ window: { fileAccess } }, from, to) =>
-		fs.rename(await fileAccess.resolveToChange(from), await fileAccess.resolveToChange(to)),
+	"files.rename": async ({ window: { fileAccess } }, from, to, seen) => {
+		const [source, target] = [await fileAccess.resolveToChange(from), await fileAccess.resolveToChange(to)];
+		if (seen && !(await isAsSeen(seen.path === from ? source : target, seen.info))) {
+			return false;
+		}
+		await fs.rename(source, target);
+		return true;
+	},
 	"files.link": async ({ window: { fileAccess } }, from, to) => {
 		await fileAccess.mayRead(from);
 		const path = await fileAccess.resolveToChange(to);
