@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import sharp from "sharp";
 import { expect, test } from "vitest";
@@ -34,8 +34,10 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	writeFileSync(join(assets, "blend.material"), '{ "customType": "KORVALE.GradientMaterial", "name": "Blend" }');
 	writeFileSync(join(assets, "letter.stl"), letterAsStl(1));
 	writeFileSync(join(assets, "50% #1.fbx"), convertedLetters[".fbx"]!);
-	writeFileSync(join(assets, "painted.obj"), `vt 0 0\n${letterAsObj(1, "painted.mtl").replaceAll(/(?<=^f.*) (\d+)/gm, " $1/1")}`);
-	writeFileSync(join(assets, "painted.mtl"), "newmtl ink\nmap_Kd WIDE.PNG\n");
+	for (const [name, image] of Object.entries({ painted: "WIDE.PNG", late: "late.png" })) {
+		writeFileSync(join(assets, `${name}.obj`), `vt 0 0\n${letterAsObj(1, `${name}.mtl`).replaceAll(/(?<=^f.*) (\d+)/gm, " $1/1")}`);
+		writeFileSync(join(assets, `${name}.mtl`), `newmtl ink\nmap_Kd ${image}\n`);
+	}
 	writeFileSync(join(assets, "broken.glb"), "no model");
 	writeFileSync(
 		join(assets, "wide.png"),
@@ -53,7 +55,7 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	await browser.cell("assets").waitFor();
 	await browser.browse("assets");
 
-	for (const name of ["50% #1.fbx", "blend.material", "green.material", "letter.stl", "painted.obj", "red.material"]) {
+	for (const name of ["50% #1.fbx", "blend.material", "green.material", "late.obj", "letter.stl", "painted.obj", "red.material"]) {
 		await browser.cell(name).locator("img").waitFor({ timeout: 60_000 });
 	}
 	const getThumbnail = async (name: string) => {
@@ -66,8 +68,14 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	expect(green[1]).toBeGreaterThan(green[0]! + 50);
 	expect(await readThumbnail("letter.stl")).not.toEqual(red);
 	expect(await readThumbnail("50% #1.fbx")).not.toEqual(await readThumbnail("letter.stl"));
-	const [paintedRed, , paintedBlue] = await readThumbnail("painted.obj");
-	expect(paintedBlue, "that of wide.png").toBeGreaterThan(paintedRed! + 50);
+	const isBlue = async (name: string) => {
+		const [red, , blue] = await readThumbnail(name);
+		return blue! > red! + 50;
+	};
+	expect([await isBlue("painted.obj"), await isBlue("late.obj")]).toEqual([true, false]);
+	copyFileSync(join(assets, "wide.png"), join(assets, "late.png"));
+	await browser.choose("Refresh");
+	await expect.poll(() => isBlue("late.obj").catch(() => false), { timeout: 60_000 }).toBe(true);
 	// In a scene's units: 10 cm.
 	writeFileSync(join(assets, "waves.material"), '{ "customType": "KORVALE.WaterMaterial", "name": "Waves", "waveHeight": 10 }');
 	await browser.cell("waves.material").locator("img").waitFor();

@@ -1,4 +1,5 @@
 import { files, paths } from "desktop-shell/page";
+import { convertedExtensions } from "./model-converter/convert.ts";
 
 export type ListFolder = (folder: string) => Promise<{ name: string; isFolder: boolean }[]>;
 
@@ -32,7 +33,7 @@ const splitPath = (name: string) => paths.normalize(name.replaceAll("\\", "/")).
  * Many models refer to images and data by paths on the computer where they were made, while these files are now beside the model.
  * The names often come from systems that ignore case, and some are all in capitals.
  */
-export async function findBeside(folder: string, name: string, list: ListFolder): Promise<string | null> {
+async function findBeside(folder: string, name: string, list: ListFolder): Promise<string | null> {
 	const parts = splitPath(name);
 	return (await findOnDisk(folder, parts, list)) ?? findOnDisk(folder, parts.slice(-1), list);
 }
@@ -41,11 +42,10 @@ export async function findBeside(folder: string, name: string, list: ListFolder)
  * In many kits, a folder beside that of the models holds their images. These are found by the end of the path on the other
  * computer, at least a folder and a name, below the nearest folder up to the project's "assets".
  */
-export async function findAround(folder: string, name: string, list: ListFolder): Promise<string | null> {
-	const beside = await findBeside(folder, name, list);
+async function findAround(folder: string, name: string, list: ListFolder): Promise<string | null> {
 	const parts = splitPath(name).filter((part) => part !== "..");
 	const [top = folder] = /^.*\/assets(?=\/|$)/.exec(folder) ?? [];
-	for (let above = folder; !beside && above.length >= top.length; above = paths.dirname(above)) {
+	for (let above = folder; above.length >= top.length; above = paths.dirname(above)) {
 		for (let start = 0; start < parts.length - 1; start++) {
 			const found = await findOnDisk(above, parts.slice(start), list);
 			if (found) {
@@ -53,5 +53,13 @@ export async function findAround(folder: string, name: string, list: ListFolder)
 			}
 		}
 	}
-	return beside;
+	return null;
+}
+
+/** Where the file is that a model refers to by this name. */
+export async function findNamedFile(modelPath: string, name: string, list: ListFolder): Promise<string | null> {
+	const folder = paths.dirname(modelPath);
+	// The other formats have relative paths, and many kits have a "Textures/colormap.png" each.
+	const isConverted = convertedExtensions.some((extension) => modelPath.toLowerCase().endsWith(extension));
+	return (await findBeside(folder, name, list)) ?? (isConverted ? findAround(folder, name, list) : null);
 }

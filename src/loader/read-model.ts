@@ -2,7 +2,7 @@ import { basename, dirname, extname, isAbsolute, normalize, relative } from "des
 import { type AssetContainer, LoadAssetContainerAsync, type LoadOptions, type PlainRecord, type Scene } from "korvale";
 import { isTexture } from "../tools/guards/texture.ts";
 import { assimpLoaderName } from "./assimp/loader.ts";
-import { findBeside, type ListFolder, listFolder, listOnce } from "./find-beside.ts";
+import { findNamedFile, type ListFolder, listFolder, listOnce } from "./find-beside.ts";
 
 export interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
 	/** Called with the name of each missing image or material file that the model refers to. */
@@ -14,13 +14,13 @@ export interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
 }
 
 /** Models may refer to files in other folders. */
-function getLoaderPluginOptions(folder: string, list: ListFolder, { onMissing, isInCentimetres }: ReadingHooks): PlainRecord {
+function getLoaderPluginOptions(modelPath: string, list: ListFolder, { onMissing, isInCentimetres }: ReadingHooks): PlainRecord {
 	const find = (tellMissing?: ReadingHooks["onMissing"]) => async (url: string) => {
 		if (!isAbsolute(url)) {
 			return url;
 		}
-		const name = relative(folder, url);
-		const path = await findBeside(folder, name, list);
+		const name = relative(dirname(modelPath), url);
+		const path = await findNamedFile(modelPath, name, list);
 		if (!path) {
 			tellMissing?.(name);
 		}
@@ -35,14 +35,15 @@ function getLoaderPluginOptions(folder: string, list: ListFolder, { onMissing, i
 }
 
 /** Finds images beside the model whose paths in the model are wrong. */
-async function findMisnamed({ textures }: AssetContainer, folder: string, list: ListFolder, onMissing?: (name: string) => void) {
+async function findMisnamed({ textures }: AssetContainer, modelPath: string, list: ListFolder, { onMissing }: ReadingHooks): Promise<void> {
+	const folder = dirname(modelPath);
 	await Promise.all(
 		textures.filter(isTexture).map(async (texture) => {
 			const { url, _buffer } = texture;
 			if (!url || _buffer || !isAbsolute(url)) {
 				return;
 			}
-			const path = await findBeside(folder, relative(folder, url), list);
+			const path = await findNamedFile(modelPath, relative(folder, url), list);
 			if (!path) {
 				onMissing?.(url.replace(`${folder}/`, ""));
 			} else if (path !== normalize(url)) {
@@ -55,14 +56,13 @@ async function findMisnamed({ textures }: AssetContainer, folder: string, list: 
 
 /** Reads a model file, as the editor does wherever it shows one. Nothing is added to the scene yet. */
 export async function readModel(scene: Scene, path: string, hooks: ReadingHooks = {}): Promise<AssetContainer> {
-	const folder = dirname(path);
 	const list = listOnce(hooks.list ?? listFolder);
 	const model = await LoadAssetContainerAsync(basename(path), scene, {
-		rootUrl: `${folder}/`,
+		rootUrl: `${dirname(path)}/`,
 		pluginExtension: extname(path).toLowerCase(),
-		pluginOptions: getLoaderPluginOptions(folder, list, hooks),
+		pluginOptions: getLoaderPluginOptions(path, list, hooks),
 		...(hooks.onProgress && { onProgress: hooks.onProgress }),
 	});
-	await findMisnamed(model, folder, list, hooks.onMissing);
+	await findMisnamed(model, path, list, hooks);
 	return model;
 }

@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { BuildInContainer, CreateContainerPlugin, Matrix, type SceneLoaderPlugin } from "korvale";
-import { findAround, type ListFolder, listFolder } from "../find-beside.ts";
+import { findNamedFile, type ListFolder, listFolder } from "../find-beside.ts";
 import { convertedExtensions } from "../model-converter/convert.ts";
 import type { ConvertedImage, ConvertedModel } from "../model-converter/model.ts";
 import { type ImageFile, type ImageFiles, listImageNames } from "./build-material.ts";
@@ -61,7 +61,7 @@ async function findImages(
 	await Promise.all(
 		listImageNames(materials).map(async (name) => {
 			const inside = /^\*\d+$/.test(name) ? images[Number(name.slice(1))] : undefined;
-			const path = inside ? null : await findAround(folder, name, list);
+			const path = inside ? null : await findNamedFile(`${folder}/${fileName}`, name, list);
 			const source = inside ? readInside(inside, `data:${folder}/${fileName}${name}`) : path && { path };
 			if (source) {
 				found.set(name, source);

@@ -5,6 +5,7 @@ import { createLimiter } from "../../tools/limiter.ts";
 import { ensureTemporaryDirectoryExists, temporaryDirectoryName } from "../../tools/project.ts";
 import { getProjectAssetsRootUrl, projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { findNamedFile, listFolder, listOnce } from "../find-beside.ts";
 import type { ThumbnailWorkerQuestion, ThumbnailWorkerRequest, ThumbnailWorkerResponse } from "./worker.ts";
 
 export interface Thumbnail {
@@ -14,13 +15,15 @@ export interface Thumbnail {
 	lastModified: string;
 	/** The version of the look. Thumbnails with another version, or none, are drawn again. */
 	stage?: string;
+	/** What the model refers to and was missing then. Once one of these files is there, the thumbnail is drawn again. */
+	missing?: string[];
 }
 
 /**
- * Change these when thumbnails look different. Older versions showed waves in black on the small sphere of materials, and missed
- * images whose names are in capitals.
+ * Change these when thumbnails look different. Older versions showed waves in black on the small sphere of materials, and stayed
+ * white when the images of a model came after it.
  */
-const cacheVersions = { material: "1 m", mesh: "with misnamed pictures" };
+const cacheVersions = { material: "1 m", mesh: "with late pictures" };
 
 export interface ThumbnailOptions {
 	type: "material" | "mesh";
@@ -40,7 +43,7 @@ const stallTimeout = 30_000;
 
 let pending = 0;
 /** Cells of the assets browser may be removed and added again while their thumbnail is being drawn: it is only drawn once. */
-const beingDrawn = new Map<string, Promise<string>>();
+const beingDrawn = new Map<string, Promise<Drawn>>();
 let loaded: { rootUrl: string; done: Promise<void> } | null = null;
 
 const getCachePath = (rootUrl: string) => paths.join(rootUrl, temporaryDirectoryName, ".assets-thumbnail-cache.json");
@@ -54,29 +57,33 @@ export function terminateWorker(worker: Worker): void {
 	worker.terminate();
 }
 
+type DrawingOptions = Omit<ThumbnailWorkerRequest, "absolutePath" | "id">;
+
 /** Resolves with an empty string when the asset can't be drawn, or not in time. */
-export function getAssetThumbnailBase64(
-	absolutePath: string,
-	options: Omit<ThumbnailWorkerRequest, "absolutePath" | "id">,
-): Promise<string> {
+export const getAssetThumbnailBase64 = async (absolutePath: string, options: DrawingOptions): Promise<string> =>
+	(await drawInWorker(absolutePath, options)).thumbnail;
+
+type Drawn = Pick<Thumbnail, "thumbnail" | "missing">;
+
+function drawInWorker(absolutePath: string, options: DrawingOptions): Promise<Drawn> {
 	const worker = createOrGetThumbnailWorker();
 	const id = Tools.RandomId();
-	return new Promise<string>((resolve) => {
+	return new Promise<Drawn>((resolve) => {
 		let timer: ReturnType<typeof setTimeout>;
-		const finish = (preview: string) => {
+		const finish = (thumbnail: string, missing: string[] = []) => {
 			clearTimeout(timer);
-			resolve(preview);
+			resolve({ thumbnail, ...(missing.length > 0 && { missing }) });
 		};
 		const wait = () => {
 			clearTimeout(timer);
-			timer = setTimeout(() => resolve(""), stallTimeout);
+			timer = setTimeout(() => finish(""), stallTimeout);
 		};
 		wait();
 		worker.onmessage = async ({ data }: MessageEvent<ThumbnailWorkerResponse | ThumbnailWorkerQuestion>) => {
 			if ("folder" in data) {
 				data.port.postMessage(await files.list(data.folder).catch(() => []));
 			} else if (data.id === id) {
-				data.preview === null ? wait() : finish(data.preview);
+				data.preview === null ? wait() : finish(data.preview, data.missing);
 			}
 		};
 		worker.onerror = () => finish("");
@@ -111,9 +118,9 @@ export async function saveAssetsThumbnailCache(): Promise<void> {
 	await files.write(getCachePath(rootUrl), JSON.stringify(Object.fromEntries(thumbnailCache), null, "\t"));
 }
 
-async function draw(editor: EditorWindow, options: ThumbnailOptions, rootUrl: string): Promise<string> {
+async function draw(editor: EditorWindow, options: ThumbnailOptions, rootUrl: string): Promise<Drawn> {
 	const materialPath = options.overrideMaterialAbsolutePath;
-	return getAssetThumbnailBase64(options.absolutePath, {
+	return drawInWorker(options.absolutePath, {
 		type: options.type,
 		rootUrl,
 		serializedOverrideMaterial: materialPath ? await files.readJson<PlainRecord>(materialPath).catch(() => null) : null,
@@ -121,11 +128,17 @@ async function draw(editor: EditorWindow, options: ThumbnailOptions, rootUrl: st
 	});
 }
 
-function drawOnce(editor: EditorWindow, options: ThumbnailOptions, rootUrl: string, lastModified: string): Promise<string> {
+function drawOnce(editor: EditorWindow, options: ThumbnailOptions, rootUrl: string, lastModified: string): Promise<Drawn> {
 	const wanted = [options.absolutePath, lastModified, options.overrideMaterialAbsolutePath].join("\n");
 	const image = beingDrawn.get(wanted) ?? draw(editor, options, rootUrl).finally(() => beingDrawn.delete(wanted));
 	beingDrawn.set(wanted, image);
 	return image;
+}
+
+async function isOneThere(modelPath: string, names: readonly string[] = []): Promise<boolean> {
+	const list = listOnce(listFolder);
+	const found = await Promise.all(names.map((name) => findNamedFile(modelPath, name, list)));
+	return found.some((path) => path !== null);
 }
 
 /** A thumbnail of the asset, drawn again if its file has changed. Null without a project, empty when it can't be drawn. */
@@ -141,13 +154,14 @@ export async function computeOrGetThumbnail(editor: EditorWindow, options: Thumb
 	const key = options.absolutePath.replace(rootUrl, "");
 	const lastModified = String(status?.modified);
 	const stage = cacheVersions[options.type];
-	const findKnown = () => {
+	const findKnown = async (): Promise<Drawn | null> => {
 		const known = thumbnailCache.get(key);
-		return known?.lastModified === lastModified && known.stage === stage ? known.thumbnail : null;
+		const isCurrent = known?.lastModified === lastModified && known.stage === stage;
+		return isCurrent && !(await isOneThere(options.absolutePath, known.missing)) ? known : null;
 	};
-	const known = findKnown();
-	if (known !== null) {
-		return known;
+	const known = await findKnown();
+	if (known) {
+		return known.thumbnail;
 	}
 	pending++;
 	let isCounted = true;
@@ -157,10 +171,10 @@ export async function computeOrGetThumbnail(editor: EditorWindow, options: Thumb
 	};
 	try {
 		return await limit(async () => {
-			const thumbnail = options.signal?.aborted ? "" : (findKnown() ?? (await drawOnce(editor, options, rootUrl, lastModified)));
+			const drawn = options.signal?.aborted ? null : ((await findKnown()) ?? (await drawOnce(editor, options, rootUrl, lastModified)));
 			leave();
-			if (thumbnail) {
-				thumbnailCache.set(key, { thumbnail, lastModified, stage });
+			if (drawn?.thumbnail) {
+				thumbnailCache.set(key, { ...drawn, lastModified, stage });
 			}
 			if (pending === 0) {
 				await saveAssetsThumbnailCache().catch((error) => {
@@ -168,7 +182,7 @@ export async function computeOrGetThumbnail(editor: EditorWindow, options: Thumb
 					editor.layout.console.error(reasonOf(error));
 				});
 			}
-			return thumbnail;
+			return drawn?.thumbnail ?? "";
 		});
 	} finally {
 		leave();

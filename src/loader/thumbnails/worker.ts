@@ -35,6 +35,8 @@ export interface ThumbnailWorkerResponse {
 	id: string;
 	/** Null while the asset is loading; empty when it can't be shown. */
 	preview: string | null;
+	/** The names of files that the model refers to and that don't exist. */
+	missing: string[];
 }
 
 /** Asks for the files of a folder. */
@@ -43,11 +45,11 @@ export interface ThumbnailWorkerQuestion {
 	port: MessagePort;
 }
 
-async function fill(scene: Scene, request: ThumbnailWorkerRequest): Promise<void> {
+async function fill(scene: Scene, request: ThumbnailWorkerRequest, onMissing: (name: string) => void): Promise<void> {
 	const { type, absolutePath, rootUrl, serializedOverrideMaterial, serializedEnvironmentTexture } = request;
 	lightAssetScene(scene, serializedEnvironmentTexture, rootUrl);
 	if (type === "mesh") {
-		await showModel(scene, absolutePath, serializedOverrideMaterial, rootUrl, { list });
+		await showModel(scene, absolutePath, serializedOverrideMaterial, rootUrl, { list, onMissing });
 		return;
 	}
 	scene.activeCamera = new ArcRotateCamera("camera", Math.PI / 4, Math.PI / 4, 200, Vector3.Zero(), scene);
@@ -55,13 +57,13 @@ async function fill(scene: Scene, request: ThumbnailWorkerRequest): Promise<void
 	createSphere(scene).material = parseMaterial(scene, record, rootUrl);
 }
 
-async function draw(request: ThumbnailWorkerRequest, tellProgress: () => void): Promise<string> {
+async function draw(request: ThumbnailWorkerRequest, onMissing: (name: string) => void, tellProgress: () => void): Promise<string> {
 	const engine = new Engine(new OffscreenCanvas(256, 256), { antialias: true, audioEngine: false, limitDeviceRatio: 1 });
 	await engine.initialize();
 	tellProgress();
 	const scene = new Scene(engine);
 	scene.clearColor = new Color4(0, 0, 0, 1);
-	await fill(scene, request);
+	await fill(scene, request, onMissing);
 	tellProgress();
 	await scene.whenReadyAsync();
 	tellProgress();
@@ -72,9 +74,11 @@ async function draw(request: ThumbnailWorkerRequest, tellProgress: () => void): 
 }
 
 self.onmessage = async ({ data }: MessageEvent<ThumbnailWorkerRequest>) => {
-	const answer = (preview: string | null) => self.postMessage({ id: data.id, preview } satisfies ThumbnailWorkerResponse);
+	const missing: string[] = [];
+	const answer = (preview: string | null) => self.postMessage({ id: data.id, preview, missing } satisfies ThumbnailWorkerResponse);
 	try {
-		answer(await draw(data, () => answer(null)));
+		const noteMissing = (name: string) => void missing.push(name);
+		answer(await draw(data, noteMissing, () => answer(null)));
 	} catch (error) {
 		console.warn(`No picture of "${data.absolutePath}":`, error);
 		answer("");
