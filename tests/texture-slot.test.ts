@@ -1,4 +1,4 @@
-import { renameSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { HDRCubeTexture, PBRMaterial, Texture } from "korvale";
 import sharp from "sharp";
@@ -97,15 +97,20 @@ test("a picture that can't be read leaves the slot as it was, and is named", asy
 	expect(await thumbnail().count()).toBe(1);
 });
 
-test("a picture that another program has changed shows when it is dropped anew, and not before it is whole", async () => {
+/** The user comes back from another program. */
+const focus = () => editor.page.evaluate(() => dispatchEvent(new Event("focus")));
+
+test("a picture that another program has changed shows when it is dropped anew or the window gets the focus, and not before it is whole", async () => {
 	const readColor = () =>
 		viewport.editor.evaluate(async ({ layout: { preview } }) => {
 			const { albedoTexture } = preview.scene!.meshes[0]!.material as PBRMaterial;
 			return albedoTexture && [...((await albedoTexture.readPixels()) as Uint8Array).subarray(0, 3)];
 		});
-	const blue = await sharp({ create: { width: 8, height: 4, channels: 3, background: "#0000ff" } })
-		.webp({ lossless: true })
-		.toBuffer();
+	const paint = (background: string) =>
+		sharp({ create: { width: 8, height: 4, channels: 3, background } })
+			.webp({ lossless: true })
+			.toBuffer();
+	const blue = await paint("#0000ff");
 	await editor.click("Clear Albedo Texture");
 	writeFileSync(asset("green.webp"), blue.subarray(0, blue.length / 2));
 	await drop("green.webp");
@@ -117,6 +122,9 @@ test("a picture that another program has changed shows when it is dropped anew, 
 	await editor.click("Clear Albedo Texture");
 	await drop("green.webp");
 	await expect.poll(readColor).toEqual([0, 0, 255]);
+	writeFileSync(asset("green.webp"), await paint("#ff0000"));
+	await focus();
+	await expect.poll(readColor).toEqual([255, 0, 0]);
 });
 
 test("a panorama is a reflection and no colour; its settings turn it", async () => {
@@ -145,4 +153,20 @@ test("a missing file is told, and loads when it is back", async () => {
 	await editor.click("Reload");
 	await thumbnail().waitFor();
 	expect(await editor.page.getByText("Failed to load texture").count()).toBe(0);
+});
+
+test("a missing file that comes back in two halves shows once it is whole", async () => {
+	renameSync(asset("green.webp"), asset("away.webp"));
+	editor = await editor.reopen();
+	await editor.select("New Box");
+	await editor.sees("Failed to load texture");
+	const bytes = readFileSync(asset("away.webp"));
+	writeFileSync(asset("green.webp"), bytes.subarray(0, bytes.length / 2));
+	await focus();
+	const { editor: page } = await Viewport.of(editor);
+	const readError = () => page.evaluate(({ layout: { preview } }) => preview.scene!.textures[0]!.internalTexture!.error);
+	await expect.poll(readError).toMatch(/^Can't show/);
+	writeFileSync(asset("green.webp"), bytes);
+	await focus();
+	await thumbnail().waitFor();
 });

@@ -74,6 +74,7 @@ export interface SceneTreePanel {
 
 export interface InspectorPanel {
 	readonly state: { readonly editedObject: unknown };
+	readonly isTypedIn: boolean;
 	setEditedObject(object: unknown): void;
 	showTab(tab: "entity" | "decal"): void;
 	refresh(): void;

@@ -7,6 +7,7 @@ import { removeAgentData } from "../project/agent-data.ts";
 import { exportProject } from "../project/export/export.ts";
 import { loadProject } from "../project/load/project.ts";
 import { followTrust } from "../project/load/trust.ts";
+import { showChangedFiles } from "../project/reload/returned.ts";
 import { onAssetFailedObservable } from "../tools/failed-assets.ts";
 import { onProjectSavedObservable } from "../tools/observables.ts";
 import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, visualStudioCodeAvailable } from "../tools/process.ts";
@@ -93,6 +94,8 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		document.addEventListener("keydown", (event) => handleCommandKeys(this, event));
 		followEdits(this);
 		followTrust(() => projectConfiguration.path);
+		// The user comes back from a paint program.
+		window.addEventListener("focus", () => void showChangedFiles(this));
 		protectScene(this);
 		protectSettings(this);
 		onAssetFailedObservable.add((message) => this.layout.console.error(message));

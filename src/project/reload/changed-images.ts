@@ -10,16 +10,16 @@ const imagesAtOnce = 4;
 
 /**
  * Lets the scene show what paint programs and pulls have made of its images since they were loaded: of all, or of one file.
- * An image that is still being written keeps its previous version, and is checked again next time.
+ * An image that is still being written keeps its previous version, and is checked again next time. Returns how many have changed.
  */
-export async function reloadChangedImages(scene: Scene, path?: string): Promise<void> {
+export async function reloadChangedImages(scene: Scene, path?: string): Promise<number> {
 	const shown = listShown(scene, "textures").flatMap(({ internalTexture }) => {
 		const { url, tag } = internalTexture ?? {};
 		return url && tag && paths.isAbsolute(url) && (path ?? url) === url ? [{ url, tag }] : [];
 	});
 	const names = [...new Set(shown.map(({ url }) => url))];
 	if (names.length === 0) {
-		return;
+		return 0;
 	}
 	const tags = new Map((await files.getTags(names)).map((tag, index) => [names[index]!, tag]));
 	const changed = new Set(shown.filter(({ url, tag }) => tags.get(url) && tags.get(url) !== tag).map(({ url }) => url));
@@ -32,17 +32,21 @@ export async function reloadChangedImages(scene: Scene, path?: string): Promise<
 			);
 		}
 	});
+	return changed.size;
 }
 
-/** Shows images that were missing when they were to be loaded, and have come back since: from the trash, or by a pull. */
+/**
+ * Shows images that were missing when they were to be loaded, and have come back since: from the trash, or by a pull. What can't be
+ * read is tried again once the file has changed: it was only half there.
+ */
 export async function showReturnedImages(scene: Scene): Promise<void> {
-	// A damaged file has a tag.
-	const missing = listShown(scene, "textures").flatMap((texture) => {
+	const failed = listShown(scene, "textures").flatMap((texture) => {
 		const { url, tag, error } = texture.internalTexture ?? {};
-		return error && url && tag === null && paths.isAbsolute(url) ? [[texture, url] as const] : [];
+		return error && url && paths.isAbsolute(url) ? [{ texture, url, tag }] : [];
 	});
-	if (missing.length > 0) {
-		const tags = await files.getTags(missing.map(([, url]) => url));
-		loadFrom(new Map(missing.filter(([texture], index) => tags[index] !== null && !texture.isDisposed)));
+	if (failed.length > 0) {
+		const tags = await files.getTags(failed.map(({ url }) => url));
+		const returned = failed.filter(({ texture, tag }, index) => tags[index] !== null && tags[index] !== tag && !texture.isDisposed);
+		loadFrom(new Map(returned.map(({ texture, url }) => [texture, url])));
 	}
 }

@@ -1,5 +1,7 @@
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { showReturnedImages } from "./changed-images.ts";
+import { isRenderingVideo } from "../../tools/activity.ts";
+import { onEditedObservable } from "../../tools/undoredo.ts";
+import { reloadChangedImages, showReturnedImages } from "./changed-images.ts";
 import { showReturnedScenes } from "./scene-links.ts";
 
 /** The open scene shows what was missing when it was opened, as soon as the files are back. */
@@ -7,5 +9,17 @@ export async function showReturned(editor: EditorWindow): Promise<void> {
 	const { scene } = editor.layout.preview;
 	if (scene) {
 		await Promise.all([showReturnedImages(scene), showReturnedScenes(editor)]);
+	}
+}
+
+/** The same, and what other programs have made of images. These may still be writing while the assets browser lists a folder. */
+export async function showChangedFiles(editor: EditorWindow): Promise<void> {
+	const { inspector, preview } = editor.layout;
+	if (preview.scene && !isRenderingVideo()) {
+		if ((await reloadChangedImages(preview.scene)) > 0) {
+			// The window may have got the focus by a click into a field.
+			onEditedObservable.notify({ isShown: inspector.isTypedIn });
+		}
+		await showReturned(editor);
 	}
 }

@@ -4,7 +4,7 @@ import { isAsset, isPackage } from "../../../assets/index.ts";
 import { openAsset } from "../../../assets/open.ts";
 import { followOtherWindows } from "../../../assets/reload.ts";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
-import { showReturned } from "../../../project/reload/returned.ts";
+import { showChangedFiles, showReturned } from "../../../project/reload/returned.ts";
 import { isRemnant } from "../../../project/scene-folder.ts";
 import { listen } from "../../../tools/listen.ts";
 import { onAssetsBrowsedPathChanged, onProjectSavedObservable, onSelectedAssetChanged } from "../../../tools/observables.ts";
@@ -116,8 +116,20 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	/** Reads the folder and the tree again. */
 	refresh(): Promise<void> {
 		const { browsedPath } = this.state;
-		this._refreshes++;
+		this._checkFiles();
 		return Promise.all([browsedPath && this.setBrowsePath(browsedPath), this._tree.current?.refresh()]).then(() => {});
+	}
+
+	/** The same for the folder alone. Its search stays. */
+	refreshFolder(): Promise<void> {
+		this._checkFiles();
+		return this.refreshItems();
+	}
+
+	/** Thumbnails, and images in the scene, may be older than their files. */
+	private _checkFiles(): void {
+		this._refreshes++;
+		void showChangedFiles(this.props.editor);
 	}
 
 	/** Between press and click there is time to read a folder, so that its files appear right with the click. */

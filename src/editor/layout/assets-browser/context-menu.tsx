@@ -64,7 +64,7 @@ export function AssetsContextMenu({ browser, children }: { browser: EditorAssets
 function getFolderGroups(browser: EditorAssetsBrowser): MenuEntry[][] {
 	const add = getAddGroups(browser);
 	return [
-		[{ text: "Refresh", icon: RefreshCw, run: () => browser.refreshItems() }],
+		[{ text: "Refresh", icon: RefreshCw, run: () => browser.refreshFolder() }],
 		[{ text: "Paste", isDisabled: browser.copiedFiles.length === 0, run: () => pasteFiles(browser) }],
 		add.length > 0 ? [{ text: "Add", icon: Plus, groups: add }] : [],
 		[{ text: "Create Directory", icon: FolderPlus, run: () => createDirectory(browser) }],
