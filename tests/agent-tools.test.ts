@@ -222,6 +222,23 @@ test("scripts that are listed reach neither files nor programs nor the network",
 	await batch(["delete_node", { nodeName: "Endless" }], ["delete_node", { nodeName: "Listed" }]);
 });
 
+test("what lies outside the project is copied only when its user allows it", async () => {
+	const answer = (name: string) => editor.click(editor.page.getByRole("alertdialog").getByRole("button", { name, exact: true }));
+	const sourcePath = join(application.folder, "holiday.png");
+	writeFileSync(sourcePath, readFileSync(pathOf("assets/wood.png")));
+	const refused = [agent.fail("import_asset", { sourcePath }), agent.fail("import_asset", { sourcePath })];
+	await editor.sees("Copy files into the project?");
+	await editor.screenshot("outside file");
+	await answer("Don't allow");
+	for (const reason of await Promise.all(refused)) {
+		expect(reason).toContain("The user doesn't allow you to copy files from");
+	}
+	expect(existsSync(pathOf("assets/holiday.png"))).toBe(false);
+	const allowed = agent.call("import_asset", { sourcePath: join(models, "four-colors.png") });
+	await answer("Allow");
+	rmSync((await allowed)["absolutePath"]);
+});
+
 test("every tool does its work, and says what it has done", async () => {
 	const answers: unknown[] = [];
 	let materialId: unknown;
@@ -730,7 +747,7 @@ test("all kinds of materials are seen", async () => {
 });
 
 test("a model follows its newer file, and keeps what hangs on it", async () => {
-	const newer = join(application.folder, "lamps.gltf");
+	const newer = pathOf("lamps.gltf");
 	writeFileSync(newer, readFileSync(join(models, "lamps.gltf"), "utf8").replaceAll('"floor"', '"carpet"'));
 	await agent.call("attach_script", { nodeName: "Lamps", path: "src/turn.ts" });
 	await agent.call("create_primitive_mesh", { type: "box", name: "Fly", parentName: "Lamps" });

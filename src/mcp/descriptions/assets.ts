@@ -35,7 +35,8 @@ export const assetsTools = {
 		required: ["path"],
 	},
 	import_asset: {
-		description: "Copies a file from anywhere on this computer into the project's assets, a .gltf with the files beside it.",
+		description:
+			"Copies a file from anywhere on this computer into the project's assets, a .gltf with the files beside it. The user is asked once for each folder outside the project.",
 		arguments: {
 			sourcePath: text("Absolute path of the file."),
 			folder: text('Folder within "assets". Default: "assets" itself.'),

@@ -8,6 +8,7 @@ import { type assetsTools, assetTypes } from "../descriptions/assets.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
 import { freePath } from "../new-file.ts";
 import { checkIsThere, resolveOptionalParent, toNodeSummary } from "../objects.ts";
+import { requirePermission } from "../outside-files.ts";
 import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
 import { toVector3 } from "../properties.ts";
 import { checkIsOpen, showChanged } from "../show.ts";
@@ -136,7 +137,7 @@ async function explainFailure(model: string): Promise<string> {
 	return missing.length > 0 ? `. It lacks ${missing.join(", ")}, which must lie beside it.` : "";
 }
 
-const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", name, overwrite = false }, { editor }) => {
+const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", name, overwrite = false }, { editor, signal }) => {
 	const project = getProjectFolder();
 	if (typeof sourcePath !== "string" || !sourcePath) {
 		throw new Error("The absolute path of the file to import is required in `sourcePath`.");
@@ -168,9 +169,20 @@ const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", nam
 	if (!extensions.every((extension) => importable.includes(extension.toLowerCase()))) {
 		throw new Error(`Only assets can be imported: ${importable.join(", ")}.`);
 	}
+	await requirePermission(source);
 	const beside = extension.toLowerCase() === ".gltf" ? await getGltfResources(source) : [];
 	const own = beside.length === 0 ? target : paths.join(target, overwrite ? base : await findAvailableFilename(target, base, ""));
 	const copy = paths.join(own, overwrite ? `${base}${extension}` : await findAvailableFilename(own, base, extension));
+	const companions = beside
+		.map((path) => [paths.join(paths.dirname(source), path), paths.join(own, path)] as const)
+		.filter(
+			([from, to]) => paths.isInside(paths.dirname(source), from) && paths.isInside(own, to) && besideGltf.includes(extensionOf(from)),
+		);
+	for (const [from] of companions) {
+		await requirePermission(from, source); // it may be a link
+	}
+	// Whoever no longer waits for the user's answer may have asked again.
+	signal?.throwIfAborted();
 	await freePath(editor, own === target ? copy : own);
 	const newcomers = new AssetCopier(project);
 	const copyTo = async (from: string, to: string) => {
@@ -179,10 +191,8 @@ const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", nam
 	};
 	await copyTo(source, copy);
 	const resources: string[] = [];
-	for (const path of beside) {
-		const [from, to] = [paths.join(paths.dirname(source), path), paths.join(own, path)];
-		const isInside = paths.isInside(paths.dirname(source), from) && paths.isInside(own, to);
-		if (isInside && besideGltf.includes(extensionOf(path)) && (await files.exists(from))) {
+	for (const [from, to] of companions) {
+		if (await files.exists(from)) {
 			await copyTo(from, to);
 			resources.push(paths.relative(project, to));
 		}
