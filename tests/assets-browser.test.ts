@@ -136,6 +136,23 @@ test("cells are selected as files are everywhere", async () => {
 	await expect.poll(count).toBe(26);
 });
 
+test("after a file was removed, Ctrl+Z among the files leaves the scene alone", async () => {
+	const { window, browser } = await open("every-kind", { "assets/a.txt": "a" });
+	await window.select("Sphere");
+	const viewport = await Viewport.of(window);
+	const before = await viewport.field("Position x");
+	await window.type("Position x", "7");
+	await browser.browse("assets");
+	await window.choose(browser.cell("a.txt"));
+	await window.page.getByRole("menuitem", { name: "Remove", exact: true }).click();
+	await browser.cell("a.txt").waitFor({ state: "detached" });
+	await window.tells('"a.txt" is in the system\'s trash', () => window.keys("Control+z"));
+	expect(await viewport.field("Position x")).toBe("7");
+	await window.select("Sphere");
+	await window.keys("Control+z");
+	await expect.poll(() => viewport.field("Position x")).toBe(before);
+});
+
 test("a double click opens each kind where it belongs", async () => {
 	const strange = `it's "50%" & $HOME.ts`;
 	const { application, window, browser, folder } = await open("empty", {

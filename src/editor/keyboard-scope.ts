@@ -19,6 +19,8 @@ export interface KeyboardScope {
 	owner?: object | null;
 	/** Limits undo and redo to these steps; without it, all steps count. */
 	isOwnStep?(step: UndoRedoConfiguration): boolean;
+	/** Returns true if the user wants to undo something here that isn't in the history. It tells them why nothing happens. */
+	refuseUndo?(): boolean;
 }
 
 const removalKeys = ["Delete", "Backspace"];
@@ -57,6 +59,8 @@ export function giveKeyboardToScene(): void {
 
 /** Whether undo and redo apply to this step now. */
 export const isUndoInScope = (step: UndoRedoConfiguration): boolean => [...holders].every((getOwn) => getOwn().isOwnStep?.(step) ?? true);
+
+export const isUndoRefused = (): boolean => [...holders].some((getOwn) => getOwn().refuseUndo?.());
 
 /** For the menu item. If the element has no items, the text of the page is selected. */
 export function selectAll(): void {

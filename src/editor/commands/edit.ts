@@ -3,7 +3,7 @@ import { getNextStep, redo, undo } from "../../tools/undoredo.ts";
 import type { Command } from "../commands.ts";
 import { editText } from "../edit-text.ts";
 import { removeNodes } from "../edits/remove.ts";
-import { isSceneInScope, isUndoInScope, selectAll } from "../keyboard-scope.ts";
+import { isSceneInScope, isUndoInScope, isUndoRefused, selectAll } from "../keyboard-scope.ts";
 
 type Direction = "undo" | "redo";
 
@@ -14,6 +14,9 @@ function hasStep(direction: Direction): boolean {
 }
 
 function takeStep(direction: Direction): void {
+	if (direction === "undo" && isUndoRefused()) {
+		return;
+	}
 	if (hasStep(direction)) {
 		direction === "undo" ? undo() : redo();
 	} else {
