@@ -134,6 +134,29 @@ test("cells are selected as files are everywhere", async () => {
 	await expect.poll(count).toBe(0);
 	await window.keys("Control+a");
 	await expect.poll(count).toBe(26);
+
+	// What a search hides is deselected, unless it is new.
+	const search = browser.panel.getByLabel("Search assets");
+	await search.fill("b.t");
+	await expect.poll(count).toBe(1);
+	await search.fill("t");
+	await expect.poll(selected).toBe("b");
+	await browser.choose("Create Directory");
+	await expect.poll(() => browser.selected()).toEqual(["New Folder"]);
+});
+
+test("with a search, only the files that it shows are selected", async () => {
+	const { window, browser } = await open("empty", { "assets/a1.txt": "", "assets/b.txt": "", "assets/c1.txt": "", "assets/d.txt": "" });
+	await browser.browse("assets");
+	await browser.panel.getByLabel("Search assets").fill("1");
+	await browser.cell("a1.txt").click();
+	await browser.cell("c1.txt").click({ modifiers: ["Shift"] });
+	const { editor } = await Viewport.of(window);
+	const names = () => editor.evaluate(({ layout }) => layout.assets.state.selectedKeys.map((path) => path.split("/").at(-1)));
+	await expect.poll(names).toEqual(["a1.txt", "c1.txt"]);
+	await browser.cell("a1.txt").click();
+	await window.keys("Control+a");
+	await expect.poll(names).toEqual(["a1.txt", "c1.txt"]);
 });
 
 test("after a file was removed, Ctrl+Z among the files leaves the scene alone", async () => {
@@ -322,9 +345,6 @@ test("whoever copies and pastes among the files means them, by key and by menu",
 	await browser.cell("b.txt").waitFor();
 	await window.click("Edit", "Select All");
 	await expect.poll(() => browser.selected()).toEqual(["a.txt", "b.txt", "c.txt"]);
-	// Also what a search hides, by then or later.
-	await search.fill("a.t");
-	await browser.cell("b.txt").waitFor({ state: "detached" });
 	await window.choose(browser.cell("a.txt"), "Copy");
 	expect(await editor.evaluate(({ layout }) => layout.assets.copiedFiles.length)).toBe(3);
 	const copies = window.page.getByTestId("graph").getByRole("treeitem", { name: "Sphere (Instanced Mesh)" });
@@ -487,7 +507,7 @@ test("assets are made from the menu, and editors of others join it", async () =>
 	const before = await lists();
 	for (const [items, file] of made) {
 		await browser.choose("Add", ...items);
-		await browser.cell(file).waitFor();
+		await expect.poll(() => browser.selected()).toEqual([file]);
 	}
 	expect(await lists()).toEqual(before);
 	expect(window.readJson("assets/New NavMesh.navmesh/config.json")).toEqual({

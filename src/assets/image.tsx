@@ -83,8 +83,7 @@ async function getImageMenu({ editor, path }: AssetProps): Promise<MenuEntry[][]
 async function resizeSelected(editor: Editor, chosen: string): Promise<void> {
 	const { assets } = editor.layout;
 	const resized = await Promise.all(
-		assets
-			.getSelectedInSight()
+		assets.state.selectedKeys
 			.filter((path) => isAsset(path, "image"))
 			.map(async (path) => {
 				try {

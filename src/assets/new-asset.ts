@@ -5,7 +5,10 @@ import { freeNames } from "../project/moves/move-assets.ts";
 import { findAvailableFilename } from "../tools/fs.ts";
 import { getFirstExtension } from "./index.ts";
 
-/** Writes an asset of a kind under the first free name in a folder of the project. `write` gets its path, where no file exists yet. */
+/**
+ * Writes an asset of a kind under the first free name in a folder of the project, and selects it there. `write` gets its path, where no
+ * file exists yet.
+ */
 export async function createAsset(
 	editor: Editor,
 	folder: string,
@@ -17,6 +20,7 @@ export async function createAsset(
 	await freeNames(editor, [paths.relative(paths.dirname(editor.state.projectPath!), path)]); // the folder is one of a project
 	await write(path);
 	await editor.layout.assets.refreshItems();
+	editor.layout.assets.setSelectedFile(path);
 	return path;
 }
 

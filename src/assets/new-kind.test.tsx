@@ -57,7 +57,7 @@ beforeAll(async () => {
 	Object.assign(editor.state, { projectPath, lastOpenedScenePath: null });
 	Object.assign(editor.layout.inspector, { state: {} });
 	Object.assign(editor.layout, {
-		assets: { refreshItems() {} },
+		assets: { refreshItems() {}, setSelectedFile() {} },
 		hasTab: (id: string) => tabs.has(id),
 		selectTab() {},
 		addLayoutTab: (component: Parameters<typeof renderToStaticMarkup>[0], { id, title }: { id: string; title: string }) =>

@@ -36,6 +36,5 @@ export const project: AssetKind = { Thumbnail: () => <img src={logo} alt="" drag
 
 async function addScript(editor: Editor, folder: string, template: string): Promise<void> {
 	const text = await files.readText(paths.join(application.folder, "assets", template));
-	const path = await createAsset(editor, folder, "new-script", "typescript", (path) => files.write(path, text));
-	editor.layout.assets.setSelectedFile(path);
+	await createAsset(editor, folder, "new-script", "typescript", (path) => files.write(path, text));
 }

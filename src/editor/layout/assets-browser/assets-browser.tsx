@@ -33,7 +33,7 @@ export interface AssetsBrowserState {
 	files: FolderEntry[];
 	/** Why the folder can't be shown. */
 	failure: string | null;
-	/** Absolute paths, in the order in which they were selected. */
+	/** Absolute paths, in the order in which they were selected. Only files that the search shows. */
 	selectedKeys: string[];
 	/** The cell whose name is being typed. */
 	renamedPath: string | null;
@@ -45,6 +45,8 @@ export interface AssetsBrowserState {
 const firstFiles = 500;
 /** In milliseconds. A program that writes a file triggers many events. */
 const minPause = 250;
+
+const isFound = (name: string, search: string) => name.toLowerCase().includes(search.toLowerCase());
 
 function keepListed(selectedKeys: string[], listed: readonly FolderEntry[]): string[] {
 	if (selectedKeys.length === 0) {
@@ -232,10 +234,12 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		);
 	}
 
-	/** Selects one file alone and brings it into view. */
+	/** Selects one file of the browsed folder alone and brings it into view, even if the search would hide it. */
 	setSelectedFile(path: string): void {
-		if (!this.state.selectedKeys.includes(path)) {
-			this.setState({ selectedKeys: [path] }, () => this._grid.current?.scrollTo(path));
+		const { browsedPath, selectedKeys, gridSearch: search } = this.state;
+		if (paths.dirname(path) === browsedPath && !selectedKeys.includes(path)) {
+			const gridSearch = isFound(paths.basename(path), search) ? search : "";
+			this.setState({ gridSearch, selectedKeys: [path] }, () => this._grid.current?.scrollTo(path));
 		}
 	}
 
@@ -257,16 +261,22 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		return this.state.browsedPath?.startsWith(`${this.projectFolder}/${name}`) ?? false;
 	}
 
-	/** The entries of the folder that match the search. */
-	getShownFiles(): FolderEntry[] {
-		const search = this.state.gridSearch.toLowerCase();
-		return search === "" ? this.state.files : this.state.files.filter(({ name }) => name.toLowerCase().includes(search));
+	/** What the search hides is deselected: nobody wants to move or remove files that aren't visible. */
+	search(gridSearch: string): void {
+		this.setState(({ selectedKeys }) => ({
+			gridSearch,
+			selectedKeys: selectedKeys.filter((path) => isFound(paths.basename(path), gridSearch)),
+		}));
 	}
 
-	/** The visible part of the selection: nobody wants to remove, rename or resize files that aren't visible. */
-	getSelectedInSight(): string[] {
-		const shown = new Set(this.getShownFiles().map((file) => this.getPath(file)));
-		return this.state.selectedKeys.filter((path) => shown.has(path));
+	/** The entries of the folder that match the search. */
+	getShownFiles(): FolderEntry[] {
+		const { files, gridSearch } = this.state;
+		return gridSearch === "" ? files : files.filter(({ name }) => isFound(name, gridSearch));
+	}
+
+	private _getShownPaths(): string[] {
+		return this.getShownFiles().map((file) => this.getPath(file));
 	}
 
 	getPath({ name }: FolderEntry): string {
@@ -274,14 +284,14 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	}
 
 	selectAll(): void {
-		this.setState(({ files }) => ({ selectedKeys: files.map((file) => this.getPath(file)) }));
+		this.setState({ selectedKeys: this._getShownPaths() });
 	}
 
 	handleClick(path: string, event: MouseEvent): void {
 		event.stopPropagation();
-		const getListed = () => this.state.files.map((file) => this.getPath(file));
 		const { ctrlKey, metaKey, shiftKey } = event;
-		this.setState(({ selectedKeys }) => ({ selectedKeys: selectByClick(selectedKeys, path, { ctrlKey, metaKey, shiftKey }, getListed) }));
+		const keys = { ctrlKey, metaKey, shiftKey };
+		this.setState(({ selectedKeys }) => ({ selectedKeys: selectByClick(selectedKeys, path, keys, () => this._getShownPaths()) }));
 	}
 
 	/** After a menu, the focus returns to the grid. */

@@ -42,7 +42,7 @@ export function GridArea({ browser, folder, ref }: { browser: EditorAssetsBrowse
 		}
 	};
 	const renameByKey = (event: KeyboardEvent) => {
-		const path = browser.getSelectedInSight().at(-1);
+		const path = browser.state.selectedKeys.at(-1);
 		if (path && event.key === (isDarwin() ? "Enter" : "F2") && !event.repeat && browser.state.renamedPath === null) {
 			event.preventDefault();
 			event.stopPropagation();

@@ -46,7 +46,7 @@ export function AssetsToolbar({ browser }: { browser: EditorAssetsBrowser }) {
 				placeholder="Search"
 				className="ml-auto w-48"
 				value={gridSearch}
-				onChange={(search) => browser.setState({ gridSearch: search })}
+				onChange={(search) => browser.search(search)}
 			/>
 			<Options browser={browser} />
 		</PanelToolbar>
