@@ -7,12 +7,12 @@ import { showConfirm } from "../../ui/dialog.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { EditorInspectorSwitchField } from "../fields/switch.tsx";
 import type { GraphObject } from "../graph-object.ts";
-import { createMeshInstance } from "./create-instance.ts";
+import { createInstances } from "./create-instance.ts";
 import { createObjects } from "./create-objects.ts";
 import { isPresent } from "./scene-order.ts";
 
 export function createInstance(editor: EditorWindow, mesh: Mesh): void {
-	createObjects(editor, () => [createMeshInstance(mesh)]);
+	createObjects(editor, () => createInstances(editor, mesh, 1));
 }
 
 export function cloneObject(editor: EditorWindow, object: GraphObject, options: CloneNodeOptions): void {

@@ -1,10 +1,21 @@
-import type { InstancedMesh, Mesh } from "korvale";
+import type { InstancedMesh, Mesh, Node } from "korvale";
 import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
 import { getOwnShadowLists } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
+import { isModel } from "../../tools/node/models.ts";
+import type { EditorWindow } from "../editor-window.ts";
+import { copyNode } from "./paste.ts";
 
-/** Adds an instance where the mesh stands, which casts shadows and collides as the mesh does. */
-export function createMeshInstance(mesh: Mesh): InstancedMesh {
+/** Adds instances where the source stands: a mesh, or a whole model, whose root alone would show nothing. */
+export function createInstances(editor: EditorWindow, source: Node, count: number): Node[] {
+	if (isModel(source)) {
+		return copyNode(editor, source, count);
+	}
+	return Array.from({ length: count }, () => createMeshInstance(source as Mesh)); // nothing else can be repeated
+}
+
+/** Casts shadows and collides as the mesh does. */
+function createMeshInstance(mesh: Mesh): InstancedMesh {
 	const instance = mesh.createInstance(`${mesh.name} (Mesh Instance)`);
 	giveNewIds(instance);
 	instance.parent = mesh.parent;

@@ -11,6 +11,7 @@ import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
+import { createInstance } from "./clone.tsx";
 import { pasteCopies } from "./paste.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -82,4 +83,13 @@ test("a pasted figure has coarser shapes and a collision shape of its own", asyn
 	const [level] = copy.getLODLevels();
 	expect([level!.mesh!.parent, getCollisionMeshFor(copy)?.type]).toEqual([copy.parent, "cube"]);
 	expect(copy.parent!.getChildren()).toHaveLength(body.parent!.getChildren().length);
+});
+
+test("an instance of a model's root is one of all that can be seen of the model, in one step", () => {
+	const { scene, editor } = window;
+	const listSeen = () => scene.meshes.flatMap((mesh) => (mesh.getTotalVertices() > 0 ? mesh.name : [])).sort();
+	createInstance(editor, knight as Mesh);
+	expect(listSeen()).toEqual(["Body", "Body (Clone)", "Helmet", "Helmet (Instanced Mesh)"]);
+	undo();
+	expect(listSeen()).toEqual(["Body", "Helmet"]);
 });

@@ -1,16 +1,15 @@
-import { type AbstractMesh, type Mesh, type Node, PhysicsMotionType, PhysicsShapeType, type PlainRecord, type Vector3 } from "korvale";
+import { type AbstractMesh, type Node, PhysicsMotionType, PhysicsShapeType, type PlainRecord, type Vector3 } from "korvale";
 import { assignMaterial } from "../../editor/edits/assign-material.ts";
 import { attachBody, BodyValues, canHaveShape, createAggregate, createShape } from "../../editor/edits/body.ts";
-import { createMeshInstance } from "../../editor/edits/create-instance.ts";
-import { copyNode } from "../../editor/edits/paste.ts";
+import { createInstances } from "../../editor/edits/create-instance.ts";
 import { cloneNode } from "../../kinds/clone.ts";
 import { getPhysicsShapeForMesh } from "../../kinds/mesh/body.ts";
 import { addMeshCommands } from "../../kinds/mesh/primitives.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { setFaded } from "../../tools/mesh/faded-meshes.ts";
+import { countParts, hasForm, isModel, listForms, measureBelow } from "../../tools/node/models.ts";
 import type { meshesTools, motionTypes, shapeTypes } from "../descriptions/meshes.ts";
 import type { HandlersOf } from "../handler.ts";
-import { countParts, hasForm, isModel, listForms, measureBelow } from "../models.ts";
 import {
 	checkIsThere,
 	complete,
@@ -171,15 +170,14 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 
 	create_instance(scene, { sourceNodeId, sourceNodeName, count, transforms, name, ...named }, { editor }) {
 		const source = resolveOwnNode(scene, sourceNodeId, sourceNodeName);
-		const isWhole = isModel(source);
-		if (!isMesh(source) && !isWhole) {
+		if (!isMesh(source) && !isModel(source)) {
 			refuseSource(source, "instanced");
 		}
 		const parent = resolveOptionalParent(scene, named);
 		const values = readTransforms(transforms ?? []);
 		const wanted = countInstances(count, values, countParts(source));
 		const instances = changeWithoutPreview(editor, () => {
-			const made = isWhole ? copyNode(editor, source, wanted) : Array.from({ length: wanted }, () => createMeshInstance(source as Mesh)); // see above
+			const made = createInstances(editor, source, wanted);
 			for (const [index, instance] of made.entries()) {
 				if (name) {
 					instance.name = wanted > 1 ? `${name} ${index}` : name;
