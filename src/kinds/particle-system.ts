@@ -10,14 +10,17 @@ import type { ObjectKind } from "./kind.ts";
 
 type AnySystem = ObjectOf<"particleSystems">;
 
-/** What new systems of both kinds have: they wait for the user, and then fill a box around their mesh. */
+/** What new systems of both kinds have: they wait for the user, and then fill a box around their mesh, however that is scaled. */
 function configureAddedSystem<T extends AnySystem>(system: T, emitter: Node | undefined): T {
 	giveNewIds(system);
 	system.emitter = emitter as AbstractMesh; // only meshes offer the command
+	const scaling = Vector3.One();
+	emitter?.getWorldMatrix().decompose(scaling);
+	const [x, y, z] = scaling.asArray().map((scale) => 100 / (Math.abs(scale) || 1)) as [number, number, number];
 	system.preventAutoStart = true;
 	[system.minSize, system.maxSize] = [1, 100];
-	system.direction1 = system.minEmitBox = new Vector3(-100, -100, -100);
-	system.direction2 = system.maxEmitBox = new Vector3(100, 100, 100);
+	system.direction1 = system.minEmitBox = new Vector3(-x, -y, -z);
+	system.direction2 = system.maxEmitBox = new Vector3(x, y, z);
 	return system;
 }
 
