@@ -64,7 +64,6 @@ for (const kind of [
 	clusteredLightContainer,
 	camera,
 	editorCamera,
-	shadowGenerator,
 	guiTexture,
 	nodeParticleSystemSet,
 	particleSystem,
@@ -73,6 +72,7 @@ for (const kind of [
 	spriteManager,
 	sprite,
 	spriteMap,
+	shadowGenerator,
 	animationGroup,
 ]) {
 	registerKind(kind);

@@ -1,11 +1,12 @@
 import type { Node } from "korvale";
 
 /**
- * For parts of a node that finish loading after the node was removed from the scene: they stay out until an undo brings the node
- * back, and for good once it is disposed.
+ * For parts of a node that finish loading later. If the node was removed from the scene meanwhile, they stay out until an undo
+ * brings it back, and for good once it is disposed.
  */
-export function keepOutUntilBack(node: Node, parts: { leave(): unknown; join(): unknown }): void {
+export function joinWith(node: Node, parts: { leave(): unknown; join(): unknown }): void {
 	if (node._isInScene) {
+		parts.join();
 		return;
 	}
 	parts.leave();

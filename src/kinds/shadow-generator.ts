@@ -1,6 +1,7 @@
-import { CascadedShadowGenerator, type PlainRecord, RenderTargetTexture, type Scene, ShadowGenerator } from "korvale";
+import { CascadedShadowGenerator, type Node, type PlainRecord, RenderTargetTexture, type Scene, ShadowGenerator } from "korvale";
+import { isSpriteMapNode } from "../tools/guards/sprites.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
-import { keepOwn } from "../tools/scene/contents.ts";
+import { findOwn, getOwner, keepOwn, listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements, restoreMissingReferences } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
@@ -15,22 +16,38 @@ export function readShadowGenerator(record: PlainRecord, scene: Scene): ShadowGe
 	if (generator && shadowMap) {
 		shadowMap.refreshRate = record.refreshRate ?? RenderTargetTexture.REFRESHRATE_RENDER_ONEVERYFRAME;
 		const casters = new Set(shadowMap.renderList?.map((mesh) => mesh.id));
-		const isFound = (id: string) => casters.has(id);
+		const isFound = (id: string) => casters.has(id) || isSpriteMapNode(findOwn(scene, "transformNodes", "id", id));
 		rememberMissingElements<string>(generator, record.renderList, isFound, (saved: PlainRecord) => saved.renderList);
 	}
 	return generator;
 }
 
+/**
+ * What files and games name. The planes of sprite maps are made anew at each load, maybe later, so the maps stand for them: all that
+ * the light can reach cast shadows.
+ */
+export function listStoredCasters(generator: ShadowGenerator): Node[] | null {
+	const casters = generator.getShadowMap()?.renderList;
+	if (!casters) {
+		return null;
+	}
+	const light = generator.getLight();
+	const owner = getOwner(light);
+	const maps = listShown(light.getScene(), "transformNodes").filter(isSpriteMapNode);
+	const planes = new Set<Node | null>(maps.map(({ outputPlane }) => outputPlane));
+	return [...casters.filter((mesh) => !planes.has(mesh)), ...maps.filter((map) => !owner || getOwner(map) === owner)];
+}
+
 /** Without the meshes of linked scenes: a load adds these again, and their ids may be different then. */
 function writeShadowGenerator(generator: ShadowGenerator): PlainRecord {
 	const record = generator.serialize();
-	const casters = generator.getShadowMap()?.renderList;
-	record.renderList = casters ? keepOwn(casters).map(({ id }) => id) : null;
+	const casters = listStoredCasters(generator);
+	record.renderList = casters && keepOwn(casters).map(({ id }) => id);
 	restoreMissingReferences(generator, record);
 	return record;
 }
 
-/** Shadow generators attach themselves to lights, so lights are read first. */
+/** They attach themselves to lights, and name what casts shadows. */
 export const shadowGenerator: ObjectKind<ShadowGenerator> = {
 	classNames: ["ShadowGenerator", "CascadedShadowGenerator"],
 	list: listShadowGenerators,

@@ -12,7 +12,7 @@ import { buildParticleSet } from "korvale-editor-tools";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
-import { keepOutUntilBack } from "../late-parts.ts";
+import { joinWith } from "../late-parts.ts";
 
 declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {
@@ -92,7 +92,7 @@ export class NodeParticleSystemSetMesh extends Mesh {
 		}
 		set.start();
 		const scene = this.getScene();
-		keepOutUntilBack(this, {
+		joinWith(this, {
 			leave: () => set.systems.map((system) => scene.removeParticleSystem(system)),
 			join: () => links.set === set && set.systems.map((system) => scene.addParticleSystem(system)),
 		});

@@ -17,11 +17,13 @@ import {
 } from "korvale";
 import { drawTiles, fitSpriteMapOptions, loadSpriteMap, readSpriteMapOptions, type SpriteMapTileConfiguration } from "korvale-editor-tools";
 import { reportMissingImage, tellAssetFailure } from "../../tools/failed-assets.ts";
+import { addCaster } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
+import { inheritOwner } from "../../tools/scene/contents.ts";
 import { cloneFromRecord } from "../clone-from-record.ts";
-import { keepOutUntilBack } from "../late-parts.ts";
+import { joinWith } from "../late-parts.ts";
 
 declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {
@@ -139,10 +141,17 @@ export class SpriteMapNode extends TransformNode {
 		this.spriteMap = map;
 		this.atlasJsonRelativePath = path.replace(rootUrl, () => "");
 		this.buildTiles();
-		keepOutUntilBack(this, {
+		joinWith(this, {
 			leave: () => this.getScene().removeMesh(map.outputPlane),
-			join: () => this.spriteMap === map && this.getScene().addMesh(map.outputPlane),
+			join: () => this.spriteMap === map && this._showPlane(map.outputPlane),
 		});
+	}
+
+	/** It belongs to the scene of its node, and casts shadows there. */
+	private _showPlane(plane: Mesh): void {
+		this.getScene().addMesh(plane);
+		inheritOwner(plane, this);
+		addCaster(plane);
 	}
 
 	/** Shows the map after other values: what it is laid out by, what it shows and what is saved are the same. */

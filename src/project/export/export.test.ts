@@ -20,6 +20,7 @@ import { toast } from "sonner";
 import { afterEach, expect, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import {
+	compare,
 	createScene,
 	openScene,
 	project,
@@ -128,8 +129,15 @@ test("a game finds every kind of object as it is in the editor, and nothing that
 	expect([rest.morphTargetManagers, names(rest.materials), rest.multiMaterials]).toEqual([[], ["Wood"], []]);
 });
 
-test("a game shows the tiles of a sprite map from the project's atlas", async () => {
-	const { scene, run } = await openEveryKind();
+/** For each light with shadows, whether the tiles of the meadow cast one. */
+function listShadowsOfMeadow(scene: Scene): (boolean | undefined)[] {
+	const plane = scene.getMeshByName("Meadow:output")!;
+	const generators = scene.lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
+	return generators.map((generator) => generator.getShadowMap()?.renderList?.includes(plane));
+}
+
+test("a sprite map shows the tiles of the project's atlas and casts shadows: in its game, and when the scene is opened again", async () => {
+	const { scene, run, save } = await openEveryKind();
 	const frame = { x: 0, y: 0, w: 1, h: 1 };
 	const atlas = { frames: { grass: { frame }, stone: { frame } }, meta: { image: "tiles.png" } };
 	await writeFile(join(project(), "assets/tiles.json"), JSON.stringify(atlas));
@@ -143,6 +151,15 @@ test("a game shows the tiles of a sprite map from the project's atlas", async ()
 	expect([plane.parent?.id, plane.scaling.x, game.meshes.length]).toEqual(["meadow", 100, scene.meshes.length]);
 	const [layer] = (plane.material as ShaderMaterial).uniforms.get("tileMaps") as TileBuffer[];
 	expect(layer!.cells).toEqual(meadow.tileMaps![0]!.cells);
+	expect(listShadowsOfMeadow(game)).toEqual([true, true, true]);
+
+	await save();
+	const saved = await readFolder();
+	const reopened = await openScene();
+	await (reopened.scene.getNodeById("meadow") as SpriteMapNode).whenLoaded();
+	expect(listShadowsOfMeadow(reopened.scene)).toEqual([true, true, true]);
+	await reopened.save();
+	expect(compare(saved, await readFolder())).toEqual([]);
 });
 
 test("games learn how large a picture is, however slowly it loads in the editor", async () => {

@@ -1,8 +1,9 @@
-import { type AbstractMesh, type Camera, type Mesh, Node, type PlainRecord, type Scene, SceneSerializer } from "korvale";
+import { type AbstractMesh, type Camera, type Mesh, Node, type PlainRecord, type Scene, SceneSerializer, ShadowGenerator } from "korvale";
 import { serializePhysicsAggregate } from "korvale-editor-tools";
 import type { AdvancedDynamicTexture } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getKind } from "../../kinds/index.ts";
+import { listStoredCasters } from "../../kinds/shadow-generator.ts";
 import { isHDRCubeTexture } from "../../tools/guards/texture.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
@@ -34,6 +35,8 @@ export async function createSceneRecord(
 			writeIds(object, own);
 			if (object instanceof Node) {
 				completeNode(object, own);
+			} else if (object instanceof ShadowGenerator) {
+				own.renderList = listStoredCasters(object)?.map(({ id }) => id) ?? null;
 			}
 			if (isUnseen(object)) {
 				hide(own);

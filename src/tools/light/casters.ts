@@ -1,6 +1,6 @@
 import type { AbstractMesh, Light, ObjectLists, Scene } from "korvale";
 import { isAnyGaussianSplattingMesh } from "../guards/nodes.ts";
-import { isLinked, listOwn, listShown } from "../scene/contents.ts";
+import { getOwner, isLinked, listOwn, listShown } from "../scene/contents.ts";
 import { isOverlay } from "../scene/overlay.ts";
 
 // Each light with shadows has a list of the meshes that cast them. For the scene's own meshes the user chooses, and the scene's
@@ -22,6 +22,14 @@ export const getOwnShadowLists = (scene: Scene): AbstractMesh[][] => getShadowLi
 /** The meshes that cast shadows from a new light. */
 export const listCasters = (scene: Scene): AbstractMesh[] =>
 	listShown(scene, "meshes").filter((mesh) => !isAnyGaussianSplattingMesh(mesh) && !isOverlay(mesh) && !shadowless.has(mesh));
+
+/** Lets a mesh that comes later cast shadows: from the lights of its own scene, and from those of the edited one. */
+export function addCaster(mesh: AbstractMesh): void {
+	const owners = [null, getOwner(mesh)];
+	for (const list of getShadowLists(listShown(mesh.getScene(), "lights").filter((light) => owners.includes(getOwner(light))))) {
+		list.push(mesh);
+	}
+}
 
 /** Remembers which meshes cast no shadows in a linked scene. If that scene has no shadows at all, none was excluded on purpose. */
 export function noteShadowless({ lights, meshes }: ObjectLists): void {

@@ -1,3 +1,4 @@
+import type { ShadowGenerator } from "../lights/index.ts";
 import type { Material, MultiMaterial } from "../materials/index.ts";
 import type { Geometry, Mesh } from "../meshes/index.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
@@ -55,9 +56,8 @@ function serializeMesh(mesh: Mesh, isWanted: (object: object) => boolean): Plain
 	return record;
 }
 
-function serializeShadows(scene: Scene, isWanted: (object: object) => boolean): PlainRecord[] {
-	const lights = scene.lights.filter(isWanted);
-	return lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]).map((generator) => generator.serialize());
+function listShadowGenerators(scene: Scene, isWanted: (object: object) => boolean): ShadowGenerator[] {
+	return scene.lights.filter(isWanted).flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
 }
 
 export const SceneSerializer = {
@@ -83,7 +83,11 @@ export const SceneSerializer = {
 				}
 			}
 		}
-		record.shadowGenerators = serializeShadows(scene, isWanted);
+		record.shadowGenerators = listShadowGenerators(scene, isWanted).map((generator) => {
+			const own = generator.serialize();
+			complete?.(generator, own);
+			return own;
+		});
 		if (!withGeometries) {
 			record.geometries = { vertexData: [] };
 			return record;

@@ -1,9 +1,10 @@
-import { GetReason, type PlainRecord, ResolveUrl } from "korvale";
+import { GetReason, type Mesh, type PlainRecord, ResolveUrl } from "korvale";
 import { drawTiles, loadSpriteMap, readSpriteMapOptions } from "../../sprite-maps.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
 /** The plane of a sprite map is a child of its node. If its atlas is missing, only this map is left out. */
-export async function readSpriteMaps({ scene, record, rootUrl }: ExportedScene): Promise<void> {
+export async function readSpriteMaps(exported: ExportedScene): Promise<void> {
+	const { scene, record, rootUrl } = exported;
 	const stored = ((record.transformNodes ?? []) as PlainRecord[]).filter((node) => node.isSpriteMap && node.atlasJsonRelativePath);
 	await Promise.all(
 		stored.map(async ({ id, name, atlasJsonRelativePath, tiles = [], options }) => {
@@ -13,6 +14,7 @@ export async function readSpriteMaps({ scene, record, rootUrl }: ExportedScene):
 				if (node) {
 					map.outputPlane.parent = node;
 					drawTiles(map, tiles);
+					castShadows(map.outputPlane, id, exported);
 				} else {
 					map.dispose();
 				}
@@ -21,4 +23,13 @@ export async function readSpriteMaps({ scene, record, rootUrl }: ExportedScene):
 			}
 		}),
 	);
+}
+
+/** Lights name the node among their casters, since there was no plane when they were loaded. */
+function castShadows(plane: Mesh, id: string, { scene, record }: ExportedScene) {
+	for (const { lightId, cameraId, renderList } of (record.shadowGenerators ?? []) as PlainRecord[]) {
+		if (renderList?.includes(id)) {
+			scene.getLightById(lightId)?.getShadowGenerator(scene.getCameraById(cameraId))?.addShadowCaster(plane, false);
+		}
+	}
 }
