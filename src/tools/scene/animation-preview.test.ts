@@ -41,6 +41,18 @@ test("an object returns to its place when the last group that moves it has stopp
 	expect(box.position).toBe(position);
 });
 
+test("an object returns to its place when a group that is played once has ended", () => {
+	const group = createGroup("Walk", "position", 50);
+	scene.useConstantAnimationDeltaTime = true;
+	previewAnimations([group], { from: 0, to: 60, loop: false });
+	pass();
+	expect(box.position.x).toBe(50);
+	for (let frame = 0; frame < 70; frame++) {
+		pass();
+	}
+	expect([group.isStarted, box.position.x]).toEqual([false, 5]);
+});
+
 test("a group plays in games as before, however it was tried out", () => {
 	const group = createGroup("Walk", "position", 50);
 	previewAnimations([group]);

@@ -94,8 +94,9 @@ export function previewMovement(scene: Scene, mover: object, preview: AnimationP
 export function stopPreviewsOf(scene: Scene, movers: Iterable<object>): void {
 	const scenePreviews = getScenePreviews(scene);
 	for (const mover of movers) {
-		scenePreviews.previews.get(mover)?.stop();
+		const preview = scenePreviews.previews.get(mover);
 		scenePreviews.previews.delete(mover);
+		preview?.stop();
 	}
 	const moved = new Map<object, Set<string>>();
 	for (const [object, path] of [...scenePreviews.previews.values()].flatMap((preview) => preview.moved)) {
@@ -116,10 +117,10 @@ export function stopPreviewsOf(scene: Scene, movers: Iterable<object>): void {
 /** The default settings of groups. They remember how they were last played, and a game would play them in the same way. */
 const ownPlayback = new WeakMap<AnimationGroup, { loopAnimation: boolean; speedRatio: number }>();
 
-/** Plays groups, or these frames of them, over and over. */
+/** Plays groups, or these frames of them, over and over, or once with `loop: false`. */
 export function previewAnimations(
 	groups: Iterable<AnimationGroup>,
-	range?: { from: number; to: number; loop?: boolean; speed?: number },
+	range?: { from?: number; to?: number; loop?: boolean; speed?: number },
 ): void {
 	for (const group of groups) {
 		const { loopAnimation, speedRatio } = group;
@@ -127,7 +128,14 @@ export function previewAnimations(
 		ownPlayback.set(group, playback);
 		previewMovement(group.getScene(), group, {
 			moved: group.targetedAnimations.map(({ animation, target }) => [target, animation.targetProperty]),
-			start: () => (range ? group.start(range.loop ?? true, range.speed ?? 1, range.from, range.to) : group.play(true)),
+			start() {
+				if (range) {
+					group.start(range.loop ?? true, range.speed ?? 1, range.from, range.to);
+				} else {
+					group.play(true);
+				}
+				group.onAnimationGroupEndObservable.addOnce(() => stopPreviewsOf(group.getScene(), [group]));
+			},
 			stop() {
 				group.stop();
 				Object.assign(group, playback);

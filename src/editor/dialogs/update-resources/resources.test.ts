@@ -63,6 +63,8 @@ test("a marked animation moves the hierarchy; a cancelled dialog leaves nothing"
 	(await loadResources(scene, root, skin)).container.dispose();
 	expect(count(scene)).toEqual(before);
 
+	const pose = () => placed.transformNodes.map(({ rotationQuaternion }) => rotationQuaternion?.toString());
+	const own = pose();
 	const resources = await loadResources(scene, root, skin);
 	const [row] = resources.assetAnimationGroups;
 	Object.assign(row!, { update: true, rootNode: root, matchedRootNode: resources.container.meshes.find(({ parent }) => !parent) });
@@ -73,6 +75,8 @@ test("a marked animation moves the hierarchy; a cancelled dialog leaves nothing"
 	expect(group.targetedAnimations.length).toBeGreaterThan(0);
 	const moved = [...placed.transformNodes, ...placed.meshes] as unknown[];
 	expect(group.targetedAnimations.every(({ target }) => moved.includes(target))).toBe(true);
+	group.goToFrame(60);
+	expect(pose()).not.toEqual(own);
 	undo();
-	expect(count(scene)).toEqual(before);
+	expect([count(scene), pose()]).toEqual([before, own]);
 });

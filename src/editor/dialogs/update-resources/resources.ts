@@ -17,6 +17,7 @@ import { giveOwnIdentity } from "../../../loader/new-identity.ts";
 import { readModel } from "../../../loader/read-model.ts";
 import { isMesh, isTransformNode } from "../../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../../tools/new-ids.ts";
+import { previewAnimations, stopAnimations } from "../../../tools/scene/animation-preview.ts";
 import { listShown } from "../../../tools/scene/contents.ts";
 import { runEdit } from "../../edits/edit.ts";
 
@@ -156,13 +157,11 @@ export function updateResources(scene: Scene, { container, assetMeshes, assetAni
 			for (const { mesh, before } of shapes) {
 				assignGeometry(mesh, before);
 			}
+			stopAnimations(scene, groups);
 			for (const group of groups) {
-				group.stop();
 				scene.removeAnimationGroup(group);
 			}
 		},
 	});
-	for (const group of groups) {
-		group.play(false);
-	}
+	previewAnimations(groups, { loop: false });
 }
