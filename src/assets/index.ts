@@ -63,8 +63,9 @@ const facts = {
 	targa: { extensions: [".tga"], isExported: true },
 	textureData: { extensions: [".dds"], isExported: true },
 	colorTable: { extensions: [".3dl"], isExported: true },
-	/** The engine's own models: the only ones that are text. */
+	/** The engine's own models. */
 	korvale: { extensions: [".korvale"], namesOthers: true },
+	gltf: { extensions: [".gltf"], namesOthers: true },
 	model: {
 		/** Whatever a loader reads. */
 		get extensions() {

@@ -26,6 +26,8 @@ export const model: AssetKind = {
 
 export const korvale = model;
 
+export const gltf = model;
+
 export const blend: AssetKind = { Thumbnail: icon(Blend) };
 
 /** Its topmost objects: what is below them goes along. */

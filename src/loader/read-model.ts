@@ -2,7 +2,7 @@ import { basename, dirname, extname, isAbsolute, normalize, relative } from "des
 import { type AssetContainer, LoadAssetContainerAsync, type LoadOptions, type PlainRecord, type Scene } from "korvale";
 import { isTexture } from "../tools/guards/texture.ts";
 import { assimpLoaderName } from "./assimp/loader.ts";
-import { findNamedFile, type ListFolder, listFolder, listOnce } from "./find-beside.ts";
+import { findNamedFile, type ListFolder, listFolder, listOnce } from "./named-files.ts";
 
 export interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
 	/** Called with the name of each missing image or material file that the model refers to. */

@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { findPackage, namesOthers } from "../assets/index.ts";
 import { splitArrayIntoChunks } from "../tools/tools.ts";
 import { findMovedPaths } from "./moves/asset-moves.ts";
+import { readNames } from "./moves/rewrite/names-in-files.ts";
 import { type MovedPath, namesMovedPaths } from "./moves/rewrite/replace-paths.ts";
 
 /** The assets of a project whose files name one of these files and folders, by their paths in the project. */
@@ -22,7 +23,7 @@ export async function findReferencingAssets(projectFolder: string, named: readon
 				const user = `assets/${findPackage(name) ?? name}`;
 				// A file that can't be read tells nothing.
 				const text = users.has(user) ? "" : await files.readText(paths.join(assetsFolder, name)).catch(() => "");
-				if (namesMovedPaths(text, moves)) {
+				if (namesMovedPaths(readNames(`assets/${name}`, text), moves)) {
 					users.add(user);
 				}
 			}),

@@ -1,8 +1,8 @@
 import { paths } from "desktop-shell/page";
 import { BuildInContainer, CreateContainerPlugin, Matrix, type SceneLoaderPlugin } from "korvale";
-import { findNamedFile, type ListFolder, listFolder } from "../find-beside.ts";
 import { convertedExtensions } from "../model-converter/convert.ts";
 import type { ConvertedImage, ConvertedModel } from "../model-converter/model.ts";
+import { findNamedFile, type ListFolder, listFolder } from "../named-files.ts";
 import { type ImageFile, type ImageFiles, listImageNames } from "./build-material.ts";
 import { buildModel } from "./build-model.ts";
 

@@ -5,7 +5,7 @@ import { createLimiter } from "../../tools/limiter.ts";
 import { ensureTemporaryDirectoryExists, temporaryDirectoryName } from "../../tools/project.ts";
 import { getProjectAssetsRootUrl, projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { findNamedFile, listFolder, listOnce } from "../find-beside.ts";
+import { findNamedFile, listFolder, listOnce } from "../named-files.ts";
 import type { ThumbnailWorkerQuestion, ThumbnailWorkerRequest, ThumbnailWorkerResponse } from "./worker.ts";
 
 export interface Thumbnail {

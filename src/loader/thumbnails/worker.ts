@@ -3,8 +3,8 @@ import { ArcRotateCamera, Color4, Engine, LoadFile, type PlainRecord, Scene, toB
 import "korvale-materials";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
 import { configureDecoders } from "../decoders.ts";
-import type { ListFolder } from "../find-beside.ts";
 import { registerFormats } from "../formats.ts";
+import type { ListFolder } from "../named-files.ts";
 import { createSphere, lightAssetScene, parseMaterial, showModel } from "./asset-scene.ts";
 import { convertHere } from "./convert-here.ts";
 

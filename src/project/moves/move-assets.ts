@@ -13,6 +13,7 @@ import { moveSceneView } from "../scene-view.ts";
 import { findReturning, forgetOldPaths, hasRecorded, recordMoves } from "./asset-moves.ts";
 import { followInProjectFile } from "./follow-in-project-file.ts";
 import { followInWindow } from "./follow-in-window.ts";
+import { readMovedModels } from "./moved-models.ts";
 import { rewriteReferences, rewriteSoon } from "./rewrite-references.ts";
 
 /** A file or folder, by absolute paths. */
@@ -59,11 +60,15 @@ export async function moveAssetsNow(editor: EditorWindow, moves: readonly AssetM
 	const projectFolder = paths.dirname(editor.state.projectPath!); // a move was planned in it
 	const done: PlannedMove[] = [];
 	const moveFiles = async () => {
+		const followInModels = await readMovedModels(projectFolder, named.keys());
 		const moved = await forEach(planned, async (move) => {
 			await files.move(move.from, move.to);
 			return move;
 		});
 		done.push(...moved);
+		await followInModels(joinNamed(moved)).catch((error) =>
+			editor.layout.console.error(`A moved model can't be told where its textures are now: ${reasonOf(error)}`),
+		);
 		return joinNamed(planned.filter((move) => !moved.includes(move))).keys();
 	};
 	// Closing the window waits for these files. The rewriting of others can be cut off.

@@ -6,6 +6,7 @@ import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listFiles } from "../export/files.ts";
 import { findPresent, recordMoves } from "./asset-moves.ts";
+import { readNames } from "./rewrite/names-in-files.ts";
 import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
 import { listNamedMoves, type MovedPath } from "./rewrite/replace-paths.ts";
 
@@ -113,9 +114,11 @@ async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<Mov
 	if (names.length === 0) {
 		return [];
 	}
-	const request = { moves, paths: names.map((name) => paths.join(projectFolder, name)), isTrial: true };
+	const request = { projectFolder, moves, paths: names.map((name) => paths.join(projectFolder, name)), isTrial: true };
 	const { rewritten, failures } = await replacePathsInFiles(request);
-	const texts = await Promise.all(rewritten.map(({ path }) => files.readText(path)));
+	const texts = await Promise.all(
+		rewritten.map(async ({ path }) => readNames(paths.relative(projectFolder, path), await files.readText(path))),
+	);
 	if (rewritten.length + failures.length === 0) {
 		await files.createFolder(paths.dirname(knownPath));
 		await files.write(knownPath, JSON.stringify(search));

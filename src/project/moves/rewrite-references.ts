@@ -208,7 +208,7 @@ class Rewriting {
 	}
 
 	private async _rewrite(scenePath: string | null, names: string[]): Promise<void> {
-		const { rewritten, failures } = await this._replacers.run({ moves: this._moves, paths: names });
+		const { rewritten, failures } = await this._replacers.run({ projectFolder: this._projectFolder, moves: this._moves, paths: names });
 		this._tell(scenePath, rewritten);
 		this._noteFailures(failures);
 		for (const { path, info } of rewritten) {

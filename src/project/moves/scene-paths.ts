@@ -4,11 +4,13 @@ import { lockFileName, withSceneLock } from "../scene-lock.ts";
 import { readSceneView, writeSceneView } from "../scene-view.ts";
 import { findMovedPaths } from "./asset-moves.ts";
 import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
+import type { MovedPath } from "./rewrite/replace-paths.ts";
 
 /** Lets the files of a scene folder that was copied name its own geometry, wherever they name the old folder. */
-async function rewriteSceneFolder(scenePath: string, oldNames: string[], newRelativePath: string): Promise<void> {
+async function rewriteSceneFolder(projectFolder: string, scenePath: string, oldNames: string[], newRelativePath: string): Promise<void> {
 	const names = await files.glob("*/*.json", { cwd: scenePath, absolute: true, nodir: true });
-	const { failures } = await replacePathsInFiles({ moves: oldNames.map((name) => [name, { newRelativePath }]), paths: names });
+	const moves = oldNames.map((name): MovedPath => [name, { newRelativePath }]);
+	const { failures } = await replacePathsInFiles({ projectFolder, moves, paths: names });
 	if (failures.length > 0) {
 		throw new Error(
 			`${failures.length} files of "${paths.basename(scenePath)}" could not be updated: ${failures[0]!.path}: ${failures[0]!.message}`,
@@ -26,7 +28,7 @@ export async function copyScene(projectFolder: string, from: string, to: string)
 		const name = paths.relative(projectFolder, from);
 		// Renamed a moment ago, it may know itself by an earlier one.
 		const earlier = (await findMovedPaths(projectFolder)).filter(([, { newRelativePath }]) => newRelativePath === name);
-		await rewriteSceneFolder(draft, [name, ...earlier.map(([oldPath]) => oldPath)], paths.relative(projectFolder, to));
+		await rewriteSceneFolder(projectFolder, draft, [name, ...earlier.map(([oldPath]) => oldPath)], paths.relative(projectFolder, to));
 		await writeSceneView(projectFolder, to, await readSceneView(projectFolder, from));
 		await files.rename(draft, to);
 	} catch (error) {

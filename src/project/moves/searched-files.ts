@@ -41,7 +41,7 @@ export class SearchedFiles {
 		const files = new Map(listed.filter(([path]) => namesOthers(paths.relative(projectFolder, path))));
 		const found: RewriteReply = { rewritten: [], failures: [] };
 		for (const request of this.select(files, moves)) {
-			const { rewritten, failures } = await replacers.run({ ...request, isTrial: true });
+			const { rewritten, failures } = await replacers.run({ ...request, projectFolder, isTrial: true });
 			found.rewritten.push(...rewritten);
 			found.failures.push(...failures);
 			const left = new Set([...rewritten, ...failures].map(({ path }) => path));

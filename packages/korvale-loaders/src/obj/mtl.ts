@@ -5,7 +5,7 @@ type ReadLine = (material: StandardMaterial, words: string[], scene: Scene, root
 const color = (words: string[]) => Color3.FromArray(words.slice(0, 3).map((word) => Number(word) || 0));
 
 /** Options such as "-s 2 2 1" come before the file's name, which may hold blanks. */
-function readTexture(words: string[], scene: Scene, rootUrl: string): Texture | null {
+function readImage(words: string[]): { name: string; scale: number[] } {
 	const rest = words.slice();
 	let scale: number[] = [];
 	while (rest[0]?.startsWith("-")) {
@@ -16,7 +16,11 @@ function readTexture(words: string[], scene: Scene, rootUrl: string): Texture | 
 		}
 		scale = option === "-s" ? values.map(Number) : scale;
 	}
-	const name = rest.join(" ").replaceAll("\\", "/");
+	return { name: rest.join(" ").replaceAll("\\", "/"), scale };
+}
+
+function readTexture(words: string[], scene: Scene, rootUrl: string): Texture | null {
+	const { name, scale } = readImage(words);
 	if (!name) {
 		return null;
 	}
@@ -64,12 +68,21 @@ const lines: Record<string, ReadLine> = {
 	norm: texture("bumpTexture"),
 };
 
+const splitLine = (line: string) => line.trim().split(/\s+/);
+
+/** The names of all images in a ".mtl" text. */
+export const ListMaterialImages = (text: string): string[] =>
+	text.split("\n").flatMap((line) => {
+		const [keyword = "", ...words] = splitLine(line);
+		return /^(map_.*|bump|norm)$/i.test(keyword) ? readImage(words).name || [] : [];
+	});
+
 /** The materials of ".mtl" texts, by name. */
 export function buildMaterials(texts: string[], scene: Scene, rootUrl: string): Map<string, StandardMaterial> {
 	const materials = new Map<string, StandardMaterial>();
 	let material: StandardMaterial | null = null;
-	for (const raw of texts.join("\n").split("\n")) {
-		const [keyword = "", ...words] = raw.trim().split(/\s+/);
+	for (const line of texts.join("\n").split("\n")) {
+		const [keyword = "", ...words] = splitLine(line);
 		const lower = keyword.toLowerCase();
 		if (lower === "newmtl") {
 			material = new StandardMaterial(words.join(" "), scene);

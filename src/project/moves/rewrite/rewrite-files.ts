@@ -1,8 +1,11 @@
 import { parseJson } from "desktop-shell/json";
+import { relative } from "desktop-shell/paths";
 import { digestFile, digestRecord } from "../../../tools/digest.ts";
-import { type MovedPath, namesMovedPaths, replaceMovedPaths } from "./replace-paths.ts";
+import { readNames, replaceNames } from "./names-in-files.ts";
+import { type MovedPath, namesMovedPaths } from "./replace-paths.ts";
 
 export interface RewriteRequest {
+	projectFolder: string;
 	moves: MovedPath[];
 	/** Absolute. */
 	paths: string[];
@@ -60,17 +63,18 @@ function describe(path: string, { before, after, info }: ChangedText): Rewritten
 }
 
 /** Lets files name moved assets by their new paths, each file as a whole or not at all. */
-export async function rewriteFiles({ moves, paths, isTrial }: RewriteRequest, files: RewriteFiles): Promise<RewriteReply> {
+export async function rewriteFiles({ projectFolder, moves, paths, isTrial }: RewriteRequest, files: RewriteFiles): Promise<RewriteReply> {
 	const reply: RewriteReply = { rewritten: [], failures: [] };
-	const change = (text: string) => replaceMovedPaths(text, moves);
+	const change = (path: string, text: string) => replaceNames(relative(projectFolder, path), text, moves);
 	const tryOut = async (path: string): Promise<ChangedText | null> => {
 		const before = await files.readText(path);
+		const isChanging = namesMovedPaths(readNames(relative(projectFolder, path), before), moves);
 		// Only what a material will say must be known beforehand.
-		return namesMovedPaths(before, moves) ? { before, after: path.endsWith(".material") ? change(before) : "" } : null;
+		return isChanging ? { before, after: path.endsWith(".material") ? change(path, before) : "" } : null;
 	};
 	const rewrite = async (path: string) => {
 		try {
-			const changed = await (isTrial ? tryOut(path) : files.changeText(path, change));
+			const changed = await (isTrial ? tryOut(path) : files.changeText(path, (text) => change(path, text)));
 			if (changed) {
 				reply.rewritten.push(describe(path, changed));
 			}

@@ -1,5 +1,9 @@
 import { files, paths } from "desktop-shell/page";
+import { ListMaterialImages } from "korvale-loaders";
+import { listGltfNames } from "./gltf-names.ts";
 import { convertedExtensions } from "./model-converter/convert.ts";
+
+// Which files a model refers to, and where they are.
 
 export type ListFolder = (folder: string) => Promise<{ name: string; isFolder: boolean }[]>;
 
@@ -62,4 +66,38 @@ export async function findNamedFile(modelPath: string, name: string, list: ListF
 	// The other formats have relative paths, and many kits have a "Textures/colormap.png" each.
 	const isConverted = convertedExtensions.some((extension) => modelPath.toLowerCase().endsWith(extension));
 	return (await findBeside(folder, name, list)) ?? (isConverted ? findAround(folder, name, list) : null);
+}
+
+const decoder = new TextDecoder();
+
+/** The names in a file, by its extension. Other formats can only be asked through their loaders. */
+const readers: Record<string, (bytes: Uint8Array) => string[]> = {
+	".gltf": (bytes) => listGltfNames(decoder.decode(bytes)),
+	".glb": (bytes) => {
+		const length = new DataView(bytes.buffer, bytes.byteOffset).getUint32(12, true);
+		return listGltfNames(decoder.decode(bytes.subarray(20, 20 + length)));
+	},
+	".obj": (bytes) => [...decoder.decode(bytes).matchAll(/^[ \t]*mtllib[ \t]+(.*\S)/gm)].map(([, name]) => name!),
+	".mtl": (bytes) => ListMaterialImages(decoder.decode(bytes)),
+};
+
+/**
+ * The files that a model refers to, also through its material files: by the names that it has for them, each with its path. Null
+ * if there is no such file.
+ */
+export async function listNamedFiles(modelPath: string, list = listOnce(listFolder)): Promise<Map<string, string | null>> {
+	const found = new Map<string, string | null>();
+	const addFrom = async (path: string) => {
+		const read = readers[paths.extname(path).toLowerCase()];
+		for (const name of read?.(await files.read(path)) ?? []) {
+			const named = await findNamedFile(modelPath, name, list);
+			const isNew = !found.has(name);
+			found.set(name, named);
+			if (named && isNew) {
+				await addFrom(named);
+			}
+		}
+	};
+	await addFrom(modelPath).catch((error) => console.warn(`"${modelPath}" can't be searched for the files that it needs:`, error));
+	return found;
 }
