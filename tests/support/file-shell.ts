@@ -130,9 +130,12 @@ export const workers = {
 export const currentWindow = { setTitle() {} };
 export const dialogs = { saveFile: () => "" };
 export const processes = {
-	run: (program: string, args: string[], options: { cwd?: string }) => ({
+	run: (program: string, args: string[], { input, ...options }: { cwd?: string; input?: string }) => ({
 		result: new Promise((resolve) => {
-			execFile(program, args, options, (error, stdout, stderr) => resolve({ code: error ? 1 : 0, stdout, stderr }));
+			const child = execFile(program, args, { ...options, maxBuffer: 2 ** 30 }, (error, stdout, stderr) =>
+				resolve({ code: error ? 1 : 0, stdout, stderr }),
+			);
+			child.stdin!.on("error", () => {}).end(input ?? ""); // it may have ended before it was read
 		}),
 	}),
 };

@@ -1,8 +1,17 @@
 import { expect, test } from "vitest";
-import { parseJson } from "./json.ts";
+import { chooseFirstVersion, parseJson } from "./json.ts";
 
 test("a file that git left in conflict is called so; of others the fault is told", () => {
 	const conflict = '{\n<<<<<<< HEAD\n\t"a": 1\n=======\n\t"a": 2\n>>>>>>> main\n}';
 	expect(() => parseJson(conflict)).toThrow(/two versions/);
 	expect(() => parseJson('{"text": "<<<<<<< HEAD"')).toThrow(SyntaxError);
+});
+
+test.each([
+	["two versions", "<<<<<<< HEAD\n1\n=======\n2\n>>>>>>> main\n"],
+	["with what was there before", "<<<<<<< HEAD\r\n1\r\n||||||| 5626abf\r\n0\r\n=======\r\n2\r\n>>>>>>> main\r\n"],
+	["in a file that both have renamed", "<<<<<<<< HEAD:a.json\n1\n========\n2\n>>>>>>>> main:b.json\n"],
+	["within another conflict", "<<<<<<< HEAD\n<<<<<<<<< A\n1\n=========\n3\n>>>>>>>>> B\n=======\n2\n>>>>>>> main\n"],
+])("of %s the first one counts", (_, conflict) => {
+	expect(JSON.parse(chooseFirstVersion(`[\n0,\n${conflict}]`))).toEqual([0, 1]);
 });

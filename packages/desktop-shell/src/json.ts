@@ -3,7 +3,7 @@ export function parseJson(text: string): unknown {
 	try {
 		return JSON.parse(text);
 	} catch (error) {
-		throw /^<{7} /m.test(text) ? new Error("it holds two versions that git could not merge") : error;
+		throw chooseFirstVersion(text) === text ? error : new Error("it holds two versions that git could not merge");
 	}
 }
 
@@ -16,9 +16,32 @@ export function parseJsonFile(path: string, text: string): unknown {
 	}
 }
 
-const conflict = /^<{7}.*\r?\n([\s\S]*?)(?:^\|{7}[\s\S]*?)?^={7}\r?\n([\s\S]*?)^>{7}.*(?:\r?\n)?/gm;
+/**
+ * A file that contains two versions after a merge, with the first one everywhere. Marks are longer than seven characters where git has
+ * also renamed the file, or merged in several steps: then some stand within others.
+ */
+export function chooseFirstVersion(text: string): string {
+	if (!/^<{7,} /m.test(text)) {
+		return text;
+	}
+	const open: { size: number; isFirst: boolean }[] = [];
+	const lines = text.split(/(?<=\n)/).filter((line) => {
+		const [mark = ""] = /^([<|=>])\1{6,}(?=\s|$)/.exec(line) ?? [];
+		const conflict = open.at(-1);
+		if (mark.startsWith("<")) {
+			open.push({ size: mark.length, isFirst: true });
+		} else if (mark === "" || mark.length !== conflict?.size) {
+			return open.every(({ isFirst }) => isFirst);
+		} else if (mark.startsWith(">")) {
+			open.pop();
+		} else {
+			conflict.isFirst = false;
+		}
+		return false;
+	});
+	return lines.join("");
+}
 
-/** A file that contains two versions after a merge. Returns its text with the first version everywhere. */
-export const chooseFirstVersion = (text: string): string => text.replace(conflict, "$1");
+const conflict = /^<{7}.*\r?\n([\s\S]*?)(?:^\|{7}[\s\S]*?)?^={7}\r?\n([\s\S]*?)^>{7}.*(?:\r?\n)?/gm;
 
 export const chooseSecondVersion = (text: string): string => text.replace(conflict, "$2");

@@ -3,12 +3,17 @@ import { getCorners } from "./geometry-files.ts";
 
 // When two people change a mesh, git merges its record line by line, but takes the vertex file of one side.
 
-/** Whether a geometry file has as many numbers as the record says that goes with it. */
-export function hasCounts(content: Uint8Array, info: PlainRecord): boolean {
+/** How long the file with a mesh's vertices is, as the record says that goes with it. */
+export function getGeometrySize(info: PlainRecord): number {
 	const ends = Object.entries(info).map(
 		([key, { offset, count }]) => offset + 4 * count * (key === "subMeshesAttrDesc" ? subMeshValues.length : 1),
 	);
-	if (Math.max(0, ...ends) === content.byteLength) {
+	return Math.max(0, ...ends);
+}
+
+/** Whether a geometry file has as many numbers as the record says that goes with it. */
+export function hasCounts(content: Uint8Array, info: PlainRecord): boolean {
+	if (getGeometrySize(info) === content.byteLength) {
 		return true;
 	}
 	// Meshes that share a file may have more or fewer parts than the one that wrote it.

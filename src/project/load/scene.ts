@@ -10,6 +10,7 @@ import { onSceneOpenedObservable } from "../../tools/observables.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
 import { checkProjectCachedCompressedTextures } from "../compressed-textures.ts";
+import { mergeConflicts } from "../git/merge-conflicts.ts";
 import { separateIdentities } from "../identities.ts";
 import { rememberMaterials } from "../material-files.ts";
 import { followMovesInScene } from "../moves/follow.ts";
@@ -49,6 +50,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		// Makes the engine load geometry files right away, also in scenes that it loads itself.
 		SceneLoader.ForceFullSceneLoadingForIncremental = true;
 		await recordMovesInGit(projectPath);
+		await mergeConflicts(projectPath, console);
 		const reader = new SceneReader(editor, scene, projectPath, scenePath, progress);
 		await fillScene(editor, reader);
 		reportLostParents(editor, reader);

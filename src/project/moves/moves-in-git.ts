@@ -1,10 +1,10 @@
-import { files, paths, processes } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import { findPackage, isAsset, namesOthers } from "../../assets/index.ts";
 import { digestRecord } from "../../tools/digest.ts";
 import { temporaryDirectoryName } from "../../tools/project.ts";
-import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listFiles } from "../export/files.ts";
+import { mayAskGit, runGit } from "../git/git.ts";
 import { findPresent, recordMoves } from "./asset-moves.ts";
 import { readNames } from "./rewrite/names-in-files.ts";
 import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
@@ -12,17 +12,6 @@ import { listNamedMoves, type MovedPath } from "./rewrite/replace-paths.ts";
 
 // One renames an asset, and another uses it for the first time in his own clone: no file of the two is in conflict, and after the
 // merge something names an asset that isn't there. Only git knows where it went.
-
-const isInGit = async (folder: string): Promise<boolean> =>
-	(await files.exists(paths.join(folder, ".git"))) || (paths.dirname(folder) !== folder && isInGit(paths.dirname(folder)));
-
-async function runGit(cwd: string, ...args: string[]): Promise<string> {
-	const { code, stdout, stderr } = await processes.run("git", args, { cwd, timeout: 10_000 }).result;
-	if (code !== 0) {
-		throw new Error(stderr.trim() || `git ended with status ${code}`);
-	}
-	return stdout;
-}
 
 /** A scene is known by its settings: its objects may have gone to another one. */
 const getMovedAsset = (path: string): string | null => {
@@ -62,7 +51,7 @@ const logOptions = "--since=1.year.ago --topo-order --reverse --format=tformat:c
 
 /** Old paths → new ones, as the history tells. */
 async function readRenames(projectFolder: string, commits: string[]): Promise<Map<string, string>> {
-	const log = await runGit(projectFolder, "-c", "core.quotePath=false", "log", ...logOptions, ...commits, "--", "assets", "src");
+	const log = await runGit(projectFolder, ["-c", "core.quotePath=false", "log", ...logOptions, ...commits, "--", "assets", "src"]);
 	const renames = new Map<string, string>();
 	for (const commit of log.split("commit\n")) {
 		const changes = commit.split("\n").map(readChange);
@@ -82,8 +71,12 @@ async function readRenames(projectFolder: string, commits: string[]): Promise<Ma
 	return renames;
 }
 
+/** While a merge is in conflict, theirs is no part of the history yet. */
+const readTips = (projectFolder: string) => runGit(projectFolder, ["rev-parse", "--revs-only", "HEAD", "MERGE_HEAD"]);
+
 /** Those that count now: something else may lie at the old path, and what was renamed may be gone. */
-async function findMoves(projectFolder: string, renames: ReadonlyMap<string, string>): Promise<MovedPath[]> {
+export async function findMovesInGit(projectFolder: string, tips?: string): Promise<MovedPath[]> {
+	const renames = await readRenames(projectFolder, (tips ?? (await readTips(projectFolder))).trim().split("\n"));
 	const isPresent = await findPresent(projectFolder, [...renames].flat());
 	return [...renames].flatMap(([oldPath, newRelativePath]): MovedPath[] =>
 		isPresent(newRelativePath) && !isPresent(oldPath) ? [[oldPath, { newRelativePath }]] : [],
@@ -131,22 +124,20 @@ let searched = "";
 
 /** Whoever loads or saves finds them from now on as if they had been moved here. Git is asked again only after new commits. */
 export async function recordMovesInGit(projectFolder: string): Promise<void> {
-	// What a project says of itself can make git run programs.
-	if (!(await isProjectTrusted(projectFolder)) || !(await isInGit(projectFolder))) {
+	if (!(await mayAskGit(projectFolder))) {
 		return;
 	}
 	try {
-		// While a merge is in conflict, theirs is no part of the history yet.
-		const commits = await runGit(projectFolder, "rev-parse", "--revs-only", "HEAD", "MERGE_HEAD");
+		const commits = await readTips(projectFolder);
 		const state = `${projectFolder}\n${commits}`;
 		if (!commits || state === searched) {
 			return;
 		}
-		const renames = await readRenames(projectFolder, commits.trim().split("\n")).catch((error) => {
+		const moves = await findMovesInGit(projectFolder, commits).catch((error) => {
 			searched = state; // where the history is too long to be read in time, each save would wait for it
 			throw error;
 		});
-		const named = await findNamed(projectFolder, await findMoves(projectFolder, renames));
+		const named = await findNamed(projectFolder, moves);
 		if (named.length > 0) {
 			const lines = new Map(named.map(([oldPath, { newRelativePath }]) => [oldPath, newRelativePath]));
 			await recordMoves(projectFolder, lines, async () => []);

@@ -9,6 +9,7 @@ import type { ObjectKind } from "../../kinds/kind.ts";
 import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index.ts";
 import { endPreviews } from "../../tools/scene/animation-preview.ts";
 import { keepOwn } from "../../tools/scene/contents.ts";
+import { mergeConflicts } from "../git/merge-conflicts.ts";
 import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles } from "../material-files.ts";
 import { followListedMoves, followSavedMoves } from "../moves/follow-others.ts";
@@ -41,6 +42,7 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 			return false;
 		}
 		await recordMovesInGit(projectPath);
+		await mergeConflicts(projectPath, editor.layout.console);
 		await followListedMoves(scene, projectPath);
 		await completeLinks(editor);
 		await followMaterials(scene);

@@ -1,0 +1,74 @@
+import { files, paths, system } from "desktop-shell/page";
+import { binaryMorphArrays, type PlainRecord } from "korvale";
+import { findPackage, isAsset } from "../../assets/index.ts";
+import { getGeometrySize } from "../../kinds/mesh/merged-geometry.ts";
+import { decodeText, readFiles } from "../load/read-files.ts";
+import { runGit } from "./git.ts";
+import type { Versions } from "./merge-conflicts.ts";
+
+// Git can't merge the vertices of a mesh. Where both have changed them, it leaves one version, which may not be the one that the mesh's
+// record describes. Where one has removed a mesh and the other has edited it, the record is there, and the vertices are gone.
+
+/** Whoever may still have what is missing. */
+const sources = ["HEAD", "MERGE_HEAD", "CHERRY_PICK_HEAD", "REBASE_HEAD", "refs/stash"];
+
+const isData = (name: string) => /\.korvalebinary\w+$/.test(name);
+
+/** In bytes. */
+const getDataSize = (record: PlainRecord): number =>
+	record._binaryInfo
+		? getGeometrySize(record._binaryInfo)
+		: Math.max(...binaryMorphArrays.map((key) => (record[`${key}Offset`] ?? 0) + 4 * (record[`${key}Count`] ?? 0)));
+
+/** The sizes of data files, as the records in these files say. */
+async function readSizes(projectFolder: string, names: string[]): Promise<Map<string, Set<number>>> {
+	const sizes = new Map<string, Set<number>>();
+	for await (const { name, content } of readFiles(projectFolder, names)) {
+		try {
+			const { meshes = [], targets = [] } = JSON.parse(decodeText(content));
+			for (const record of [...meshes, ...targets].filter(({ delayLoadingFile }) => delayLoadingFile)) {
+				const data = paths.join(findPackage(name)!, ...record.delayLoadingFile.split("/").slice(-2)); // all lie in scene folders
+				sizes.set(data, (sizes.get(data) ?? new Set()).add(getDataSize(record)));
+			}
+		} catch {
+			// The load says what is wrong with it.
+		}
+	}
+	return sizes;
+}
+
+/** The files of scenes that name any of these data files. */
+async function findRecords(projectFolder: string, data: string[]): Promise<string[]> {
+	const search = ["grep", "--files-with-matches", "-z", "--fixed-strings", "-f", "-", "--", "*.json"];
+	const found =
+		data.length > 0 && (await runGit(projectFolder, search, data.map((name) => paths.basename(name)).join("\n")).catch(() => "")); // it fails when there is none
+	return found ? found.split("\0").filter(findPackage) : [];
+}
+
+/** Brings the data that records describe. What was there instead goes to the trash. */
+export async function chooseData(projectFolder: string, unmerged: ReadonlyMap<string, Versions>): Promise<void> {
+	const inScenes = [...unmerged].filter(([name]) => isAsset(findPackage(name) ?? "", "scene"));
+	const contested = inScenes.flatMap(([name, { ours, theirs }]) => (isData(name) && ours && theirs ? [name] : []));
+	const removed = inScenes.flatMap(([name, { ours, theirs }]) => (!isData(name) && !(ours && theirs) ? [name] : []));
+	const sizes = [...(await readSizes(projectFolder, [...removed, ...(await findRecords(projectFolder, contested))]))];
+	const statuses = await Promise.all(sizes.map(([name]) => files.stat(paths.join(projectFolder, name))));
+	const wrong = sizes.filter(([name, fitting], index) => {
+		const status = statuses[index];
+		return !status || (contested.includes(name) && !fitting.has(status.size));
+	});
+	const candidates = wrong.flatMap(([name, fitting]) => sources.map((source) => ({ name, fitting, source })));
+	if (candidates.length === 0) {
+		return;
+	}
+	const objects = candidates.map(({ name, source }) => `${source}:./${name}`).join("\n");
+	const found = (await runGit(projectFolder, ["cat-file", "--batch-check=%(objectsize)"], objects)).split("\n");
+	const chosen = new Map(
+		candidates.flatMap(({ name, fitting, source }, index) => (fitting.has(Number(found[index])) ? [[name, source]] : [])),
+	);
+	for (const [name, source] of chosen) {
+		const path = paths.join(projectFolder, name!);
+		if (!(await files.exists(path)) || system.trash([path])) {
+			await runGit(projectFolder, ["restore", "--worktree", `--source=${source}`, "--", name!]);
+		}
+	}
+}

@@ -1,0 +1,157 @@
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { Color3, type Mesh, type PBRMaterial, type PointLight, type Scene } from "korvale";
+import { expect, test, vi } from "vitest";
+import { project, readFolder, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import { Clone, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
+import { mergeConflicts } from "./merge-conflicts.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
+vi.mock("../../tools/project-trust.ts", () => ({ isProjectTrusted: async () => true }));
+
+startWithSceneFolder();
+
+const getTorch = (scene: Scene) => scene.getLightById("torch") as PointLight; // the fixture has all of these
+const getMesh = (scene: Scene, id: string) => scene.getMeshById(id) as Mesh;
+const getWood = (scene: Scene) => scene.getMaterialById("wood") as PBRMaterial;
+
+const readTrash = () => readdir(join(project(), "trash"));
+
+interface Case {
+	what: string;
+	theirs(scene: Scene): unknown;
+	ours(scene: Scene): unknown;
+	read(scene: Scene): unknown;
+	merged: unknown;
+}
+
+test.each<Case>([
+	{
+		what: "values of a light that stand side by side",
+		theirs: (scene) => Object.assign(getTorch(scene), { intensity: 0.25, diffuse: new Color3(0, 1, 1) }),
+		ours: (scene) => Object.assign(getTorch(scene), { range: 50, name: "My torch" }),
+		read: (scene) => [getTorch(scene).intensity, getTorch(scene).diffuse.r, getTorch(scene).range, getTorch(scene).name],
+		merged: [0.25, 0, 50, "My torch"],
+	},
+	{
+		what: "a mesh of which both create an instance",
+		theirs: (scene) => Object.assign(getMesh(scene, "box").createInstance("Theirs"), { id: "theirs" }),
+		ours: (scene) => Object.assign(getMesh(scene, "box").createInstance("Mine"), { id: "mine" }),
+		read: (scene) =>
+			getMesh(scene, "box")
+				.instances.map(({ id }) => id)
+				.sort(),
+		merged: ["box-instance-1", "box-instance-2", "mine", "theirs"],
+	},
+	{
+		what: "a material that both have edited",
+		theirs: (scene) => Object.assign(getWood(scene), { metallic: 0.25 }),
+		ours: (scene) => Object.assign(getWood(scene), { roughness: 0.75 }),
+		read: (scene) => [getWood(scene).metallic, getWood(scene).roughness, getMesh(scene, "twin").material === getWood(scene)],
+		merged: [0.25, 0.75, true],
+	},
+])("git can't merge $what: the scene has what both have changed", async ({ theirs: editTheirs, ours: editOurs, read, merged }) => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit(editTheirs);
+	await mine.edit(editOurs);
+	expect(() => pull(mine)).toThrow();
+	const { scene, save, lines } = await mine.open();
+	expect(read(scene)).toEqual(merged);
+	expect(trouble(lines)).toEqual([]);
+	expect(await save()).toBe(true);
+	expect(read((await mine.open()).scene)).toEqual(merged);
+	expect(await readTrash()).toEqual([]);
+	expect(() => mine.git("grep", "<<<<<<<")).toThrow();
+});
+
+test("of a name that both have changed the first stays, and the file with both is in the trash", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit((scene) => Object.assign(getTorch(scene), { name: "Their torch", intensity: 0.25 }));
+	await mine.edit((scene) => Object.assign(getTorch(scene), { name: "My torch" }));
+	expect(() => pull(mine)).toThrow();
+	const { scene, lines } = await mine.open();
+	expect([getTorch(scene).name, getTorch(scene).intensity]).toEqual(["My torch", 0.25]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/git could not merge.*trash.*My torch \(.*torch\.json\): name$/)]);
+	expect(await readFile(join(project(), "trash/torch.json"), "utf8")).toContain("Their torch");
+	expect(trouble((await mine.open()).lines)).toEqual([]);
+});
+
+test("a mesh gets another material while a colleague renames the texture of the one that it had", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await writeFile(join(project(), "assets/wood.png"), "An image");
+	mine.commit();
+	theirs.git("pull", "-q", "origin", "main");
+	theirs.git("mv", "assets/wood.png", "assets/oak.png");
+	for (const name of theirs.git("grep", "-l", "assets/wood.png").split("\n")) {
+		await new Clone(theirs.folder, "").change(name, (text) => text.replaceAll("assets/wood.png", "assets/oak.png"));
+	}
+	theirs.commit();
+	await mine.edit((scene) => Object.assign(getMesh(scene, "box"), { material: scene.getMaterialById("paint") }));
+	expect(() => pull(mine)).toThrow();
+	const { scene, save } = await mine.open();
+	expect([getMesh(scene, "box").material!.id, getWood(scene).albedoTexture!.name]).toEqual(["paint", "assets/oak.png"]);
+	expect(await save()).toBe(true);
+	expect(await readTrash()).toEqual([]);
+	expect(() => mine.git("grep", "assets/wood.png")).toThrow();
+});
+
+test.each([
+	["the scene", "assets/level/main.scene", "assets/level/mine.scene", "assets/level/main.scene", "assets/level/theirs.scene"],
+	["one its folder and the other the scene", "assets/level", "assets/town", "assets/level/main.scene", "assets/level/theirs.scene"],
+])("both rename %s: both scenes have all meshes", async (_, ownFrom, ownTo, theirFrom, theirTo) => {
+	const [mine, theirs] = await startTwoClones();
+	const move = async (clone: Clone, from: string, to: string) => {
+		await mkdir(join(clone.folder, dirname(to)), { recursive: true });
+		clone.git("mv", from, to);
+		for (const name of clone.git("grep", "-l", `${from}/`).split("\n")) {
+			await new Clone(clone.folder, "").change(name, (text) => text.replaceAll(`${from}/`, `${to}/`));
+		}
+		clone.commit();
+	};
+	await move(mine, "assets/main.scene", "assets/level/main.scene");
+	theirs.git("pull", "-q", "origin", "main");
+	const before = (await new Clone(mine.folder, "assets/level/main.scene").open()).scene.meshes.map(({ id }) => id);
+	await move(mine, ownFrom, ownTo);
+	await move(theirs, theirFrom, theirTo);
+	expect(() => pull(mine)).toThrow();
+	for (const scenePath of [ownFrom === theirFrom ? ownTo : `${ownTo}/main.scene`, theirTo]) {
+		const clone = new Clone(mine.folder, scenePath);
+		const { scene, save, lines } = await clone.open();
+		expect(scene.meshes.map(({ id }) => id)).toEqual(before);
+		expect(trouble(lines)).toEqual([]);
+		expect(await save()).toBe(true);
+		expect((await readFolder(clone.pathOf("")))["meshes/box.json"]).toContain(`${scenePath}/geometries`);
+	}
+	expect(await readTrash()).toEqual([]);
+});
+
+test("a menu has what both have changed, whatever picture each has taken of it; marks that somebody has taken out stay out", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const menu = { content: { children: [{ name: "start", left: 0 }, { name: "title", fontSize: 20 }] }, base64String: "a" }; // biome-ignore format: one line
+	const write = async (clone: Clone, name: string, change: (copy: typeof menu) => void) => {
+		const copy = structuredClone(menu);
+		change(copy);
+		await writeFile(join(clone.folder, "assets", name), JSON.stringify(copy, null, 4));
+	};
+	const [start, title] = [0, 1];
+	await write(mine, "menu.gui", () => {});
+	await write(mine, "hud.gui", () => {});
+	mine.commit();
+	theirs.git("pull", "-q", "origin", "main");
+	for (const name of ["menu.gui", "hud.gui"]) {
+		await write(theirs, name, (copy) => (Object.assign(copy, { base64String: "b" }).content.children[start]!.left = 50));
+		await write(mine, name, (copy) => (Object.assign(copy, { base64String: "c" }).content.children[title]!.fontSize = 30));
+	}
+	theirs.commit();
+	mine.commit();
+	expect(() => pull(mine)).toThrow();
+	await write(mine, "hud.gui", () => {});
+	const { log, warn } = { log: vi.fn(), warn: vi.fn() };
+	await mergeConflicts(mine.folder, { log, warn });
+	const read = async (name: string) => JSON.parse(await readFile(join(project(), "assets", name), "utf8"));
+	expect(await read("menu.gui")).toEqual({ content: { children: [{ name: "start", left: 50 }, { name: "title", fontSize: 30 }] }, base64String: "c" }); // biome-ignore format: one line
+	expect(await read("hud.gui")).toEqual(menu);
+	expect([warn.mock.calls, log.mock.calls]).toEqual([[], [[expect.stringContaining("assets/menu.gui")]]]);
+	expect(await readTrash()).toEqual([]);
+});
