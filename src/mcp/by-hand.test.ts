@@ -63,7 +63,7 @@ class User {
 		projectConfiguration.path = join(project(), "project.kvleditor");
 		Object.assign(this.editor.state, { projectPath: projectConfiguration.path });
 		const { preview } = this.editor.layout;
-		Object.assign(this.editor.layout, { assets: { refresh: async () => {}, refreshItems: async () => {} } });
+		Object.assign(this.editor.layout, { assets: { refresh: async () => {}, refreshItems: async () => {}, setSelectedFile() {} } });
 		Object.assign(preview, {
 			importSceneFile: (path: string) => loadImportedSceneFile(this.scene, path, this.editor),
 			switchToCamera: (camera: typeof this.scene.activeCamera) => {
