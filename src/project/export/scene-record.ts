@@ -1,4 +1,14 @@
-import { type AbstractMesh, type Camera, type Mesh, Node, type PlainRecord, type Scene, SceneSerializer, ShadowGenerator } from "korvale";
+import {
+	type AbstractMesh,
+	type Camera,
+	type ListName,
+	type Mesh,
+	Node,
+	type PlainRecord,
+	type Scene,
+	SceneSerializer,
+	ShadowGenerator,
+} from "korvale";
 import { serializePhysicsAggregate } from "korvale-editor-tools";
 import type { AdvancedDynamicTexture } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
@@ -74,7 +84,31 @@ export async function createSceneRecord(
 		return { name: gui.name, uniqueId: gui.uniqueId, content: gui.serializeContent() };
 	});
 	writeBaseSizes(record, await measureTextures(scene, projectFolder));
+	sortByAge(record);
 	return record;
+}
+
+const namedLists = [
+	"materials",
+	"multiMaterials",
+	"transformNodes",
+	"cameras",
+	"skeletons",
+	"meshes",
+	"lights",
+	"particleSystems",
+	"animationGroups",
+] as const satisfies ListName[];
+
+/**
+ * Scripts find objects by their names, and get the first. Parts of a model are often called like the whole. The oldest one counts,
+ * in whatever order the scene's files were read.
+ */
+function sortByAge(record: PlainRecord) {
+	const instances = record.meshes.map((mesh: PlainRecord) => mesh.instances ?? []);
+	for (const list of [...namedLists.map((name) => record[name]), ...instances] as PlainRecord[][]) {
+		list.sort((a, b) => a.uniqueId - b.uniqueId);
+	}
 }
 
 function describeScene({ layout: { preview } }: EditorWindow, scene: Scene, isLeftOut: (object: object) => boolean): PlainRecord {

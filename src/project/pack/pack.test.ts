@@ -12,6 +12,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isNodeParticleSystemSetMesh } from "../../tools/guards/particles.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { findOwnNode } from "../../tools/scene/contents.ts";
 import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
 import { exportProject } from "../export/export.ts";
 import { packOutdatedScenes } from "./outdated-scenes.ts";
@@ -320,4 +321,17 @@ test("games begin with the camera that was chosen, whoever makes them", async ()
 	const [, second] = ["first", "second"].map((name) => Object.assign(new FreeCamera(name, Vector3.Zero(), window.scene), { id: name }));
 	chooseGameCamera(window.scene, second!.id);
 	await playBoth(window, {}, (game, way) => expect([way, game.activeCamera?.name]).toEqual([way, "second"]));
+});
+
+test("of several objects with one name the oldest counts, in the editor and in games, whatever their files are called", async () => {
+	const window = openEmptyProject();
+	const { scene } = window;
+	const post = Object.assign(MeshBuilder.CreateBox("post", {}, scene), { id: "d" });
+	for (const id of ["c", "b"]) {
+		Object.assign(MeshBuilder.CreateBox("wall", {}, scene), { id });
+	}
+	Object.assign(post.createInstance("wall"), { id: "a" });
+	await playBoth(window, {}, (game, way) => expect([way, game.getMeshByName("wall")?.id]).toEqual([way, "c"]));
+	const reopened = await openScene();
+	expect(findOwnNode(reopened.scene, "name", "wall")?.id).toBe("c");
 });

@@ -66,28 +66,31 @@ export const listOwn = <K extends ListName>(scene: Scene, name: K): ObjectOf<K>[
 
 type Key = "id" | "name" | "uniqueId";
 
-/** The scene's own objects win over linked ones, which may have the same ids or names. */
+/**
+ * The scene's own objects win over linked ones, which may have the same ids or names. Of several with one name, the oldest counts,
+ * as in games: after a load, meshes are in the order of their files.
+ */
 function find(scene: Scene, names: readonly ListName[], key: Key, value: unknown, withLinked: boolean): object | null {
 	let linked: object | null = null;
 	for (const name of names) {
-		const objects: readonly { [key in Key]?: unknown }[] = scene[name];
-		for (const object of objects.filter((object) => object[key] === value)) {
-			if (!isLinked(object)) {
-				return object;
-			}
-			linked ??= object;
+		const objects: readonly { id?: unknown; name?: unknown; uniqueId: number }[] = scene[name];
+		const found = objects.filter((object) => object[key] === value).sort((a, b) => a.uniqueId - b.uniqueId);
+		const own = found.find((object) => !isLinked(object));
+		if (own) {
+			return own;
 		}
+		linked ??= found[0] ?? null;
 	}
 	return withLinked ? linked : null;
 }
 
 // The casts below name what the lists hold.
 
-/** The first own object of a list with that value. */
+/** The own object of a list with that value. */
 export const findOwn = <K extends ListName>(scene: Scene, name: K, key: Key, value: unknown) =>
 	find(scene, [name], key, value, false) as ObjectOf<K> | null;
 
-/** The first own object with that value, or else the first linked one. */
+/** The own object with that value, or else a linked one. */
 export const findShown = <K extends ListName>(scene: Scene, name: K, key: Key, value: unknown) =>
 	find(scene, [name], key, value, true) as ObjectOf<K> | null;
 
