@@ -14,10 +14,11 @@ import { getSceneFiles } from "../scene-files.ts";
 import { isRemnant } from "../scene-folder.ts";
 import { type ExportedScene, getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
+import { FileStates } from "./file-states.ts";
 import { exportCachePath, exportFiles, listFiles } from "./files.ts";
 import { ExportedGeometries } from "./geometries.ts";
 import { optimizeAsset, removeStaleAssets } from "./optimize.ts";
-import { forgetGame, GameSources, noteGame } from "./outdated-games.ts";
+import { forgetGame, noteGame } from "./outdated-games.ts";
 import { type ExportProgress, showExportProgress } from "./progress.tsx";
 import { createSceneRecord } from "./scene-record.ts";
 import { handleExportScripts } from "./scripts.ts";
@@ -137,7 +138,7 @@ export async function exportSceneForGame(
 		console.error(`"${paths.basename(scenePath)}" can't be exported under the name "${name}". Give its folder another one.`);
 		return false;
 	}
-	const sources = await new GameSources(projectFolder).read();
+	const states = await new FileStates(projectFolder).read();
 	await completeLinks(editor);
 	endPreviews(scene);
 	await followMaterials(scene);
@@ -178,7 +179,7 @@ export async function exportSceneForGame(
 		// This window doesn't show what others have made of the scene.
 		await forgetGame(projectFolder, name);
 	} else {
-		await noteGame(exported, sources, extracted, { mergeDecals, mergeGeometries, isComplete: isComplete && !hasFailures() });
+		await noteGame(exported, states, extracted, { mergeDecals, mergeGeometries, isComplete: isComplete && !hasFailures() });
 	}
 	return isComplete;
 }

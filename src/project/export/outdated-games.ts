@@ -1,30 +1,18 @@
-import { application, type FileInfo, files, paths } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { PackOptions } from "korvale-editor-cli";
-import { isAsset } from "../../assets/index.ts";
-import { digestText } from "../../tools/digest.ts";
 import { temporaryDirectoryName } from "../../tools/project.ts";
-import { listMaterialFiles } from "../material-files.ts";
-import { findMovedPaths } from "../moves/asset-moves.ts";
-import { replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import { findScenes } from "../pack/find-scenes.ts";
-import { standingFiles } from "../scene-folder.ts";
 import { type ExportedScene, getExportedName, getExportFolder, getGamePath, removeExportedScene } from "./exported-scene.ts";
+import { digestStates, FileStates, readRecord, type SourceStates, toState } from "./file-states.ts";
 import { listFiles } from "./files.ts";
 
 // Each export notes the state of the files of which it has made its game. "Play" and "Generate" make a game anew when they find
 // another state. They don't ask what is newer: copies, archives and git give files any date.
 
-/** The states are sizes and dates without paths, so that a move changes nothing. */
-interface GameNote {
+interface GameNote extends SourceStates {
 	/** In the project. */
 	scenePath: string;
-	/** Of the scene and those that it links to. */
-	scenes: number;
-	/** Of each file from which scenes take materials, effects and menus. */
-	shared: string[];
-	/** Of all images: generated games know their sizes. */
-	images: number;
 	/** Of the game itself. */
 	game: number;
 	/** Textures that the export has given files of their own, below the folder of all games. */
@@ -36,81 +24,6 @@ interface GameNote {
 
 const getNotesFolder = (projectFolder: string) => paths.join(projectFolder, temporaryDirectoryName, "games");
 const getNotePath = (projectFolder: string, name: string) => paths.join(getNotesFolder(projectFolder), `${name}.json`);
-const readRecord = <T>(path: string) => files.readJson<T | null>(path).catch(() => null);
-const toState = ({ size, modified }: FileInfo) => `${size} ${modified}`;
-const digestStates = (states: Iterable<string>) => digestText([...states].sort().join("\n"));
-
-/** What games are made of: the state of all files that count, by their paths in the project. */
-export class GameSources {
-	private readonly _scenes = new Map<string, Map<string, string>>();
-	private readonly _shared = new Map<string, string>();
-	private readonly _images = new Map<string, string>();
-
-	constructor(readonly projectFolder: string) {}
-
-	async read(): Promise<this> {
-		const [assets, materials] = await Promise.all([
-			listFiles(paths.join(this.projectFolder, "assets")),
-			listMaterialFiles(this.projectFolder),
-		]);
-		for (const [name, info] of assets) {
-			this.note(`assets/${name}`, info);
-		}
-		// Scenes use material files wherever they lie in the project.
-		const outside = materials.filter((name) => !name.startsWith("assets/"));
-		const states = await Promise.all(outside.map((name) => files.stat(paths.join(this.projectFolder, name))));
-		for (const [index, state] of states.entries()) {
-			if (state) {
-				this.note(outside[index]!, state);
-			}
-		}
-		return this;
-	}
-
-	note(name: string, info: FileInfo): void {
-		const [, scene, file] = /^(.*?\.scene)\/(.*)$/i.exec(name) ?? [];
-		if (scene && file) {
-			if (!standingFiles.has(file)) {
-				this._scenes.set(scene, (this._scenes.get(scene) ?? new Map<string, string>()).set(file, toState(info)));
-			}
-		} else if (isAsset(name, "material", "nodeParticleSystemSet", "gui")) {
-			this._shared.set(name, toState(info));
-		} else if (isAsset(name, "image", "bitmap")) {
-			this._images.set(name, toState(info));
-		}
-	}
-
-	async describe(scenePath: string): Promise<Pick<GameNote, "scenes" | "shared" | "images">> {
-		const parts = (await this.findParts(scenePath)).map((part) =>
-			digestStates([...(this._scenes.get(part) ?? [])].map(([file, state]) => `${file} ${state}`)),
-		);
-		return {
-			scenes: digestStates([application.version, ...parts.map(String)]),
-			shared: [...new Set(this._shared.values())],
-			images: digestStates(this._images.values()),
-		};
-	}
-
-	/** A scene, and those that it links to, which may link on. */
-	async findParts(scenePath: string): Promise<string[]> {
-		const moves = await findMovedPaths(this.projectFolder);
-		const parts = new Set([paths.relative(this.projectFolder, scenePath)]);
-		// Also over those that are found meanwhile.
-		for (const part of parts) {
-			const links = [...(this._scenes.get(part)?.keys() ?? [])].filter((file) => file.startsWith("sceneLinks/"));
-			for (const link of await Promise.all(links.map((file) => readRecord<PlainRecord>(paths.join(this.projectFolder, part, file))))) {
-				parts.add(replaceMovedPaths(String(link?._relativePath), moves));
-			}
-		}
-		return [...parts];
-	}
-
-	/** Those that scenes may share, and that were not there in this state when a game was made. */
-	listChanged({ shared }: GameNote): string[] {
-		const known = new Set(shared);
-		return [...this._shared].filter(([, state]) => !known.has(state)).map(([name]) => paths.join(this.projectFolder, name));
-	}
-}
 
 async function describeGame(projectFolder: string, scenePath: string, extracted: readonly string[]): Promise<number> {
 	const folder = getExportFolder(projectFolder);
@@ -129,16 +42,16 @@ async function describeGame(projectFolder: string, scenePath: string, extracted:
 const describeMerging = ({ mergeDecals, mergeGeometries }: PackOptions) =>
 	`${mergeDecals ? "decals" : ""}${mergeGeometries ? "geometries" : ""}`;
 
-/** `sources`: read before the export began. What has changed since then is not in the game. */
+/** `states`: read before the export began. What has changed since then is not in the game. */
 export async function noteGame(
 	{ projectFolder, scenePath, name }: ExportedScene,
-	sources: GameSources,
+	states: FileStates,
 	extracted: string[],
 	{ isComplete, ...merging }: PackOptions & { isComplete: boolean },
 ): Promise<void> {
 	const note: GameNote = {
 		scenePath: paths.relative(projectFolder, scenePath),
-		...(await sources.describe(scenePath)),
+		...(await states.describe(scenePath)),
 		game: await describeGame(projectFolder, scenePath, extracted),
 		extracted,
 		merging: describeMerging(merging),
@@ -184,13 +97,13 @@ type OutdatedGames = ReadonlyMap<string, string>;
 let beforeRewriting: { projectFolder: string; games: OutdatedGames } | null = null;
 
 /** Files that learn new paths say the same as before: games that were up to date stay so. Call it before the first file. */
-export async function keepGames(projectFolder: string): Promise<{ note: GameSources["note"]; end(): Promise<void> }> {
-	const sources = await new GameSources(projectFolder).read();
-	const games = await compareGames(sources);
+export async function keepGames(projectFolder: string): Promise<{ note: FileStates["note"]; end(): Promise<void> }> {
+	const states = await new FileStates(projectFolder).read();
+	const games = await compareGames(states);
 	const notes = await readNotes(projectFolder);
 	beforeRewriting = { projectFolder, games };
 	return {
-		note: (name, info) => sources.note(name, info),
+		note: (name, info) => states.note(name, info),
 		async end() {
 			beforeRewriting = null;
 			const present = await readNotes(projectFolder);
@@ -198,7 +111,7 @@ export async function keepGames(projectFolder: string): Promise<{ note: GameSour
 				// One that was made meanwhile has a note of its own.
 				if (!games.has(name) && JSON.stringify(present.get(name)) === JSON.stringify(note)) {
 					const scenePath = paths.join(projectFolder, note.scenePath);
-					const { scenes, shared } = await sources.describe(scenePath);
+					const { scenes, shared } = await states.describe(scenePath);
 					await writeNote(projectFolder, name, {
 						...note,
 						scenes,
@@ -219,24 +132,24 @@ export async function findOutdatedGames(projectFolder: string, options?: PackOpt
 	if (beforeRewriting?.projectFolder === projectFolder && !options) {
 		return beforeRewriting.games;
 	}
-	return compareGames(await new GameSources(projectFolder).read(), options);
+	return compareGames(await new FileStates(projectFolder).read(), options);
 }
 
-async function compareGames(sources: GameSources, options?: PackOptions): Promise<OutdatedGames> {
-	const { scenes } = await findScenes(sources.projectFolder);
+async function compareGames(states: FileStates, options?: PackOptions): Promise<OutdatedGames> {
+	const { scenes } = await findScenes(states.projectFolder);
 	// Of several with one name, the game has the first.
 	const games = [...new Map(scenes.reverse().map((scenePath) => [getExportedName(scenePath), scenePath]))];
-	const areOutdated = await Promise.all(games.map(([name, scenePath]) => isOutdated(sources, name, scenePath, options)));
+	const areOutdated = await Promise.all(games.map(([name, scenePath]) => isOutdated(states, name, scenePath, options)));
 	return new Map(games.filter((_, index) => areOutdated[index]));
 }
 
-async function isOutdated(sources: GameSources, name: string, scenePath: string, options?: PackOptions): Promise<boolean> {
-	const { projectFolder } = sources;
+async function isOutdated(states: FileStates, name: string, scenePath: string, options?: PackOptions): Promise<boolean> {
+	const { projectFolder } = states;
 	const note = await readRecord<GameNote>(getNotePath(projectFolder, name));
 	if (!note) {
 		return true;
 	}
-	const { scenes, images } = await sources.describe(scenePath);
+	const { scenes, images } = await states.describe(scenePath);
 	const isMergedOtherwise = options?.mergeDecals !== undefined || options?.mergeGeometries !== undefined;
 	if (
 		note.scenes !== scenes ||
@@ -245,9 +158,9 @@ async function isOutdated(sources: GameSources, name: string, scenePath: string,
 	) {
 		return true;
 	}
-	const changed = sources.listChanged(note);
+	const changed = states.listChanged(note);
 	// Each part is asked by its own game: in those of others its materials have other numbers.
-	const parts = changed.length > 0 ? await sources.findParts(scenePath) : [];
+	const parts = changed.length > 0 ? await states.findParts(scenePath) : [];
 	return (await Promise.all(parts.map((part) => usesAny(getGamePath(projectFolder, part), changed)))).includes(true);
 }
 
