@@ -36,6 +36,8 @@ const settings = {
 	ambientColor: [0, 0, 0],
 	environmentTexture: null,
 	environmentIntensity: 1,
+	iblIntensity: 1,
+	fogEnabled: true,
 	fogMode: 3,
 	fogColor: [0.2, 0.2, 0.3],
 	fogStart: 0,

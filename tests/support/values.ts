@@ -1,4 +1,4 @@
-import { Animation, MeshBuilder, PBRMaterial, Quaternion, type Scene, Texture } from "korvale";
+import { Animation, listNames, MeshBuilder, PBRMaterial, Quaternion, type Scene, Texture } from "korvale";
 
 // For tests that compare whole objects: copies with their sources, or what was loaded with what was saved. Values are read
 // from the objects themselves, so that a field that somebody adds is looked at without a line here.
@@ -72,9 +72,12 @@ export function changeValues(target: object, scene: Scene): void {
 	}
 }
 
-/** What a file keeps of the scene itself. */
-const sceneValues =
-	/^(clearColor|ambientColor|fog(Enabled|Mode|Start|End|Density|Color)|environment(Texture|Intensity)|iblIntensity|metadata|animations)$/;
+/** How a scene is drawn and played at the moment. */
+const passingSceneValues =
+	/^(autoClear|clipPlane|forceWireframe|keepsShadowsCurrent|activeCamera|isStill|useConstant.*|useRightHandedSystem|uniqueId|pick.*|pointer.|(animations|lights|particles|postProcesses|renderTargets|shadows|textures)Enabled)$/;
 
+/** The settings of the scene itself, without its objects. */
 export const showSceneValues = (scene: Scene) =>
-	Object.fromEntries(Object.entries(showValues(scene)).filter(([name]) => sceneValues.test(name)));
+	Object.fromEntries(
+		Object.entries(showValues(scene)).filter(([name]) => !passingSceneValues.test(name) && ![...listNames, "rootNodes"].includes(name)),
+	);

@@ -1,5 +1,5 @@
 import { paths } from "desktop-shell/page";
-import type { Node, PlainRecord, Scene } from "korvale";
+import { type Node, type PlainRecord, type Scene, SerializeFields } from "korvale";
 import { isAround, runMove } from "../../editor/edits/move-nodes.ts";
 import { removeObjects } from "../../editor/edits/remove.ts";
 import { rotateByEulerAngles } from "../../editor/timeline/animated-value.ts";
@@ -34,15 +34,8 @@ const describeTree = (node: Node): PlainRecord => ({
 });
 
 const describeSettings = (scene: Scene): PlainRecord => ({
-	clearColor: scene.clearColor.asArray(),
-	ambientColor: scene.ambientColor.asArray(),
+	...SerializeFields(scene),
 	environmentTexture: scene.environmentTexture?.name ?? null,
-	environmentIntensity: scene.environmentIntensity,
-	fogMode: scene.fogMode,
-	fogColor: scene.fogColor.asArray(),
-	fogStart: scene.fogStart,
-	fogEnd: scene.fogEnd,
-	fogDensity: scene.fogDensity,
 	activeCamera: scene.activeCamera?.name ?? null,
 });
 

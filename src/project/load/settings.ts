@@ -1,4 +1,4 @@
-import { Animation, Camera, Color3, Color4, listenFrom, type PlainRecord, type Scene, Texture, Vector3 } from "korvale";
+import { Animation, Camera, listenFrom, type PlainRecord, type Scene, Vector3 } from "korvale";
 import { lightScatteringKind, normalizeVolumetricLightingConfiguration } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { findWrongValues, isRecord, leaveOut } from "../../kinds/files/unread-values.ts";
@@ -10,46 +10,26 @@ import { findOwn, listShown } from "../../tools/scene/contents.ts";
 import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
 import { findByPath } from "../../tools/scene/object-path.ts";
 import { serializeSceneSettings } from "../save/settings.ts";
+import { applySceneFields } from "../scene-fields.ts";
 import type { SceneReader } from "./scene-reader.ts";
 
-const fogValues = ["fogEnabled", "fogMode", "fogStart", "fogEnd", "fogDensity"] as const;
+type ApplySection = (section: PlainRecord, scene: Scene, editor: EditorWindow) => void;
 
-type ApplySection = (section: PlainRecord, scene: Scene, reader: SceneReader, editor: EditorWindow) => void;
-
-/** What config.json says of the scene as a whole. What it leaves out stays as it is. */
+/** What config.json says of the scene as a whole, beside the scene's fields. What it leaves out stays as it is. */
 const sections: Record<string, ApplySection> = {
 	metadata(metadata, scene) {
 		scene.metadata = metadata;
 	},
-	editorCamera: (record, scene, _, editor) => replaceEditorCamera(editor, scene, record),
+	editorCamera: (record, scene, editor) => replaceEditorCamera(editor, scene, record),
 	gameCamera(id: unknown, scene) {
 		if (typeof id === "string") {
 			chooseGameCamera(scene, id);
 		}
 	},
-	environment(environment, scene, reader) {
-		scene.iblIntensity = environment.iblIntensity ?? 1;
-		scene.environmentIntensity = environment.environmentIntensity ?? scene.environmentIntensity;
-		if (environment.environmentTexture) {
-			scene.environmentTexture = Texture.Parse(environment.environmentTexture, scene, reader.rootUrl);
-		}
-	},
-	fog(fog, scene) {
-		for (const name of fogValues) {
-			scene[name] = (fog[name] ?? scene[name]) as never; // the same value of the same scene class
-		}
-		scene.fogColor = fog.fogColor ? Color3.FromArray(fog.fogColor) : scene.fogColor;
-	},
 	physics({ gravity }, scene) {
 		if (gravity) {
 			scene.getPhysicsEngine()?.setGravity(Vector3.FromArray(gravity));
 		}
-	},
-	clearColor(color, scene) {
-		scene.clearColor = Color4.FromArray(color as unknown as number[]); // checked by its type
-	},
-	ambientColor(color, scene) {
-		scene.ambientColor = Color3.FromArray(color as unknown as number[]); // checked by its type
 	},
 	animations(animations, scene) {
 		scene.animations = (animations as PlainRecord[]).map((animation) => Animation.Parse(animation));
@@ -64,17 +44,20 @@ export function applySceneSettings(
 	reader: SceneReader,
 	fail: (error: unknown) => void,
 ): void {
-	const wrong = findWrongValues(settings, serializeSceneSettings(editor, scene));
+	const defaults = serializeSceneSettings(editor, scene);
+	const isEmptySection = (key: string) => settings[key] === null && isRecord(defaults[key]);
+	const wrong = [...findWrongValues(settings, defaults), ...Object.keys(settings).filter(isEmptySection)];
 	if (wrong.length > 0) {
 		fail(new Error(`wrong values for ${wrong.join(", ")}`));
 	}
 	const sound = leaveOut(settings, wrong);
+	applySceneFields(scene, sound, reader.rootUrl, fail);
 	for (const [key, apply] of Object.entries(sections)) {
-		if (sound[key] === undefined || (sound[key] === null && key === "metadata")) {
+		if (!sound[key]) {
 			continue;
 		}
 		try {
-			apply(sound[key], scene, reader, editor);
+			apply(sound[key], scene, editor);
 		} catch (error) {
 			fail(new Error(`${key}: ${reasonOf(error)}`));
 		}

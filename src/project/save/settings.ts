@@ -10,6 +10,7 @@ import { keepOwn, listOwn } from "../../tools/scene/contents.ts";
 import { getGameCamera } from "../../tools/scene/game-camera.ts";
 import { getObjectPath } from "../../tools/scene/object-path.ts";
 import { cloneJSObject } from "../../tools/tools.ts";
+import { serializeSceneFields } from "../scene-fields.ts";
 import type { SceneFiles } from "../scene-files.ts";
 
 /** From where the user looks at the scene. Undefined where nobody does, as when a game is packed. */
@@ -26,24 +27,10 @@ export function serializeEditorCamera({ layout }: EditorWindow): PlainRecord | u
 /** What the scene as a whole says for config.json. */
 export function serializeSceneSettings(editor: EditorWindow, scene: Scene): PlainRecord {
 	const { preview } = editor.layout;
-	const { environmentTexture, metadata } = scene;
+	const { metadata } = scene;
 	const physicsEngine = scene.getPhysicsEngine();
 	const settings: PlainRecord = {
-		clearColor: scene.clearColor.asArray(),
-		ambientColor: scene.ambientColor.asArray(),
-		environment: {
-			iblIntensity: scene.iblIntensity,
-			environmentIntensity: scene.environmentIntensity,
-			...(environmentTexture && { environmentTexture: { ...environmentTexture.serialize(), url: environmentTexture.name } }),
-		},
-		fog: {
-			fogEnabled: scene.fogEnabled,
-			fogMode: scene.fogMode,
-			fogStart: scene.fogStart,
-			fogEnd: scene.fogEnd,
-			fogDensity: scene.fogDensity,
-			fogColor: scene.fogColor.asArray(),
-		},
+		...serializeSceneFields(scene),
 		physics: physicsEngine ? { gravity: physicsEngine.gravity.asArray() } : {},
 		volumetricLightingRenderingPipelineConfiguration: serializeVolumetricLighting(scene),
 		rendering: listOwn(scene, "cameras").map(describeEffects),

@@ -1,35 +1,14 @@
 // The values of the scene itself, without its objects.
 
 import { Animation } from "../animations/animation.ts";
-import { Color3, Color4 } from "../maths/color.ts";
+import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import type { Scene } from "../scene/scene.ts";
-import { CubeTexture } from "../textures/cubeTexture.ts";
-
-const plainValues = [
-	"autoClear",
-	"environmentIntensity",
-	"iblIntensity",
-	"fogEnabled",
-	"fogMode",
-	"fogStart",
-	"fogEnd",
-	"fogDensity",
-] as const;
 
 export function serializeSceneValues(scene: Scene): PlainRecord {
-	const record: PlainRecord = {};
-	for (const name of plainValues) {
-		record[name] = scene[name];
-	}
-	record.clearColor = scene.clearColor.asArray();
-	record.ambientColor = scene.ambientColor.asArray();
-	record.fogColor = scene.fogColor.asArray();
+	const record = SerializeFields(scene, { autoClear: scene.autoClear });
 	if (scene.activeCamera) {
 		record.activeCameraId = scene.activeCamera.id;
-	}
-	if (scene.environmentTexture) {
-		record.environmentTexture = scene.environmentTexture.serialize();
 	}
 	if (scene.metadata) {
 		record.metadata = CopyRecord(scene.metadata);
@@ -41,23 +20,13 @@ export function serializeSceneValues(scene: Scene): PlainRecord {
 }
 
 export function applySceneValues(scene: Scene, record: PlainRecord, rootUrl: string): void {
-	for (const name of plainValues) {
-		if (record[name] !== undefined) {
-			scene[name] = record[name] as never; // the same key was written with this type
-		}
-	}
-	scene.clearColor = record.clearColor ? Color4.FromArray(record.clearColor) : scene.clearColor;
-	scene.ambientColor = record.ambientColor ? Color3.FromArray(record.ambientColor) : scene.ambientColor;
-	scene.fogColor = record.fogColor ? Color3.FromArray(record.fogColor) : scene.fogColor;
+	ParseFields(scene, { ...record, environmentTexture: readEnvironment(record) }, scene, rootUrl);
+	scene.autoClear = record.autoClear ?? scene.autoClear;
 	if (record.metadata) {
 		scene.metadata = CopyRecord(record.metadata);
 	}
 	if (record.animations) {
 		scene.animations = record.animations.map(Animation.Parse);
-	}
-	const texture = readEnvironment(record);
-	if (texture) {
-		scene.environmentTexture = CubeTexture.Parse(texture, scene, rootUrl);
 	}
 	if (record.activeCameraId) {
 		scene.activeCamera = scene.getCameraById(record.activeCameraId) ?? scene.activeCamera;
@@ -65,13 +34,13 @@ export function applySceneValues(scene: Scene, record: PlainRecord, rootUrl: str
 }
 
 /** Exported scenes have separate keys for class, size and rotation of the environment texture. */
-function readEnvironment(record: PlainRecord): PlainRecord | null {
+function readEnvironment(record: PlainRecord): PlainRecord | undefined {
 	const { environmentTexture: texture, environmentTextureType, environmentTextureSize, environmentTextureRotationY } = record;
 	if (!texture) {
-		return null;
+		return undefined;
 	}
 	const own: PlainRecord = typeof texture === "string" ? { name: texture, url: texture } : { ...texture };
-	own.customType = environmentTextureType ?? own.customType;
+	own.customType = environmentTextureType ?? own.customType ?? "KORVALE.CubeTexture";
 	own.size = environmentTextureSize ?? own.size;
 	own.rotationY = environmentTextureRotationY ?? own.rotationY;
 	return own;

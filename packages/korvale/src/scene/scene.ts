@@ -51,6 +51,21 @@ export class Scene extends SceneLists {
 	static readonly FOGMODE_EXP2 = 2;
 	static readonly FOGMODE_LINEAR = 3;
 
+	/** The settings of a scene as a whole: scene folders and games keep them, and agents read them. */
+	static serializedFields = {
+		clearColor: "color4",
+		ambientColor: "color3",
+		environmentTexture: "texture",
+		environmentIntensity: "value",
+		iblIntensity: "value",
+		fogEnabled: "value",
+		fogMode: "value",
+		fogColor: "color3",
+		fogStart: "value",
+		fogEnd: "value",
+		fogDensity: "value",
+	} as const;
+
 	uniqueId = NextUniqueId();
 	metadata: PlainRecord | null = null;
 	reservedDataStore: PlainRecord | null = null;
