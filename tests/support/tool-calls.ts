@@ -37,7 +37,7 @@ const settings = {
 	environmentTexture: null,
 	environmentIntensity: 1,
 	iblIntensity: 1,
-	fogEnabled: true,
+	fogEnabled: false,
 	fogMode: 3,
 	fogColor: [0.2, 0.2, 0.3],
 	fogStart: 0,
