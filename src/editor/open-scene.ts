@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { waitForRunningExport } from "../project/export/export.ts";
 import { loadScene } from "../project/load/scene.ts";
+import { noteOpenScene } from "../project/open-scene.ts";
 import { saveProject, waitForRunningSave } from "../project/save/save.ts";
 import { clearUndoRedo } from "../tools/undoredo.ts";
 import { showAlert, showConfirm } from "../ui/dialog.tsx";
@@ -63,6 +64,7 @@ async function showScene(editor: EditorWindow, lastOpenedScenePath: string): Pro
 	await new Promise<void>((resolve) => editor.setState({ lastOpenedScenePath }, resolve));
 	try {
 		await loadScene(editor, paths.dirname(editor.state.projectPath!), lastOpenedScenePath);
+		await noteOpenScene(editor);
 	} catch {
 		// The loader has reported it.
 	}

@@ -1,39 +1,35 @@
-import { chooseFirstVersion, chooseSecondVersion, parseJsonFile } from "desktop-shell/json";
-import { files } from "desktop-shell/page";
+import { chooseFirstVersion, parseJsonFile } from "desktop-shell/json";
+import { files, paths } from "desktop-shell/page";
 import { isRecord } from "../kinds/files/unread-values.ts";
+import { mergeConflicts } from "./git/merge-conflicts.ts";
 import type { ProjectFile } from "./save/project-file.ts";
 
-type Plugins = ProjectFile["plugins"];
-
 /** Those of a file that anybody may have written. */
-export const listPlugins = ({ plugins }: { plugins?: unknown }): Plugins =>
+export const listPlugins = ({ plugins }: { plugins?: unknown }): ProjectFile["plugins"] =>
 	Array.isArray(plugins) ? plugins.filter((plugin) => typeof plugin?.nameOrPath === "string") : [];
 
-/**
- * Null when it can't be read. Two people who worked in different scenes always conflict in this file: the first version counts, and the
- * plug-ins of both, for each has added his own.
- */
+/** Null when it can't be read. */
 export function parseProject(text: string): Partial<ProjectFile> | null {
-	const [project, other] = [chooseFirstVersion(text), chooseSecondVersion(text)].map(parse);
-	if (!project || !other) {
-		return project ?? null;
-	}
-	const plugins = listPlugins(project);
-	const added = listPlugins(other).filter(({ nameOrPath }) => !plugins.some((plugin) => plugin.nameOrPath === nameOrPath));
-	return added.length > 0 ? { ...project, plugins: [...plugins, ...added] } : project;
-}
-
-function parse(text: string): Partial<ProjectFile> | null {
 	try {
-		const content: unknown = JSON.parse(text);
+		const content: unknown = JSON.parse(chooseFirstVersion(text));
 		return isRecord(content) ? content : null;
 	} catch {
 		return null;
 	}
 }
 
-export async function readProjectFile(path: string): Promise<Partial<ProjectFile>> {
+/** Merged, if git could not do it. */
+export async function readProjectText(path: string, log: Pick<Console, "log" | "warn"> = console): Promise<string> {
 	const text = await files.readText(path);
+	if (chooseFirstVersion(text) === text) {
+		return text;
+	}
+	await mergeConflicts(paths.dirname(path), log);
+	return files.readText(path);
+}
+
+export async function readProjectFile(path: string, log?: Pick<Console, "log" | "warn">): Promise<Partial<ProjectFile>> {
+	const text = await readProjectText(path, log);
 	const project = parseProject(text);
 	if (!project) {
 		parseJsonFile(path, chooseFirstVersion(text)); // says what is wrong

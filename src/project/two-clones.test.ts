@@ -1,4 +1,4 @@
-import { readdir, readFile, rename, writeFile } from "node:fs/promises";
+import { cp, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import {
 	type AbstractMesh,
@@ -72,32 +72,61 @@ test("a save after a pull keeps a colleague's fog, also where git could not merg
 	expect([settings.fog.fogDensity, settings.ambientColor[0]]).toEqual([0.75, 0.25]);
 });
 
-test("who has worked in another scene than a colleague keeps his settings and plug-ins, though both are in conflict over the scene", async () => {
+const projectFile = ({ folder }: Clone) => join(folder, "project.kvleditor");
+
+test("settings and plug-ins of both count, though they stand side by side in the project file", async () => {
 	const [mine, theirs] = await startTwoClones();
-	const projectFile = ({ folder }: Clone) => join(folder, "project.kvleditor");
-	const work = async (clone: Clone, scene: string, change: Partial<EditorWindow["state"]>) => {
+	const work = async (clone: Clone, change: Partial<EditorWindow["state"]>) => {
 		const { editor, lines } = createSceneEditor();
 		await loadProject(editor, projectFile(clone));
-		Object.assign(editor.state, { lastOpenedScenePath: join(clone.folder, scene), ...change });
+		Object.assign(editor.state, change);
 		await saveProjectConfiguration(editor);
 		clone.commit();
 		return { editor, lines };
 	};
 	await writeFile(projectFile(mine), JSON.stringify({ plugins: [], lastOpenedScene: "/assets/main.scene" }));
-	await work(mine, "assets/main.scene", {});
+	await work(mine, {});
 	theirs.git("pull", "-q", "origin", "main");
-	await work(theirs, "assets/harbour.scene", { plugins: ["waves"], compressedTextureQuality: "high" });
-	const { editor, lines } = await work(mine, "assets/desert.scene", { plugins: ["dunes"] });
+	await work(theirs, { plugins: ["waves"], compressedTextureQuality: "high" });
+	const { editor, lines } = await work(mine, { plugins: ["dunes"] });
 	expect(() => pull(mine)).toThrow();
 
 	editor.setState({ plugins: ["dunes", "rocks"] });
 	await saveProjectConfiguration(editor);
-	expect(JSON.parse(await readFile(projectFile(mine), "utf8"))).toMatchObject({
-		plugins: [{ nameOrPath: "dunes" }, { nameOrPath: "waves" }, { nameOrPath: "rocks" }],
-		lastOpenedScene: "/assets/desert.scene",
-		compressedTextureQuality: "high",
-	});
-	expect(trouble(lines)).toEqual([expect.stringMatching(/project\.kvleditor.*in the trash/)]);
+	const { plugins, compressedTextureQuality } = JSON.parse(await readFile(projectFile(mine), "utf8"));
+	expect(plugins.map(({ nameOrPath }: PlainRecord) => nameOrPath).sort()).toEqual(["dunes", "rocks", "waves"]);
+	expect(compressedTextureQuality).toBe("high");
+	expect([trouble(lines), await readdir(join(project(), "trash"))]).toEqual([[], []]);
+});
+
+test("a project opens with the scene that was open here, also under the name that a colleague has given it; without it, with that of the project file", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await writeFile(projectFile(mine), JSON.stringify({ plugins: [], lastOpenedScene: "/assets/main.scene" }));
+	await cp(scenePath(), join(project(), "assets/desert.scene"), { recursive: true });
+	await new Clone(project(), "assets/desert.scene").change("config.json", (text) => text.replace('"iblIntensity": 1', '"iblIntensity": 2'));
+	mine.commit();
+	theirs.git("pull", "-q", "origin", "main");
+	const open = async () => {
+		const { editor } = createSceneEditor();
+		await loadProject(editor, projectFile(mine));
+		return { editor, scene: basename(editor.layout.preview.loadedScenePath!) };
+	};
+	const { editor, scene } = await open();
+	expect(scene).toBe("main.scene");
+	editor.setState({ lastOpenedScenePath: join(project(), "assets/desert.scene") });
+	await saveProjectConfiguration(editor);
+	expect(JSON.parse(await readFile(projectFile(mine), "utf8")).lastOpenedScene).toBe("/assets/main.scene");
+	mine.git("checkout", "-q", ".");
+	await writeFile(join(project(), "assets/desert.scene/preview.png"), "git doesn't know it");
+
+	theirs.git("mv", "assets/desert.scene", "assets/dunes.scene");
+	theirs.commit();
+	pull(mine);
+	expect((await open()).scene).toBe("dunes.scene");
+	theirs.git("rm", "-r", "-q", "assets/dunes.scene");
+	theirs.commit();
+	pull(mine);
+	expect((await open()).scene).toBe("main.scene");
 });
 
 const getCasters = (scene: Scene) => scene.getLightById("sun")!.getShadowGenerator()!.getShadowMap()!.renderList!; // it lists some

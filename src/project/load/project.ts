@@ -1,4 +1,4 @@
-import { files, paths } from "desktop-shell/page";
+import { paths } from "desktop-shell/page";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
@@ -6,10 +6,9 @@ import { reasonOf } from "../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
 import { finishReplacements, removeDrafts } from "../drafts.ts";
 import { type CheckDependenciesOptions, checkDependencies, installingReason } from "../install/check-dependencies.ts";
-import { findMovedPaths } from "../moves/asset-moves.ts";
+import { findNotedScene, findScene, noteOpenScene } from "../open-scene.ts";
 import { listPlugins, readProjectFile } from "../read-project-file.ts";
 import { noteStoredSettings } from "../save/project-file.ts";
-import { checkScenePath, isLost } from "../scene-folder.ts";
 import { loadProjectPlugins } from "./plugins.ts";
 import { loadScene } from "./scene.ts";
 import { askForTrust, prepareOnceTrusted } from "./trust.ts";
@@ -17,7 +16,7 @@ import { askForTrust, prepareOnceTrusted } from "./trust.ts";
 /** Turns the project file into the window's settings and shows the scene that was open last. Packages come beside it. */
 export async function loadProject(editor: EditorWindow, path: string): Promise<void> {
 	const directory = paths.dirname(path);
-	const project = await readProjectFile(path);
+	const project = await readProjectFile(path, editor.layout.console);
 	await finishReplacements(directory).catch((error) =>
 		editor.layout.console.error(`Failed to finish what was interrupted: ${reasonOf(error)}`),
 	);
@@ -26,9 +25,8 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	// Values that this version doesn't offer stay in the file.
 	const software = (project.compressedTextureSoftware ?? "PVRTexTool") as EditorWindow["state"]["compressedTextureSoftware"];
 	const { lastOpenedScene } = project;
-	const lastScenePath = lastOpenedScene ? await findScene(directory, lastOpenedScene.replace(/^\//, "")) : null;
 	// The scene may be on another git branch. Then no scene is open, and the next save creates one for what is built meanwhile.
-	const scenePath = lastScenePath && !(await isGone(directory, lastScenePath)) ? lastScenePath : null;
+	const scenePath = (await findNotedScene(directory)) ?? (lastOpenedScene ? await findScene(directory, lastOpenedScene) : null);
 	const gizmoSnap = roundGizmoSnapSteps({ ...defaultGizmoSnapPreferences, ...project.gizmoSnap });
 
 	await new Promise<void>((resolve) =>
@@ -48,7 +46,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 			resolve,
 		),
 	);
-	noteStoredSettings(editor, { version: project.version, gizmoSnap, ...(scenePath && { lastOpenedScene }) });
+	noteStoredSettings(editor, { version: project.version, gizmoSnap });
 	editor.layout.forceUpdate();
 	// The user may have trusted the previous project; that doesn't extend to this one.
 	editor.layout.preview?.setState({ playEnabled: false, playDisabledReason: installingReason });
@@ -88,28 +86,12 @@ async function prepareToRun(editor: EditorWindow, options: CheckDependenciesOpti
 	}
 }
 
-/** What was never a scene is refused when it is loaded, and nobody looks through it. */
-async function isGone(projectFolder: string, scenePath: string): Promise<boolean> {
-	if (!(await files.exists(scenePath))) {
-		return true;
-	}
-	return checkScenePath(projectFolder, scenePath).then(
-		() => isLost(scenePath),
-		() => false,
-	);
-}
-
-/** The scene may have been moved after the project file was last written. */
-async function findScene(directory: string, name: string): Promise<string> {
-	const move = (await findMovedPaths(directory)).find(([oldPath]) => oldPath === name);
-	return paths.join(directory, move?.[1].newRelativePath ?? name);
-}
-
 async function showLastScene(editor: EditorWindow, directory: string, scenePath: string) {
 	const { graph, inspector, preview } = editor.layout;
 	try {
 		await loadScene(editor, directory, scenePath);
 		inspector.setEditedObject(preview.scene ?? null);
+		await noteOpenScene(editor);
 	} catch {
 		// The loader has reported it.
 	} finally {

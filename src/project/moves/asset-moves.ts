@@ -1,5 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
+import { isAsset } from "../../assets/index.ts";
 import { projectConfiguration } from "../../tools/project-root.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { type MovedPath, replaceMovedPaths } from "./rewrite/replace-paths.ts";
@@ -115,6 +116,9 @@ export function forgetOldPaths(projectFolder: string, isTaken: (path: string) =>
 	});
 }
 
+/** Where git has renamed a scene, it leaves the folder with what it doesn't know. */
+const getProof = (path: string) => (isAsset(path, "scene") ? `${path}/config.json` : path);
+
 /** Which of many paths in the project lead to something, capitals and small letters told apart on every disk. */
 export async function findPresent(projectFolder: string, wanted: Iterable<string>): Promise<(path: string) => boolean> {
 	const listings = new Map<string, Promise<ReadonlySet<string>>>();
@@ -133,9 +137,9 @@ export async function findPresent(projectFolder: string, wanted: Iterable<string
 		const entries = isThere ? await files.list(paths.join(projectFolder, folder)).catch(() => []) : [];
 		return new Set(entries.map(({ name }) => name));
 	};
-	const folders = [...new Set([...wanted].map((path) => paths.dirname(path)))];
+	const folders = [...new Set([...wanted].map((path) => paths.dirname(getProof(path))))];
 	const found = new Map(await Promise.all(folders.map(async (folder) => [folder, await list(folder)] as const)));
-	return (path) => found.get(paths.dirname(path))?.has(paths.basename(path)) ?? false;
+	return (path) => found.get(paths.dirname(getProof(path)))?.has(paths.basename(getProof(path))) ?? false;
 }
 
 /**

@@ -3,10 +3,12 @@ import { application, files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { addMissingKeys, keepUnread, writeEndless } from "../../kinds/files/unread-values.ts";
+import { isSame, type Merged, merge } from "../../kinds/files/merge/merge.ts";
+import { toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { isMissing } from "../../tools/reason.ts";
 import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
-import { listPlugins, parseProject } from "../read-project-file.ts";
+import { findScene, noteOpenScene } from "../open-scene.ts";
+import { listPlugins, parseProject, readProjectText } from "../read-project-file.ts";
 import { replaceOthers } from "../replace-others.ts";
 
 /** The project file: what the editor remembers of a project as a whole. */
@@ -59,7 +61,7 @@ function getSettings(editor: EditorWindow): ProjectFile {
 		plugins,
 		version: application.version,
 		packageManager: state.packageManager,
-		lastOpenedScene: state.lastOpenedScenePath?.replace(paths.dirname(state.projectPath!), () => ""),
+		lastOpenedScene: undefined, // a save looks whether it is still there
 		...textures,
 		gizmoSnap: layout.preview?.state.gizmoSnap,
 	};
@@ -88,25 +90,27 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<vo
 		return;
 	}
 	const path = editor.state.projectPath!;
-	const text = await files.readText(path).catch((error) => {
+	await noteOpenScene(editor);
+	const text = await readProjectText(path, editor.layout.console).catch((error) => {
 		if (isMissing(error)) {
 			return "{}";
 		}
 		throw error;
 	});
 	const stored: PlainRecord | null = parseProject(text);
-	const joined = joinSettings(editor, stored ?? {}, settings);
-	const isInConflict = chooseFirstVersion(text) !== text;
-	if (!stored || isInConflict) {
-		await replaceOthers(path, toText(joined), "it can't be read");
-		tellOfReplacement(editor, path, isInConflict ? "contained two versions that git could not merge" : "was damaged");
-	} else if (toText(joined) !== toText(stored)) {
-		await files.write(path, toText(joined));
+	const { value, conflicts } = await mergeSettings(editor, stored ?? {}, settings);
+	const merged = toTextAsRead(value as PlainRecord, 4); // merging records gives a record
+	if (!stored || chooseFirstVersion(text) !== text) {
+		await replaceOthers(path, merged, "it can't be read");
+		tellOfReplacement(editor, path, stored ? "contained two versions that git could not merge" : "was damaged");
+	} else if (conflicts.length > 0) {
+		await replaceOthers(path, merged);
+		tellOfReplacement(editor, path, `was changed here and by others (${conflicts.map((keys) => keys.at(-1)).join(", ")})`);
+	} else if (!isSame(value, stored)) {
+		await files.write(path, merged);
 	}
 	knownSettings = settings;
 }
-
-const toText = (settings: PlainRecord) => writeEndless(JSON.stringify(settings, null, 4));
 
 function tellOfReplacement(editor: EditorWindow, path: string, reason: string): void {
 	const text = `"${paths.basename(path)}" ${reason}. It was replaced, and the previous file is in the trash.`;
@@ -114,26 +118,13 @@ function tellOfReplacement(editor: EditorWindow, path: string, reason: string): 
 	toast.warning(text);
 }
 
-function joinSettings(editor: EditorWindow, stored: PlainRecord, now: ProjectFile): PlainRecord {
-	const joined = keepUnread(addMissingKeys(stored, now), { ...now, ...knownSettings }, now) as PlainRecord; // merging records gives a record
-	if (stored.plugins === undefined) {
-		return joined;
-	}
-	const theirs = namePluginsInProject(listPlugins(stored), editor.state.projectPath!);
-	return { ...joined, plugins: joinPlugins(theirs, knownSettings.plugins ?? [], now.plugins) };
-}
-
-/** What was added and removed here, one by one, in the list as others have left it. */
-function joinPlugins(stored: Plugins, before: Plugins, now: Plugins): Plugins {
-	const addedByOthers = without(stored, before);
-	return [...without(stored, without(before, now)), ...without(without(now, before), addedByOthers)];
-}
-
-/** One plug-in may be listed twice. */
-function without(list: Plugins, removed: Plugins): Plugins {
-	const names = removed.map(({ nameOrPath }) => nameOrPath);
-	return list.filter((plugin) => {
-		const index = names.indexOf(plugin.nameOrPath);
-		return index < 0 || names.splice(index, 1).length === 0;
-	});
+async function mergeSettings({ state }: EditorWindow, stored: PlainRecord, settings: ProjectFile): Promise<Merged> {
+	const projectFolder = paths.dirname(state.projectPath!);
+	const { lastOpenedScene, plugins } = stored;
+	const firstScene = (lastOpenedScene && (await findScene(projectFolder, lastOpenedScene))) || state.lastOpenedScenePath;
+	const ours = { ...settings, lastOpenedScene: firstScene ? `/${paths.relative(projectFolder, firstScene)}` : lastOpenedScene };
+	const theirs = { ...stored, ...(plugins && { plugins: namePluginsInProject(listPlugins(stored), state.projectPath!) }) };
+	// What the file has never said is written, and not taken for something that others have removed.
+	const before = Object.entries({ ...knownSettings, lastOpenedScene }).filter(([key]) => key in stored);
+	return merge({ before: Object.fromEntries(before), theirs, ours });
 }

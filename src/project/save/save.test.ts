@@ -83,7 +83,7 @@ test("a save writes only the settings that were changed here, plug-ins one by on
 	expect((await readProject(path)).plugins).toHaveLength(3);
 });
 
-test("a project file in conflict opens with its first version and the plug-ins of both, and goes to the trash when it is saved", async () => {
+test("a project file with marks of which git knows nothing opens with its first version, and goes to the trash when it is saved", async () => {
 	await createScene();
 	const path = join(project(), "project.kvleditor");
 	const scenes = '<<<<<<< HEAD\n"lastOpenedScene": "/assets/main.scene",\n=======\n"lastOpenedScene": "/assets/b.scene",\n>>>>>>> theirs\n';
@@ -93,10 +93,10 @@ test("a project file in conflict opens with its first version and the plug-ins o
 	const { editor, lines } = createSceneEditor();
 	await loadProject(editor, path);
 	expect(editor.layout.preview.loadedScenePath).toBe(scenePath());
-	expect(editor.state.plugins).toEqual(["a", "b"]);
+	expect(editor.state.plugins).toEqual(["a"]);
 	expect(await saveProject(editor)).toBe(true);
 	expect(await readProject(path)).toMatchObject({
-		plugins: [{ nameOrPath: "a" }, { nameOrPath: "b" }],
+		plugins: [{ nameOrPath: "a" }],
 		lastOpenedScene: "/assets/main.scene",
 		mine: 1,
 	});

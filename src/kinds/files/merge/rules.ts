@@ -14,9 +14,9 @@ export interface MergeRules {
 export const dataDigestKey = "dataDigest";
 
 export const mergeRules: MergeRules = {
-	unordered: new Set(["renderList", "includedOnlyMeshesIds", "excludedMeshesIds", "lights", "rendering", "plugins"]),
+	unordered: new Set(["renderList", "includedOnlyMeshesIds", "excludedMeshesIds", "lights", "rendering"]),
 	derived: new Set([
-		...["base64String", "editorCamera", "boundingBoxMinimum", "boundingBoxMaximum"],
+		...["base64String", "editorCamera", "boundingBoxMinimum", "boundingBoxMaximum", "gizmoSnap", "version"],
 		// A copy of an asset, which has a file of its own.
 		"nodeParticleSystemSet",
 	]),
