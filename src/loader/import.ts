@@ -36,13 +36,21 @@ function untilSceneEnds<T>(scene: Scene, work: Promise<T>): Promise<T | null> {
 	});
 }
 
+/** Gets the names of all files that a model has come without. */
+export type OnMissing = (names: string[]) => void;
+
 /** Everything that the file contains; null when that is nothing. Failures are shown to the user. */
-export async function loadImportedSceneFile(scene: Scene, absolutePath: string, editor: EditorWindow): Promise<AssetContainer | null> {
+export async function loadImportedSceneFile(
+	scene: Scene,
+	absolutePath: string,
+	editor: EditorWindow,
+	onMissing?: OnMissing,
+): Promise<AssetContainer | null> {
 	if (!projectConfiguration.path) {
 		return null;
 	}
 	try {
-		const loaded = await untilSceneEnds(scene, load(scene, absolutePath, editor));
+		const loaded = await untilSceneEnds(scene, load(scene, absolutePath, editor, onMissing));
 		// Ignores other scenes.
 		if (loaded && scene === editor.layout.preview.scene) {
 			onNodesAddedObservable.notify();
@@ -58,7 +66,7 @@ export async function loadImportedSceneFile(scene: Scene, absolutePath: string, 
 }
 
 /** The objects are added to the scene only when they are complete: a save in between would write half of them. */
-async function load(scene: Scene, path: string, editor: EditorWindow): Promise<AssetContainer> {
+async function load(scene: Scene, path: string, editor: EditorWindow, onMissing?: OnMissing): Promise<AssetContainer> {
 	const extension = paths.extname(path).toLowerCase();
 	const missing: string[] = [];
 	const loaded = await readModel(scene, path, { isInCentimetres: true, onMissing: (name) => void missing.push(name) });
@@ -71,9 +79,10 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 	}
 
 	if (missing.length > 0) {
-		const names = [...new Set(missing)].sort().join(", ");
-		const kind = /\.mtl\b/i.test(names) ? "files" : "images";
-		editor.layout.console.warn(`"${paths.basename(path)}" refers to ${kind} that don't exist: ${names}`);
+		const names = [...new Set(missing)].sort();
+		const kind = names.some((name) => /\.mtl$/i.test(name)) ? "files" : "images";
+		editor.layout.console.warn(`"${paths.basename(path)}" refers to ${kind} that don't exist: ${names.join(", ")}`);
+		onMissing?.(names);
 	}
 	// Some image formats can't be shown. Several textures may use the same image.
 	for (const texture of new Map(textures.map((texture) => [texture.internalTexture, texture])).values()) {

@@ -25,7 +25,8 @@ export const assetsTools = {
 		required: ["path"],
 	},
 	instantiate_mesh_asset: {
-		description: "Brings a model of the project into the scene. When the file changes later, the model follows.",
+		description:
+			"Brings a model of the project into the scene. When the file changes later, the model follows. `missing` names the files that it lacks, such as textures.",
 		arguments: {
 			path: text("Path of the model in the project."),
 			name: text("Default: the name of the file."),
@@ -36,7 +37,7 @@ export const assetsTools = {
 	},
 	import_asset: {
 		description:
-			"Copies a file from anywhere on this computer into the project's assets, a .gltf with the files beside it. The user is asked once for each folder outside the project.",
+			"Copies a file from anywhere on this computer into the project's assets, a .gltf, .glb or .obj with the files that it needs from its folder. `missing` names those that weren't there. The user is asked once for each folder outside the project.",
 		arguments: {
 			sourcePath: text("Absolute path of the file."),
 			folder: text('Folder within "assets". Default: "assets" itself.'),

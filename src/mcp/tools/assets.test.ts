@@ -1,10 +1,12 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { type AbstractMesh, MeshBuilder, type PBRMaterial, type PlainRecord, Quaternion, TransformNode } from "korvale";
-import { beforeEach, expect, test, vi } from "vitest";
+import { type AbstractMesh, FileReading, MeshBuilder, type PBRMaterial, type PlainRecord, Quaternion, TransformNode } from "korvale";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { letterAsObj } from "../../../tests/support/letter-f.ts";
 import { createSceneEditor, type SceneEditor } from "../../../tests/support/scene-editor.ts";
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import type { Editor } from "../../editor/main.tsx";
+import { loadImportedSceneFile, type OnMissing } from "../../loader/import.ts";
 import { moveAssets } from "../../project/moves/move-assets.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { materialTypesCatalog } from "../material-types.ts";
@@ -105,6 +107,56 @@ test("assets are listed by kind, and imported with what lies beside them", async
 	}
 });
 
+const kit = {
+	"town/house.obj": "mtllib house.mtl\n",
+	"town/house.mtl": "newmtl wall\nmap_Kd -s 2 2 1 Textures/color map.png\nmap_Bump gone.png\nmap_Ks ../secret.png\nmap_Ke notes.txt\n",
+	"town/Textures/color map.png": "the town's",
+	"town/car.glb": toGlb('{ "images": [{ "uri": "Textures/color%20map.png" }] }'),
+	"town/notes.txt": "private",
+	"secret.png": "private",
+	"farm/barn.glb": toGlb('{ "images": [{ "uri": "Textures/color%20map.png" }] }'),
+	"farm/Textures/color map.png": "the farm's",
+};
+
+/** The beginning of a file is all that tells what it names. */
+function toGlb(json: string): string {
+	const head = Buffer.alloc(20);
+	head.write("glTF");
+	head.writeUInt32LE(json.length, 12);
+	return head.toString("latin1") + json;
+}
+
+test("a model comes with the files that it names, and never with those of another kit or from elsewhere", async () => {
+	for (const [name, content] of Object.entries(kit)) {
+		write(`kits/${name}`, content);
+	}
+	const bring = async (name: string, data: PlainRecord = {}) => {
+		const { path, resources, missing } = await call("import_asset", {
+			sourcePath: join(project(), "kits", name),
+			folder: "props",
+			...data,
+		});
+		return [path, ...resources, missing];
+	};
+	const lacking = ["gone.png", "../secret.png", "notes.txt"];
+	expect(await bring("town/house.obj")).toEqual([
+		"assets/props/house.obj",
+		"assets/props/house.mtl",
+		"assets/props/Textures/color map.png",
+		lacking,
+	]);
+	expect(await bring("town/car.glb")).toEqual(["assets/props/car.glb", undefined]);
+	expect(await bring("farm/barn.glb")).toEqual(["assets/props/barn/barn.glb", "assets/props/barn/Textures/color map.png", undefined]);
+	expect(readFileSync(join(project(), "assets/props/Textures/color map.png"), "utf8")).toBe("the town's");
+
+	write("kits/town/Textures/color map.png", "the town's, newer");
+	expect(await bring("town/house.obj", { overwrite: true })).toEqual([
+		"assets/props/house.obj",
+		"assets/props/Textures/color map.png",
+		lacking,
+	]);
+});
+
 test("a file that takes the name of one that the user has moved is not mistaken for it, and two at once get two names", async () => {
 	write("assets/wood.png");
 	write("assets/level.cinematic", '"assets/wood.png"');
@@ -183,7 +235,19 @@ test("a door of a model opens: what turned it gives way to the angle that is ani
 	expect(door.rotation.y).toBeCloseTo(1);
 });
 
-test("a model that can't be loaded names the files that it lacks", async () => {
+test("the agent hears what a model lacks, also when it can't be loaded for that", async () => {
+	FileReading.read = async (path) => new Uint8Array(readFileSync(path)).buffer;
+	onTestFinished(() => {
+		FileReading.read = null;
+	});
+	const importSceneFile = (path: string, _isRemote: boolean, onMissing: OnMissing) =>
+		loadImportedSceneFile(window.scene, path, window.editor, onMissing);
+	Object.assign(window.editor.layout.preview, { importSceneFile });
+	write("assets/letter.obj", letterAsObj(100, "letter.mtl"));
+	expect(await call("instantiate_mesh_asset", { path: "assets/letter.obj" })).toMatchObject({ missing: ["letter.mtl"] });
+	write("assets/letter.mtl", "newmtl ink\nmap_Kd ink.png\n");
+	expect(await call("instantiate_mesh_asset", { path: "assets/letter.obj" })).toMatchObject({ missing: ["ink.png"] });
+
 	Object.assign(window.editor.layout.preview, { importSceneFile: async () => null });
 	write("assets/chair.gltf", JSON.stringify({ buffers: [{ uri: "chair.bin" }], images: [{ uri: "wood%20floor.png" }] }));
 	write("assets/chair.bin");

@@ -1,23 +1,15 @@
 import { files, paths } from "desktop-shell/page";
 import { type AbstractMesh, type AssetContainer, type Node, type TransformNode, Vector3 } from "korvale";
 import { reloadAsset } from "../../assets/reload.ts";
-import { AssetCopier } from "../../project/asset-copier.ts";
+import { listNamedFiles } from "../../loader/named-files.ts";
 import { linkToSourceAsset } from "../../project/reload/meshes.ts";
-import { findAvailableFilename } from "../../tools/fs.ts";
 import { type assetsTools, assetTypes } from "../descriptions/assets.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
-import { freePath } from "../new-file.ts";
 import { checkIsThere, resolveOptionalParent, toNodeSummary } from "../objects.ts";
-import { requirePermission } from "../outside-files.ts";
 import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
 import { toVector3 } from "../properties.ts";
 import { checkIsOpen, showChanged } from "../show.ts";
-
-const importable =
-	".png .webp .jpg .bmp .jpeg .mp3 .wav .wave .ogg .mp4 .webm .ogg .gltf .glb .obj .korvale .stl .3ds .fbx .gif .hdr .env .dds .ktx .ktx2 .npss .material .gui .ply .splat .spz .sog".split(
-		" ",
-	);
-const besideGltf = ".bin .png .webp .jpg .bmp .jpeg .ktx .ktx2 .dds".split(" ");
+import { importAsset } from "./import-asset.ts";
 
 const extensionOf = (path: string) => paths.extname(path).toLowerCase();
 const getType = (path: string) => Object.entries(assetTypes).find(([, extensions]) => extensions.includes(extensionOf(path).slice(1)))?.[0];
@@ -93,7 +85,8 @@ const instantiate: MCPToolHandler = async (scene, { path, name, position, ...nam
 	const parent = resolveOptionalParent(scene, named);
 	const target = position === undefined ? null : toVector3(position);
 	checkIsOpen(editor, scene);
-	const container = await editor.layout.preview.importSceneFile(absolute);
+	const missing: string[] = [];
+	const container = await editor.layout.preview.importSceneFile(absolute, false, (names) => missing.push(...names));
 	if (!container) {
 		throw new Error(`Failed to load mesh asset: ${path}${await explainFailure(absolute)}`);
 	}
@@ -113,109 +106,23 @@ const instantiate: MCPToolHandler = async (scene, { path, name, position, ...nam
 		moveTogether(roots, parent, target?.subtract(root.position));
 		showChanged(editor, root);
 	}
-	return { rootNodeId: root?.id ?? null, createdNodes: nodes.map(toNodeSummary) };
+	return { rootNodeId: root?.id ?? null, createdNodes: nodes.map(toNodeSummary), ...(missing.length > 0 && { missing }) };
 };
-
-/** The files that a .gltf file refers to. Empty when it can't be read. */
-async function getGltfResources(path: string): Promise<string[]> {
-	try {
-		const { buffers = [], images = [] } = await files.readJson<{ buffers?: { uri?: string }[]; images?: { uri?: string }[] }>(path);
-		return [...buffers, ...images].flatMap(({ uri }) => (uri && !/^(data:|[a-z]+:\/\/)/i.test(uri) ? decodeURIComponent(uri) : []));
-	} catch {
-		return [];
-	}
-}
 
 /** Why a model may not have been loaded, as far as its files show. */
 async function explainFailure(model: string): Promise<string> {
 	if (!(await files.exists(model))) {
 		return ". There is no such file in the project.";
 	}
-	const beside = extensionOf(model) === ".gltf" ? await getGltfResources(model) : [];
-	const areThere = await Promise.all(beside.map((path) => files.exists(paths.join(paths.dirname(model), path))));
-	const missing = beside.filter((_, index) => !areThere[index]);
+	const missing = [...(await listNamedFiles(model))].flatMap(([name, path]) => (path ? [] : [name]));
 	return missing.length > 0 ? `. It lacks ${missing.join(", ")}, which must lie beside it.` : "";
 }
-
-const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", name, overwrite = false }, { editor, signal }) => {
-	const project = getProjectFolder();
-	if (typeof sourcePath !== "string" || !sourcePath) {
-		throw new Error("The absolute path of the file to import is required in `sourcePath`.");
-	}
-	const given = sourcePath.replaceAll("\\", "/");
-	const source = paths.normalize(paths.isAbsolute(given) ? given : paths.join(project, given));
-	if (!(await files.stat(source))?.isFile) {
-		throw new Error(`No file found at ${sourcePath}. Only files can be imported.`);
-	}
-	const within = String(folder)
-		.replaceAll("\\", "/")
-		.replace(/^\/+/, "")
-		.replace(/^assets(\/|$)/, "");
-	const asked = paths.join("assets", within);
-	const target =
-		asked === "assets"
-			? paths.join(project, asked)
-			: await resolveProjectPath(asked, "assets").catch(() => {
-					throw new Error("The destination `folder` must be located in the assets folder of the project.");
-				});
-	const fileName = typeof name === "string" && name ? name : paths.basename(source);
-	if (/[/\\]/.test(fileName)) {
-		throw new Error("`name` must be a file name, use `folder` to choose where the file is copied.");
-	}
-	const extension = paths.extname(fileName) || paths.extname(source);
-	const base = paths.basename(fileName, paths.extname(fileName));
-	// A link may lead out of the project.
-	const extensions = [extension, paths.extname(source), paths.extname(await files.realPath(source))];
-	if (!extensions.every((extension) => importable.includes(extension.toLowerCase()))) {
-		throw new Error(`Only assets can be imported: ${importable.join(", ")}.`);
-	}
-	await requirePermission(source);
-	const beside = extension.toLowerCase() === ".gltf" ? await getGltfResources(source) : [];
-	const own = beside.length === 0 ? target : paths.join(target, overwrite ? base : await findAvailableFilename(target, base, ""));
-	const copy = paths.join(own, overwrite ? `${base}${extension}` : await findAvailableFilename(own, base, extension));
-	const companions = beside
-		.map((path) => [paths.join(paths.dirname(source), path), paths.join(own, path)] as const)
-		.filter(
-			([from, to]) => paths.isInside(paths.dirname(source), from) && paths.isInside(own, to) && besideGltf.includes(extensionOf(from)),
-		);
-	for (const [from] of companions) {
-		await requirePermission(from, source); // it may be a link
-	}
-	// Whoever no longer waits for the user's answer may have asked again.
-	signal?.throwIfAborted();
-	await freePath(editor, own === target ? copy : own);
-	const newcomers = new AssetCopier(project);
-	const copyTo = async (from: string, to: string) => {
-		await files.createFolder(paths.dirname(to));
-		await newcomers.copy(from, to);
-	};
-	await copyTo(source, copy);
-	const resources: string[] = [];
-	for (const [from, to] of companions) {
-		if (await files.exists(from)) {
-			await copyTo(from, to);
-			resources.push(paths.relative(project, to));
-		}
-	}
-	void editor.layout.assets.refresh();
-	const { reloaded } = overwrite ? await reloadAsset(editor, copy) : { reloaded: 0 };
-	return { path: paths.relative(project, copy), absolutePath: copy, resources, reloaded };
-};
-
-let running: Promise<unknown> = Promise.resolve();
-
-/** One after the other: two at once would find the same name free. */
-const importNext: MCPToolHandler = (...call) => {
-	const done = running.then(() => importFile(...call));
-	running = done.catch(() => {});
-	return done;
-};
 
 export const assetsHandlers: HandlersOf<typeof assetsTools> = {
 	list_assets: list,
 	get_asset_preview: preview,
 	instantiate_mesh_asset: instantiate,
-	import_asset: importNext,
+	import_asset: importAsset,
 	async reload_asset(_scene, { path }, { editor }) {
 		getProjectFolder();
 		if (typeof path !== "string" || !path) {

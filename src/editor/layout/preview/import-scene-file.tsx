@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { AssetContainer } from "korvale";
 import { createRef } from "react";
-import { loadImportedSceneFile } from "../../../loader/import.ts";
+import { loadImportedSceneFile, type OnMissing } from "../../../loader/import.ts";
 import { remoteExtensions, tryConvertSceneFile } from "../../../loader/model-converter/remote.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
@@ -11,13 +11,18 @@ import { EditorPreviewConvertProgress } from "./convert-progress.tsx";
  * Brings a model or scene file into the edited scene. `isRemote`: the converter service reads it, if it can. Null when the
  * import fails, which the user is then told.
  */
-export async function importSceneFile(editor: Editor, absolutePath: string, isRemote: boolean): Promise<AssetContainer | null> {
+export async function importSceneFile(
+	editor: Editor,
+	absolutePath: string,
+	isRemote: boolean,
+	onMissing?: OnMissing,
+): Promise<AssetContainer | null> {
 	const { preview } = editor.layout;
 	const { scene } = preview;
 	const path = isRemote ? await convertRemotely(editor, absolutePath) : absolutePath;
 	const hide = preview.showInformation(`Importing scene "${paths.basename(path)}"...`);
 	try {
-		return scene && !scene.isDisposed ? await loadImportedSceneFile(scene, path, editor) : null;
+		return scene && !scene.isDisposed ? await loadImportedSceneFile(scene, path, editor, onMissing) : null;
 	} finally {
 		hide();
 	}

@@ -9,6 +9,7 @@ import {
 	type SelectionOutlineLayer,
 } from "korvale";
 import { Component, type ReactNode } from "react";
+import type { OnMissing } from "../../../loader/import.ts";
 import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
 import { isGameRunning, isPlaying, isRenderingVideo } from "../../../tools/activity.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
@@ -244,8 +245,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 	}
 
 	/** See import-scene-file.tsx. */
-	importSceneFile(absolutePath: string, isRemote = false): Promise<AssetContainer | null> {
-		return importSceneFile(this.props.editor, absolutePath, isRemote);
+	importSceneFile(absolutePath: string, isRemote = false, onMissing?: OnMissing): Promise<AssetContainer | null> {
+		return importSceneFile(this.props.editor, absolutePath, isRemote, onMissing);
 	}
 
 	/** Disables clicks in the viewport until the returned function is called. */
