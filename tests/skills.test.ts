@@ -71,7 +71,7 @@ test("every call and script that a skill shows works, from an empty scene to the
 
 	const ids = new Map<string, string>();
 	const complete = (text: string) =>
-		text.replace(/<id of (\w+)>/g, (_, name) => ids.get(name)!).replace("<path of the user's file>", model);
+		text.replace(/<id of (\w+)>/g, (_, name) => ids.get(name)!).replace("<path of the user's file>", pathOf("assets/models/chair.glb"));
 	const runCalls = async (block: string) => {
 		for (const line of block.trim().split("\n")) {
 			const [, tool, data] = /^(\w+) (\{.*\})$/.exec(line)!;
