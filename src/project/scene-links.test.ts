@@ -1,6 +1,6 @@
 import { cp, mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type AbstractMesh, Mesh, MeshBuilder, ParticleSystem, type Scene, TransformNode, Vector3, VertexData } from "korvale";
+import { type AbstractMesh, FreeCamera, Mesh, MeshBuilder, ParticleSystem, type Scene, TransformNode, Vector3, VertexData } from "korvale";
 import { expect, test, vi } from "vitest";
 import { shell } from "../../tests/support/file-shell.ts";
 import { exportGame, openGame } from "../../tests/support/node-game.ts";
@@ -144,8 +144,9 @@ test("a decal on a linked mesh hangs on the link, and stays where it was painted
 	expect(describe(await openGame())).toEqual(painted);
 });
 
-test("the game has every copy as well, each with its own parts", async () => {
+test("the game has every copy as well, each with its own parts, and begins with a camera of its own scene", async () => {
 	const { editor, scene } = await openBesideLinked();
+	new FreeCamera("own eye", Vector3.Zero(), scene);
 	for (const x of [0, 500]) {
 		const link = await createSceneLink(editor, linkedPath());
 		link!.position.x = x;
@@ -170,6 +171,7 @@ test("the game has every copy as well, each with its own parts", async () => {
 	const listMoved = ({ animationGroups }: Scene) =>
 		new Set(animationGroups.flatMap(({ targetedAnimations }) => targetedAnimations.map(({ target }) => target)));
 	expect(listMoved(game).size).toBe(listMoved(scene).size);
+	expect(game.activeCamera?.name).toBe("own eye");
 });
 
 test("linked sprites stand where their link puts them, in the game too", async () => {

@@ -17,7 +17,7 @@ import { listStoredCasters } from "../../kinds/shadow-generator.ts";
 import { isHDRCubeTexture } from "../../tools/guards/texture.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
-import { listShown } from "../../tools/scene/contents.ts";
+import { byAge, isLinked, listShown } from "../../tools/scene/contents.ts";
 import { getGameCamera } from "../../tools/scene/game-camera.ts";
 import { listMenus } from "../../tools/scene/menus.ts";
 import { writeBaseSizes } from "../../tools/texture/base-size.ts";
@@ -38,15 +38,22 @@ export async function createSceneRecord(
 ): Promise<PlainRecord> {
 	const { isLeftOut, isUnseen } = findLeftOut(scene);
 	const writeIds = createIdWriter(scene);
+	const linked = new Set<object>();
 	const record = await SceneSerializer.SerializeAsync(scene, {
 		filter: (object) => !isLeftOut(object),
 		withGeometries: false,
 		complete(object, own) {
 			writeIds(object, own);
+			if (isLinked(object)) {
+				linked.add(own);
+			}
 			if (object instanceof Node) {
 				completeNode(object, own);
 			} else if (object instanceof ShadowGenerator) {
-				own.renderList = listStoredCasters(object)?.map(({ id }) => id) ?? null;
+				own.renderList =
+					listStoredCasters(object)
+						?.sort(byAge)
+						.map(({ id }) => id) ?? null;
 			}
 			if (isUnseen(object)) {
 				hide(own);
@@ -84,7 +91,7 @@ export async function createSceneRecord(
 		return { name: gui.name, uniqueId: gui.uniqueId, content: gui.serializeContent() };
 	});
 	writeBaseSizes(record, await measureTextures(scene, projectFolder));
-	sortByAge(record);
+	sortNamed(record, linked);
 	return record;
 }
 
@@ -101,13 +108,13 @@ const namedLists = [
 ] as const satisfies ListName[];
 
 /**
- * Scripts find objects by their names, and get the first. Parts of a model are often called like the whole. The oldest one counts,
- * in whatever order the scene's files were read.
+ * Scripts find objects by their names, and get the first. Parts of a model are often called like the whole. As in the editor, the
+ * scene's own objects come before linked ones, and then the oldest, in whatever order the files were read.
  */
-function sortByAge(record: PlainRecord) {
+function sortNamed(record: PlainRecord, linked: ReadonlySet<object>) {
 	const instances = record.meshes.map((mesh: PlainRecord) => mesh.instances ?? []);
-	for (const list of [...namedLists.map((name) => record[name]), ...instances] as PlainRecord[][]) {
-		list.sort((a, b) => a.uniqueId - b.uniqueId);
+	for (const list of [...namedLists.map((name) => record[name]), ...instances] as { uniqueId: number }[][]) {
+		list.sort((a, b) => Number(linked.has(a)) - Number(linked.has(b)) || byAge(a, b));
 	}
 }
 
@@ -149,18 +156,22 @@ function describeEffects(camera: Camera): PlainRecord {
 /** With the bodies of the node and its instances, and what its kind says. */
 function completeNode(node: Node, record: PlainRecord) {
 	for (const [one, own] of withInstances(node, record)) {
-		completeBody(one, own);
+		completeMetadata(one, own);
 	}
 	getKind(node)?.completeForGame?.(node, record);
 }
 
-function completeBody(node: Node, record: PlainRecord) {
+/** A stored body that could not be created is left out: the game would fail on it, too. */
+function completeMetadata(node: Node, record: PlainRecord) {
 	const { physicsAggregate } = node as Partial<AbstractMesh>;
-	const { physicsAggregate: stored, ...metadata } = record.metadata ?? {};
+	const { physicsAggregate: _, ...metadata } = record.metadata ?? {};
 	if (physicsAggregate) {
-		record.metadata = { ...metadata, physicsAggregate: serializePhysicsAggregate(physicsAggregate) };
-	} else if (stored) {
-		// The body could not be created, and the game would fail on it, too.
+		metadata.physicsAggregate = serializePhysicsAggregate(physicsAggregate);
+	}
+	// Nodes have an empty one as soon as the editor has looked for a flag.
+	if (Object.keys(metadata).length > 0) {
 		record.metadata = metadata;
+	} else {
+		delete record.metadata;
 	}
 }

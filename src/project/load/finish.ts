@@ -5,15 +5,12 @@ import { isAbstractMesh, isCollisionMesh, isMesh } from "../../tools/guards/node
 import { isCubeTexture, isHDRCubeTexture, isTexture } from "../../tools/guards/texture.ts";
 import { getDecalSource, hangOnLink, isDecal } from "../../tools/mesh/decal.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { findOwn, listOwn, listRootNodes, listShown } from "../../tools/scene/contents.ts";
+import { byAge, findOwn, listOwn, listRootNodes, listShown } from "../../tools/scene/contents.ts";
 import { enumerate } from "../save/report-external-changes.ts";
 import { isMergedDecalFile, isObjectFile } from "../scene-folder.ts";
 import type { SceneReader } from "./scene-reader.ts";
 
 // What can only be done when all kinds of objects are there.
-
-/** `uniqueId` counts up, so it tells the order in which objects were created. The names of their files don't. */
-const byAge = (a: Node, b: Node) => a.uniqueId - b.uniqueId;
 
 /**
  * Puts every node under its parent, in the order in which they were created. Missing parents are remembered, so that their

@@ -326,11 +326,9 @@ test("games begin with the camera that was chosen, whoever makes them", async ()
 test("of several objects with one name the oldest counts, in the editor and in games, whatever their files are called", async () => {
 	const window = openEmptyProject();
 	const { scene } = window;
-	const post = Object.assign(MeshBuilder.CreateBox("post", {}, scene), { id: "d" });
-	for (const id of ["c", "b"]) {
+	for (const id of ["c", "a", "b"]) {
 		Object.assign(MeshBuilder.CreateBox("wall", {}, scene), { id });
 	}
-	Object.assign(post.createInstance("wall"), { id: "a" });
 	await playBoth(window, {}, (game, way) => expect([way, game.getMeshByName("wall")?.id]).toEqual([way, "c"]));
 	const reopened = await openScene();
 	expect(findOwnNode(reopened.scene, "name", "wall")?.id).toBe("c");

@@ -66,6 +66,9 @@ export const listOwn = <K extends ListName>(scene: Scene, name: K): ObjectOf<K>[
 
 type Key = "id" | "name" | "uniqueId";
 
+/** `uniqueId` counts up, so it tells the order in which objects were created. The names of their files don't. */
+export const byAge = (a: { uniqueId: number }, b: { uniqueId: number }): number => a.uniqueId - b.uniqueId;
+
 /**
  * The scene's own objects win over linked ones, which may have the same ids or names. Of several with one name, the oldest counts,
  * as in games: after a load, meshes are in the order of their files.
@@ -74,7 +77,7 @@ function find(scene: Scene, names: readonly ListName[], key: Key, value: unknown
 	let linked: object | null = null;
 	for (const name of names) {
 		const objects: readonly { id?: unknown; name?: unknown; uniqueId: number }[] = scene[name];
-		const found = objects.filter((object) => object[key] === value).sort((a, b) => a.uniqueId - b.uniqueId);
+		const found = objects.filter((object) => object[key] === value).sort(byAge);
 		const own = found.find((object) => !isLinked(object));
 		if (own) {
 			return own;

@@ -61,8 +61,6 @@ export async function loadScene(
 		}
 	}
 	await SceneLoader.GetPluginForExtension(".korvale")!.loadAsync(scene, record as never, rootUrl, undefined, fileName); // the engine has it
-	// Look-ups by name return the oldest object. Instances stand in the records of their sources.
-	scene.meshes.sort((a, b) => a.uniqueId - b.uniqueId);
 	textures.claim(scene);
 	scene.activeCamera ??= scene.cameras[0] ?? null;
 	for (const read of recordReaders) {
