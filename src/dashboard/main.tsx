@@ -180,7 +180,7 @@ export class Dashboard extends Component<object, DashboardState> {
 			return;
 		}
 		if (!tryAddProjectToLocalStorage(absolutePath)) {
-			const { toast } = await import("sonner");
+			const { toast } = await import("../ui/toaster.tsx");
 			toast.error("The project could not be added: the list of projects can't be stored.");
 		}
 		this._readProjects();

@@ -1,5 +1,5 @@
 import { Component, type ReactNode } from "react";
-import { toast } from "sonner";
+import { toast } from "../ui/toaster.tsx";
 
 const maxAttempts = 3;
 

@@ -1,7 +1,6 @@
 import { parseJson } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { Material, PlainRecord, Scene } from "korvale";
-import { toast } from "sonner";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { restoreMissingReferences } from "../kinds/files/missing-references.ts";
 import { isRecord, writeEndless } from "../kinds/files/unread-values.ts";
@@ -11,6 +10,7 @@ import { withLineEndsOf } from "../tools/line-ends.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { readWithoutPreview } from "../tools/scene/animation-preview.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
+import { toast } from "../ui/toaster.tsx";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { replaceOthers } from "./replace-others.ts";
 import { getSceneFiles, type SceneFiles } from "./scene-files.ts";

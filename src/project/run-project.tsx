@@ -1,10 +1,10 @@
 import { paths, system } from "desktop-shell/page";
-import { toast } from "sonner";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import type { NodePtyInstance } from "../tools/node-pty.ts";
 import { isPackageManagerAvailable } from "../tools/process.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { ServerOutput } from "../tools/server-output.ts";
+import { toast } from "../ui/toaster.tsx";
 import { readPackageManager, startPackageManager } from "./install/package-managers.ts";
 import { askForTrust } from "./load/trust.ts";
 

@@ -1,5 +1,5 @@
 import { createRef, useEffect, useState } from "react";
-import { toast } from "sonner";
+import { toast } from "../../ui/toaster.tsx";
 import { useRedraw } from "../../ui/use-redraw.ts";
 import { DashboardProgressComponent } from "./progress.tsx";
 import { ProjectRun, type RunProgress } from "./project-run.ts";

@@ -16,7 +16,6 @@ import {
 } from "korvale";
 import { loadScene } from "korvale-editor-tools";
 import sharp from "sharp";
-import { toast } from "sonner";
 import { afterEach, expect, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import {
@@ -31,6 +30,7 @@ import {
 } from "../../../tests/support/scene-folder.ts";
 import type { SpriteManagerNode } from "../../kinds/sprites/sprite-manager-node.ts";
 import type { SpriteMapNode } from "../../kinds/sprites/sprite-map-node.ts";
+import { toast } from "../../ui/toaster.tsx";
 import { type ExportOptions, exportProject } from "./export.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));

@@ -1,11 +1,11 @@
 import { files, paths } from "desktop-shell/page";
 import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder, type PackOptions } from "korvale-editor-cli";
-import { toast } from "sonner";
 import { isExportedAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { endPreviews, tellSceneIsRead } from "../../tools/scene/animation-preview.ts";
+import { toast } from "../../ui/toaster.tsx";
 import { toJsonBlob } from "../json-blob.ts";
 import { reloadChangedAssets } from "../reload/changed-assets.ts";
 import { followMaterials } from "../reload/material-copies.ts";

@@ -1,10 +1,10 @@
 import { currentWindow } from "desktop-shell/page";
 import { FileOutput } from "lucide-react";
 import { Component, createRef } from "react";
-import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { Progress } from "../../ui/progress.tsx";
 import { GridSpinner } from "../../ui/spinner.tsx";
+import { toast } from "../../ui/toaster.tsx";
 import { PausingProgressComponent, showPausingProgress } from "../pausing-progress.ts";
 
 export class ExportSceneProgressComponent extends PausingProgressComponent {}

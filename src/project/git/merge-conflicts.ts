@@ -1,12 +1,12 @@
 import { chooseFirstVersion, parseJson } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { toast } from "sonner";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import { merge } from "../../kinds/files/merge/merge.ts";
 import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { toast } from "../../ui/toaster.tsx";
 import { decodeText, readFiles } from "../load/read-files.ts";
 import { findMovesInGit } from "../moves/moves-in-git.ts";
 import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";

@@ -1,9 +1,9 @@
 import { application } from "desktop-shell/page";
 import { createElement } from "react";
-import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isPackageManagerAvailable } from "../../tools/process.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { toast } from "../../ui/toaster.tsx";
 import { commandLinePackage, provideKorvalePackages, toolsPackage } from "./korvale-packages.ts";
 import { isPackageInstalled } from "./look-up.ts";
 import { LoadScenePrepareComponent } from "./notice.tsx";

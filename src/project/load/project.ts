@@ -1,9 +1,9 @@
 import { paths } from "desktop-shell/page";
-import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
+import { toast } from "../../ui/toaster.tsx";
 import { finishReplacements, removeDrafts } from "../drafts.ts";
 import { type CheckDependenciesOptions, checkDependencies, installingReason } from "../install/check-dependencies.ts";
 import { findNotedScene, findScene, noteOpenScene } from "../open-scene.ts";

@@ -1,6 +1,5 @@
 import { files, paths } from "desktop-shell/page";
 import { AssetContainer, listNames, type Material } from "korvale";
-import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
@@ -11,6 +10,7 @@ import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { getOwner, giveToLink } from "../../tools/scene/contents.ts";
+import { toast } from "../../ui/toaster.tsx";
 import { separateLinkedIdentities } from "../identities.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
 import { followMaterialFiles } from "../reload/material.ts";

@@ -1,6 +1,5 @@
 import { paths } from "desktop-shell/page";
 import { type PlainRecord, type Scene, SceneLoader } from "korvale";
-import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { type MovedAssets, onAssetsMovedObservable } from "../../tools/asset-broadcasts.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
@@ -9,6 +8,7 @@ import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
 import { onSceneOpenedObservable } from "../../tools/observables.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
+import { toast } from "../../ui/toaster.tsx";
 import { checkProjectCachedCompressedTextures } from "../compressed-textures.ts";
 import { mergeConflicts } from "../git/merge-conflicts.ts";
 import { separateIdentities } from "../identities.ts";

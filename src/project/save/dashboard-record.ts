@@ -1,8 +1,8 @@
-import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { tryGetProjectsFromLocalStorage, trySetProjectsInLocalStorage } from "../../tools/local-storage.ts";
 import { readBlobAsDataUrl } from "../../tools/tools.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
+import { toast } from "../../ui/toaster.tsx";
 
 /** Cards are square. The store holds a few megabytes for all projects. */
 const cardSize = 512;

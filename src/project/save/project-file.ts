@@ -1,12 +1,12 @@
 import { chooseFirstVersion } from "desktop-shell/json";
 import { application, files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isSame, type Merged, merge } from "../../kinds/files/merge/merge.ts";
 import { toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { isMissing } from "../../tools/reason.ts";
 import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
+import { toast } from "../../ui/toaster.tsx";
 import { findScene, noteOpenScene } from "../open-scene.ts";
 import { listPlugins, parseProject, readProjectText } from "../read-project-file.ts";
 import { replaceOthers } from "../replace-others.ts";

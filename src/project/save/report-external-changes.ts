@@ -1,7 +1,7 @@
 import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
-import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { toast } from "../../ui/toaster.tsx";
 import type { TransactionFailures } from "../folder-transaction.ts";
 import { readObjectName } from "../parse-versions.ts";
 

@@ -1,7 +1,6 @@
 import { paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import { createElement } from "react";
-import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getKind } from "../../kinds/index.ts";
 import { broadcastAssetChange } from "../../tools/asset-broadcasts.ts";
@@ -13,6 +12,7 @@ import { tellSceneIsRead } from "../../tools/scene/animation-preview.ts";
 import { listOwnNodes } from "../../tools/scene/contents.ts";
 import { captureView } from "../../tools/scene/screenshot.ts";
 import { getEditState, noteSavedState } from "../../tools/undoredo.ts";
+import { toast } from "../../ui/toaster.tsx";
 import { updateDashboardRecord } from "./dashboard-record.ts";
 import { openNewScene } from "./new-scene.ts";
 import { EditorSaveProjectProgressComponent } from "./notice.tsx";

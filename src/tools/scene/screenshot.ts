@@ -1,6 +1,6 @@
 import { files } from "desktop-shell/page";
 import type { Scene } from "korvale";
-import { toast } from "sonner";
+import { toast } from "../../ui/toaster.tsx";
 import { saveSingleFileDialog } from "../dialog.ts";
 import { listen } from "../listen.ts";
 import { clearTimeout, setTimeout } from "../load-time-timers.ts";

@@ -1,6 +1,5 @@
 import { Box, Copy, Info, Lightbulb, Settings, Trash2 } from "lucide-react";
 import { useState } from "react";
-import { toast } from "sonner";
 import { Button } from "../button.tsx";
 import { Command, CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "../command.tsx";
 import {
@@ -53,6 +52,7 @@ import {
 import { Popover, PopoverContent, PopoverTrigger } from "../popover.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../select.tsx";
 import { Switch } from "../switch.tsx";
+import { toast } from "../toaster.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../tooltip.tsx";
 import { Sample } from "./sample.tsx";
 

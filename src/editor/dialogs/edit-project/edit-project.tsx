@@ -1,4 +1,3 @@
-import { toast } from "sonner";
 import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
 import { saveProjectConfiguration } from "../../../project/save/project-file.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
@@ -6,6 +5,7 @@ import { reasonOf } from "../../../tools/reason.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/dialog.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
+import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
 import { lookForUnsavedWork } from "../../unsaved-work.ts";
 import { EditorEditProjectPluginComponent } from "./plugins.tsx";

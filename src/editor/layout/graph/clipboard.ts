@@ -1,7 +1,7 @@
 import type { Node } from "korvale";
-import { toast } from "sonner";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
+import { toast } from "../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
 import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
 import { pasteTransform } from "../../edits/paste-transform.ts";

@@ -2,12 +2,12 @@ import "../../layout.css";
 import "../../overrides.ts";
 import { paths } from "desktop-shell/page";
 import { Component } from "react";
-import { toast } from "sonner";
 import { loadScene } from "../../../project/load/scene.ts";
 import type { EditorWindows } from "../../../tools/editor-windows.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
 import { announceTrust } from "../../../tools/project-trust.ts";
 import { waitUntil } from "../../../tools/tools.ts";
+import { toast } from "../../../ui/toaster.tsx";
 import { Editor } from "../../main.tsx";
 
 /** One scene of a project in a window of its own: a whole editor, which saves this scene alone. */

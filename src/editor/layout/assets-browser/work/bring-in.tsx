@@ -1,5 +1,4 @@
 import { files, paths, system } from "desktop-shell/page";
-import { toast } from "sonner";
 import { assetsAllSupportedExtensions } from "../../../../assets/extensions.ts";
 import { findPackage, getExtension, isPackage } from "../../../../assets/index.ts";
 import { getReloadableAssetType, reloadAsset } from "../../../../assets/reload.ts";
@@ -7,6 +6,7 @@ import { AssetCopier } from "../../../../project/asset-copier.ts";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { openMultipleFilesDialog } from "../../../../tools/dialog.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
+import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
 /** Asks for files of the system and copies them into the browsed folder. */

@@ -1,9 +1,9 @@
 import { paths } from "desktop-shell/page";
-import { toast } from "sonner";
 import { findCodeReferences } from "../../../../project/moves/code-references.ts";
 import { type AssetMove, moveAssets } from "../../../../project/moves/move-assets.ts";
 import { isPlainName } from "../../../../tools/assets/file-name.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
+import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { showProgress } from "./notices.ts";

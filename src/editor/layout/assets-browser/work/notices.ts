@@ -1,5 +1,5 @@
 import { createElement } from "react";
-import { toast } from "sonner";
+import { toast } from "../../../../ui/toaster.tsx";
 import { EditorAssetsBrowserRenameProgressComponent } from "../rename-progress.tsx";
 
 /** Shows that references are being updated, for as long as it takes. */

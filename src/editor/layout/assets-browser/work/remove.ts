@@ -1,8 +1,8 @@
 import { paths, system } from "desktop-shell/page";
-import { toast } from "sonner";
 import { findReferencingAssets } from "../../../../project/asset-references.ts";
 import { isNamedInScene } from "../../../../project/moves/follow.ts";
 import { getNextStep, stack } from "../../../../tools/undoredo.ts";
+import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 

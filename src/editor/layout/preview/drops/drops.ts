@@ -1,7 +1,7 @@
 import { type AbstractMesh, readPointerPosition, Vector3 } from "korvale";
 import type { DragEvent } from "react";
-import { toast } from "sonner";
 import { dropAssets } from "../../../../assets/drop.ts";
+import { toast } from "../../../../ui/toaster.tsx";
 import { assetsDragType, graphNodeDragType, readDroppedAssets, spriteDragType } from "../../../dragged.ts";
 import type { Editor } from "../../../main.tsx";
 import { getPickedObject, isOwnMesh, refreshDeformedBounds } from "../picking.ts";

@@ -1,10 +1,10 @@
 import { files, modules, paths } from "desktop-shell/page";
 import type * as runtime from "korvale-editor-tools";
-import { toast } from "sonner";
 import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
 import { compileScript } from "../../../../tools/scripts/compile-script.ts";
 import { createOwnPromise } from "../../../../tools/scripts/own-promise.ts";
+import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { GameSources } from "./game-sources.ts";
 import type { Run } from "./run.ts";

@@ -1,10 +1,10 @@
 import { paths } from "desktop-shell/page";
-import { toast } from "sonner";
 import { getExportedName } from "../../../../project/export/exported-scene.ts";
 import { forgetGame } from "../../../../project/export/outdated-games.ts";
 import { isBehindFolder } from "../../../../project/external-changes.ts";
 import { getSceneFiles } from "../../../../project/scene-files.ts";
 import { withSceneLock } from "../../../../project/scene-lock.ts";
+import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 
 /** The scene is played as the user sees it, also after a pull. `exported` ends when its game is written. */

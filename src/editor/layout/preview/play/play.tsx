@@ -2,7 +2,6 @@ import { currentWindow, files, paths } from "desktop-shell/page";
 import { ForgetWarnings, listenFrom, Scene } from "korvale";
 import * as runtime from "korvale-editor-tools";
 import { Component } from "react";
-import { toast } from "sonner";
 import { exportProject, waitForRunningExport } from "../../../../project/export/export.ts";
 import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
 import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
@@ -26,6 +25,7 @@ import { shareEditedEffects } from "../../../../tools/rendering/camera-effects.t
 import { listShown } from "../../../../tools/scene/contents.ts";
 import { enablePhysics, initializePhysics } from "../../../../tools/scene/physics.ts";
 import { wait } from "../../../../tools/tools.ts";
+import { toast } from "../../../../ui/toaster.tsx";
 import { finishSidewaysDrag } from "../../../fields/sideways-drag.ts";
 import type { Editor } from "../../../main.tsx";
 import { listUnsavedTabs } from "../../../unsaved-work.ts";
