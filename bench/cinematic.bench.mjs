@@ -36,7 +36,7 @@ export default async function benchCinematic(report) {
 		times.plain.push(measure(plain));
 	}
 	report(
-		"a frame of a film of 200 tracks with 50 keys, against the same animations in a plain group",
+		"a frame of a cinematic of 200 tracks with 50 keys, against the same animations in a plain group",
 		median(times.film) / median(times.plain),
 		1.3,
 	);

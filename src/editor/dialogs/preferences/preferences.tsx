@@ -136,7 +136,7 @@ function ExperimentalPreference({ editor }: { editor: Editor }) {
 						<Switch id={id} checked={editor.state.enableExperimentalFeatures} onCheckedChange={change} />
 					</div>
 				</TooltipTrigger>
-				<TooltipContent>Animations, the AI assistant, new films and ragdolls, exports of nodes and scenes</TooltipContent>
+				<TooltipContent>Animations, the AI assistant, new cinematics and ragdolls, exports of nodes and scenes</TooltipContent>
 			</Tooltip>
 		</Preference>
 	);

@@ -80,7 +80,7 @@ export function EmptyCinematic({ session }: { session: CinematicSession }) {
 			style={{ left: -timelineMargin }}
 			onPointerDown={(event) => event.stopPropagation()}
 		>
-			This film has no tracks yet.
+			This cinematic has no tracks yet.
 			<CinematicEditorTrackAdd session={session}>
 				<Button variant="secondary">
 					<Plus /> Add Track

@@ -44,7 +44,7 @@ export default async function benchFilmKeys(report) {
 	const build = process.env.KORVALE_BUILD ?? (await buildApplication());
 	const times = [];
 	for (const count of [10, 10_000]) {
-		const folder = mkdtempSync(join(tmpdir(), "korvale-film-keys-"));
+		const folder = mkdtempSync(join(tmpdir(), "korvale-cinematic-keys-"));
 		let editor;
 		try {
 			editor = await openScene(build, folder, count);

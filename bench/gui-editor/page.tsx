@@ -9,7 +9,7 @@ import { Outline } from "../../src/editor/windows/ge/outline.tsx";
 import { DesignView } from "../../src/editor/windows/ge/view.tsx";
 
 /** Half of them buttons, half of them their texts. */
-function makeMenu(count: number): PlainRecord[] {
+function makeGUI(count: number): PlainRecord[] {
 	return Array.from({ length: count / 2 }, (_, index) => ({
 		className: "Button",
 		name: `Button ${index}`,
@@ -25,7 +25,7 @@ const design = new Design();
 const stage = new DesignCanvas(design);
 
 async function open(count: number): Promise<void> {
-	const root = { className: "Container", name: "root", width: "100%", height: "100%", children: makeMenu(count) };
+	const root = { className: "Container", name: "root", width: "100%", height: "100%", children: makeGUI(count) };
 	await design.getFileOptions("/menu.gui").show({ guiType: "fullscreen", name: "Menu", content: { root, width: 1920, height: 1080 } });
 	createRoot(document.getElementById("root")!).render(
 		<div className="grid h-full grid-cols-[200px_1fr_300px]">
@@ -46,7 +46,7 @@ function measure(work: () => void): number {
 	return performance.now() - start;
 }
 
-/** Steps of a drag, and between them mere redraws of the same menu. */
+/** Steps of a drag, and between them mere redraws of the same GUI. */
 function measureDrag(steps: number): { step: number[]; painting: number[] } {
 	const brush = document.querySelector("canvas")!.getContext("2d")!;
 	const { designSize } = design.gui;
@@ -72,4 +72,4 @@ function measureDrag(steps: number): { step: number[]; painting: number[] } {
 	return times;
 }
 
-Object.assign(window, { openMenu: open, measureDrag });
+Object.assign(window, { openGUI: open, measureDrag });

@@ -112,7 +112,7 @@ async function measureVideo(page) {
 
 export default async function benchFilms(report) {
 	const build = process.env.KORVALE_BUILD ?? (await buildApplication());
-	const folder = mkdtempSync(join(tmpdir(), "korvale-films-"));
+	const folder = mkdtempSync(join(tmpdir(), "korvale-cinematic-"));
 	let editor;
 	try {
 		editor = await openScene(build, folder, 10);

@@ -1,4 +1,4 @@
-// What the looks of things cost: their inspector, a value that is dragged, materials with shaders of their own, and decals.
+// Materials: their inspector, a value that is dragged, materials with shaders of their own, and decals.
 import { withBuiltPage } from "./application/with-built-page.mjs";
 
 const say = (details) => process.env.KORVALE_BENCH_DETAILS && console.log(details);
@@ -63,7 +63,7 @@ async function compareDrags(page, report) {
 }
 
 export default async function benchLooks(report) {
-	await withBuiltPage("looks", { width: 900, height: 800 }, async (page) => {
+	await withBuiltPage("materials", { width: 900, height: 800 }, async (page) => {
 		page.on("console", (message) => say(message.text()));
 		page.on("pageerror", (error) => say(error.stack));
 		await page.waitForFunction(() => window.paintDecals);
