@@ -1,7 +1,7 @@
 import { chooseFirstVersion, parseJsonFile } from "desktop-shell/json";
-import { files, paths } from "desktop-shell/page";
+import { paths } from "desktop-shell/page";
 import { isRecord } from "../kinds/files/unread-values.ts";
-import { mergeConflicts } from "./git/merge-conflicts.ts";
+import { readMerged } from "./git/merge-conflicts.ts";
 import type { ProjectFile } from "./save/project-file.ts";
 
 /** Those of a file that anybody may have written. */
@@ -18,18 +18,8 @@ export function parseProject(text: string): Partial<ProjectFile> | null {
 	}
 }
 
-/** Merged, if git could not do it. */
-export async function readProjectText(path: string, log: Pick<Console, "log" | "warn"> = console): Promise<string> {
-	const text = await files.readText(path);
-	if (chooseFirstVersion(text) === text) {
-		return text;
-	}
-	await mergeConflicts(paths.dirname(path), log);
-	return files.readText(path);
-}
-
 export async function readProjectFile(path: string, log?: Pick<Console, "log" | "warn">): Promise<Partial<ProjectFile>> {
-	const text = await readProjectText(path, log);
+	const text = await readMerged(path, paths.dirname(path), log);
 	const project = parseProject(text);
 	if (!project) {
 		parseJsonFile(path, chooseFirstVersion(text)); // says what is wrong

@@ -61,7 +61,7 @@ async function open(content: object | string, { format = jsonFile(4) as AssetFor
 			edited = record;
 		},
 		collect: () => edited,
-		complete: (record) => ({ ...record, picture: "made now" }),
+		complete: (record) => ({ ...record, base64String: "made now" }),
 		followMoves: (moves) => {
 			edited["image"] = moves.get(edited["image"]) ?? edited["image"];
 		},
@@ -93,7 +93,7 @@ test("only edits that the file doesn't have are unsaved, whatever a save adds", 
 	window.edited["title"] = "Start";
 	expect(await window.file.save()).toBe(true);
 	expect(window.file.isUnsaved()).toBe(false);
-	expect(await read()).toEqual({ title: "Start", picture: "made now" });
+	expect(await read()).toEqual({ title: "Start", base64String: "made now" });
 	expect(notices).toEqual(["GUI saved"]);
 });
 
@@ -161,6 +161,20 @@ test("what others change shows at once, and never takes unsaved edits away", asy
 	expect((await read("trash/menu.gui"))["title"]).toBe("Theirs again");
 	await window.letOthers(() => write("{ half wri"));
 	expect([window.file.problem, window.edited["title"]]).toEqual([null, "Mine"]);
+});
+
+test("a save keeps what others have changed beside it, and shows it", async () => {
+	const window = await open({ title: "Menu", start: { left: 0 }, end: { left: 0 }, base64String: "before" });
+	window.edited["title"] = "Mine";
+	await window.letOthers(() => write({ title: "Menu", start: { left: 50 }, end: { left: 0 }, base64String: "theirs" }));
+	expect(await window.file.save()).toBe(true);
+	const joined = { title: "Mine", start: { left: 50 }, end: { left: 0 }, base64String: "made now" };
+	expect([await read(), window.edited, window.file.isUnsaved()]).toEqual([joined, joined, false]);
+	expect(await readdir(inFolder("trash"))).toEqual([]);
+	window.edited["end"] = { left: 10 };
+	await window.file.save();
+	expect(await read()).toEqual({ ...joined, end: { left: 10 } });
+	expect(notices.at(-1)).toBe("GUI saved");
 });
 
 test.each(["the trash", "the disk"])("when %s refuses, the file stays and so do the edits", async (who) => {

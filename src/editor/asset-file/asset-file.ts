@@ -197,13 +197,13 @@ export class AssetFile<C extends object> {
 			this._saving = [collected];
 			const content = (await complete?.(collected)) ?? collected;
 			this._saving.push(content);
-			const isOthers = await writeAtPresentPath(this.path, (path) => {
+			const written = await writeAtPresentPath(this.path, (path) => {
 				this._goTo(path);
 				return this._write(collected, content);
 			});
-			toast.success(savedNotice, isOthers ? { description: "Others had changed the file. Their version is in the trash." } : undefined);
-			if (broadcast && isOthers !== null) {
-				broadcastAssetChange(broadcast, this.path, content);
+			toast.success(savedNotice, written?.description ? { description: written.description } : undefined);
+			if (broadcast && written) {
+				broadcastAssetChange(broadcast, this.path, written.content);
 			}
 			return true;
 		} catch (error) {
@@ -216,8 +216,8 @@ export class AssetFile<C extends object> {
 		}
 	}
 
-	/** Returns whether it has replaced a version by others; null if there was nothing to write. */
-	private async _write(collected: C, content: C): Promise<boolean | null> {
+	/** Returns what the file holds now, and what the user must know of it; null if there was nothing to write. */
+	private async _write(collected: C, content: C): Promise<{ content: C; description?: string } | null> {
 		const { format, complete } = this._options;
 		const { path } = this;
 		const fileState = await format.getState(path);
@@ -227,11 +227,28 @@ export class AssetFile<C extends object> {
 			return null;
 		}
 		const isOthers = fileState !== null && fileState !== this._fileState && !(await this._isKnown());
-		await format.write(path, content, isOthers);
+		const merged = isOthers ? await this._merge(content) : null;
+		const joined = merged ? (merged.value as C) : content; // merging contents gives one
+		const isContested = isOthers && merged?.conflicts.length !== 0;
+		await format.write(path, joined, isContested);
 		this._isBehind = false;
-		this._remember(await format.getState(path), content, format.fingerprint(collected));
-		this._takeWarningBack();
-		return isOthers;
+		const isShown = format.fingerprint(joined) === format.fingerprint(content);
+		// As long as the window lacks what others have changed, that counts as new.
+		this._remember(isShown ? await format.getState(path) : null, content, format.fingerprint(collected));
+		if (isShown) {
+			this._takeWarningBack();
+		} else {
+			await this._followDisk();
+		}
+		const description = isContested
+			? "Others had changed the same. Their version is in the trash."
+			: "Others had changed the file, too. It has the changes of both.";
+		return { content: joined, ...(isOthers && { description }) };
+	}
+
+	private async _merge(ours: C) {
+		const theirs = await this._load().catch(() => null);
+		return theirs && this._stored && this._options.format.merge?.({ before: this._stored, theirs, ours });
 	}
 
 	/** The file was only reformatted, or has new paths of moved files, like this window. */
@@ -275,7 +292,10 @@ export class AssetFile<C extends object> {
 			return;
 		}
 		if (this.isUnsaved()) {
-			this._warn(`Others have changed "${this.name}"`, "A save here still wins. Their version then goes to the trash.");
+			this._warn(
+				`Others have changed "${this.name}"`,
+				"A save here keeps the changes of both. Where these are of the same, yours stay, and their version goes to the trash.",
+			);
 			return;
 		}
 		try {

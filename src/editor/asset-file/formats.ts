@@ -1,10 +1,14 @@
+import { parseJsonFile } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { toTextAsRead } from "../../kinds/files/unread-values.ts";
+import { merge } from "../../kinds/files/merge/merge.ts";
+import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { FolderTransaction } from "../../project/folder-transaction.ts";
+import { readMerged } from "../../project/git/merge-conflicts.ts";
 import { recoverInterruptedTransaction } from "../../project/recover-transaction.ts";
 import { replaceOthers } from "../../project/replace-others.ts";
 import { digestBytes } from "../../tools/digest.ts";
+import { projectConfiguration } from "../../tools/project-root.ts";
 
 /** How a kind of asset is stored on the disk. */
 export interface AssetFormat<C> {
@@ -15,13 +19,16 @@ export interface AssetFormat<C> {
 	write(path: string, content: C, isOthers: boolean): Promise<void>;
 	/** Equal for equal contents. */
 	fingerprint(content: C): string;
+	/** Joins what was changed here and by others. Without it, one of the two counts. */
+	merge?(versions: { before: C; theirs: C; ours: C }): { value: unknown; conflicts: unknown[] };
 	/** It is a folder, whose files are watched. */
 	isFolder?: boolean;
 }
 
 async function readRecord(path: string): Promise<PlainRecord> {
-	const content = await files.readJson<PlainRecord>(path);
-	if (typeof content !== "object" || content === null || Array.isArray(content)) {
+	const project = projectConfiguration.path;
+	const content = parseJsonFile(path, await (project ? readMerged(path, paths.dirname(project)) : files.readText(path)));
+	if (!isRecord(content)) {
 		throw new Error(`${path} contains no JSON object`);
 	}
 	return content;
@@ -44,6 +51,7 @@ export const jsonFile = (indentation: number | "\t"): AssetFormat<PlainRecord> =
 		await (isOthers ? replaceOthers(path, text) : files.write(path, text));
 	},
 	fingerprint: (content) => JSON.stringify(content),
+	merge,
 });
 
 /** A package is described by its config.json: without it, the other files mean nothing. */

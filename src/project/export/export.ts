@@ -6,6 +6,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { endPreviews, tellSceneIsRead } from "../../tools/scene/animation-preview.ts";
 import { toast } from "../../ui/toaster.tsx";
+import { mergeConflicts } from "../git/merge-conflicts.ts";
 import { toJsonBlob } from "../json-blob.ts";
 import { reloadChangedAssets } from "../reload/changed-assets.ts";
 import { followMaterials } from "../reload/material-copies.ts";
@@ -86,6 +87,7 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		progress = await showExportProgress(editor, options);
 		const exported = { projectFolder: paths.dirname(projectPath), scenePath, name: getExportedName(scenePath) };
 		if (!options.sceneOnly) {
+			await mergeConflicts(exported.projectFolder, editor.layout.console);
 			await reloadChangedAssets(editor, exported.projectFolder);
 		}
 		const isSceneComplete = await exportSceneForGame(editor, exported);

@@ -140,8 +140,20 @@ async function mergeFiles(
 	return done;
 }
 
+type Log = Pick<Console, "log" | "warn">;
+
+/** The text of a file of the project. If git could not merge it, that is done now. */
+export async function readMerged(path: string, projectFolder: string, log: Log = console): Promise<string> {
+	const text = await files.readText(path);
+	if (chooseFirstVersion(text) === text) {
+		return text;
+	}
+	await mergeConflicts(projectFolder, log);
+	return files.readText(path);
+}
+
 /** Merges what git could not. Without git, or in a project that the user doesn't trust, readers take the first version. */
-export async function mergeConflicts(projectFolder: string, console: Pick<Console, "log" | "warn">): Promise<void> {
+export async function mergeConflicts(projectFolder: string, console: Log): Promise<void> {
 	if (!(await mayAskGit(projectFolder))) {
 		return;
 	}

@@ -7,8 +7,9 @@ import { toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { isMissing } from "../../tools/reason.ts";
 import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
 import { toast } from "../../ui/toaster.tsx";
+import { readMerged } from "../git/merge-conflicts.ts";
 import { findScene, noteOpenScene } from "../open-scene.ts";
-import { listPlugins, parseProject, readProjectText } from "../read-project-file.ts";
+import { listPlugins, parseProject } from "../read-project-file.ts";
 import { replaceOthers } from "../replace-others.ts";
 
 /** The project file: what the editor remembers of a project as a whole. */
@@ -91,7 +92,7 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<vo
 	}
 	const path = editor.state.projectPath!;
 	await noteOpenScene(editor);
-	const text = await readProjectText(path, editor.layout.console).catch((error) => {
+	const text = await readMerged(path, paths.dirname(path), editor.layout.console).catch((error) => {
 		if (isMissing(error)) {
 			return "{}";
 		}
