@@ -110,7 +110,7 @@ async function measureVideo(page) {
 	return (performance.now() - start) / 1000;
 }
 
-export default async function benchFilms(report) {
+export default async function benchCinematicEditor(report) {
 	const build = process.env.KORVALE_BUILD ?? (await buildApplication());
 	const folder = mkdtempSync(join(tmpdir(), "korvale-cinematic-"));
 	let editor;

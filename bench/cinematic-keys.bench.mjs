@@ -40,7 +40,7 @@ async function measureNewKeys(page) {
 	return median(times);
 }
 
-export default async function benchFilmKeys(report) {
+export default async function benchCinematicKeys(report) {
 	const build = process.env.KORVALE_BUILD ?? (await buildApplication());
 	const times = [];
 	for (const count of [10, 10_000]) {

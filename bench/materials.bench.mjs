@@ -62,7 +62,7 @@ async function compareDrags(page, report) {
 	}
 }
 
-export default async function benchLooks(report) {
+export default async function benchMaterials(report) {
 	await withBuiltPage("materials", { width: 900, height: 800 }, async (page) => {
 		page.on("console", (message) => say(message.text()));
 		page.on("pageerror", (error) => say(error.stack));

@@ -1,4 +1,3 @@
-import { readdirSync, readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { expect, test } from "vitest";
@@ -48,7 +47,7 @@ const promised = `
 
 const source = fileURLToPath(new URL(".", import.meta.url));
 
-test("outside code gets every promised name that some module of the editor exports", async () => {
+test("outside code gets every promised name ", async () => {
 	const { metafile } = await build({
 		absWorkingDir: source,
 		entryPoints: ["export.ts"],
@@ -62,12 +61,9 @@ test("outside code gets every promised name that some module of the editor expor
 		logLevel: "error",
 	});
 	const offered = new Set(Object.values(metafile.outputs).flatMap(({ exports }) => exports));
-	const files = readdirSync(source, { recursive: true, encoding: "utf8" }).filter((name) => /^(?!.*\.(test|page)\.).*\.tsx?$/.test(name));
-	const code = files.map((file) => readFileSync(source + file, "utf8")).join("\n");
-	const declared = new Set([...code.matchAll(/^export (?:async |abstract )*(?:function|class|const|let) (\w+)/gm)].map(([, name]) => name));
 	const missing = promised
 		.trim()
 		.split(/\s+/)
-		.filter((name) => declared.has(name) && !offered.has(name));
+		.filter((name) => !offered.has(name));
 	expect(missing, "add a line for each of them to src/export.ts").toEqual([]);
 });

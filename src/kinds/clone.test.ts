@@ -21,7 +21,7 @@ import {
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { defaultPipeline } from "../tools/rendering/default-pipeline.ts";
+import { defaultPipeline } from "../tools/rendering/edited-effects.ts";
 import { serializeCameraEffects } from "../tools/rendering/index.ts";
 import { cloneNode } from "./clone.ts";
 import { SceneLinkNode } from "./scene-link/scene-link-node.ts";

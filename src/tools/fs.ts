@@ -2,10 +2,6 @@ import { files, paths, watchers } from "desktop-shell/page";
 
 export type GlobOptions = Parameters<typeof files.glob>[1];
 
-export async function createDirectoryIfNotExist(absolutePath: string): Promise<void> {
-	await files.createFolder(absolutePath);
-}
-
 /** Paths that match, with "/" separators. */
 export async function normalizedGlob(pattern: string | string[], options?: GlobOptions): Promise<string[]> {
 	const found = await files.glob(pattern, options);
@@ -24,8 +20,4 @@ export async function findAvailableFilename(absoluteFolder: string, name: string
 		filename = `${name} ${counter}${extension}`;
 	}
 	return filename;
-}
-
-export async function tryReadDir(path: string): Promise<string[]> {
-	return (await files.exists(path)) ? (await files.list(path)).map((entry) => entry.name) : [];
 }

@@ -1,6 +1,6 @@
 import { NextUniqueId } from "korvale";
 import { expect, test, vi } from "vitest";
-import { sortAlphabetically, splitArrayIntoChunks, UniqueNumber, unique } from "./tools.ts";
+import { splitArrayIntoChunks, UniqueNumber, unique } from "./tools.ts";
 
 test("numbers keep growing within one millisecond and when the clock steps back, and the engine gives none of them", () => {
 	const clock = vi.spyOn(Date, "now");
@@ -24,20 +24,6 @@ test("distinct elements keep their first place", () => {
 			"id",
 		).map(({ name }) => name),
 	).toEqual(["a", "b"]);
-});
-
-test("sorting ignores case, not the locale's letters, and keeps equals in order", () => {
-	expect(sortAlphabetically(["banana", "Éclair", "Apple", "apple", "cherry", "_x"])).toEqual([
-		"Apple",
-		"apple",
-		"banana",
-		"cherry",
-		"_x",
-		"Éclair",
-	]);
-	const named = [{ name: "b" }, { name: "A" }];
-	expect(sortAlphabetically(named, "name")).toBe(named);
-	expect(named[0]).toEqual({ name: "A" });
 });
 
 test("the last chunk is shorter", () => {

@@ -28,23 +28,12 @@ export function unique<T>(array: readonly T[], property?: keyof T): T[] {
 	});
 }
 
-/** Sorts in place, by character code of the upper-case text, so that the order is the same on every machine. */
-export function sortAlphabetically<T>(array: T[], property?: keyof T): T[] {
-	const keyOf = (element: T) => String(property === undefined ? element : element[property]).toUpperCase();
-	const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
-	return array.sort((a, b) => compare(keyOf(a), keyOf(b)));
-}
-
 export function splitArrayIntoChunks<T>(array: readonly T[], chunkSize: number): T[][] {
 	const chunks: T[][] = [];
 	for (let start = 0; start < array.length; start += chunkSize) {
 		chunks.push(array.slice(start, start + chunkSize));
 	}
 	return chunks;
-}
-
-export function getCurrentCallStack(): string {
-	return new Error().stack ?? "";
 }
 
 export function readBlobAsDataUrl(blob: Blob): Promise<string> {

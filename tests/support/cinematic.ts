@@ -9,7 +9,7 @@ import {
 	Vector3,
 } from "korvale";
 import type { EditorWindow } from "../../src/editor/editor-window.ts";
-import { createDefaultRenderingPipeline } from "../../src/tools/rendering/default-pipeline.ts";
+import { defaultPipeline } from "../../src/tools/rendering/edited-effects.ts";
 
 const key = (frame: number, value: unknown, tangents: object = {}) => ({ type: "key", frame, value, ...tangents });
 const group = (frame: number, more: object = {}) => ({ type: "group", frame, speed: 1, startFrame: 0, endFrame: 60, ...more });
@@ -57,7 +57,7 @@ export const harbour = {
 export function prepareForCinematic(editor: EditorWindow): AnimationGroup {
 	const scene = editor.layout.preview.scene!;
 	scene.activeCamera = scene.getCameraById("camera-1");
-	createDefaultRenderingPipeline(editor);
+	defaultPipeline.create(editor);
 	const swell = new Group("Swell", scene);
 	const animation = new Animation("influence", "influence", 60, Animation.ANIMATIONTYPE_FLOAT);
 	animation.setKeys([

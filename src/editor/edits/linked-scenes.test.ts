@@ -37,7 +37,7 @@ import { createSceneLink } from "../../project/load/scene-link.ts";
 import { completeLinks, reloadSceneLinks, showReturnedScenes } from "../../project/reload/scene-links.ts";
 import { saveScene } from "../../project/save/scene.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { lightScattering } from "../../tools/rendering/light-scattering.ts";
+import { lightScattering } from "../../tools/rendering/edited-effects.ts";
 import { getFullName } from "../../tools/scene/contents.ts";
 import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 import { clearUndoRedo, undo } from "../../tools/undoredo.ts";

@@ -7,13 +7,8 @@ import { isCamera, isDirectionalLight, isHemisphericLight, isLight, isPointLight
 import { isCascadedShadowGenerator } from "../../tools/guards/shadows.ts";
 import type { LightCluster } from "../../tools/light/cluster.ts";
 import type { EditedEffect } from "../../tools/rendering/camera-effects.ts";
-import { defaultPipeline } from "../../tools/rendering/default-pipeline.ts";
+import { defaultPipeline, lightScattering, motionBlur, ssao, ssr, taa } from "../../tools/rendering/edited-effects.ts";
 import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index.ts";
-import { lightScattering } from "../../tools/rendering/light-scattering.ts";
-import { motionBlur } from "../../tools/rendering/motion-blur.ts";
-import { ssao } from "../../tools/rendering/ssao.ts";
-import { ssr } from "../../tools/rendering/ssr.ts";
-import { taa } from "../../tools/rendering/taa.ts";
 import { findShownNode } from "../../tools/scene/contents.ts";
 import { addToCluster } from "../cluster.ts";
 import type { cameraTypes, lightsAndCamerasTools, lightTypes, postProcessTypes } from "../descriptions/lights-and-cameras.ts";

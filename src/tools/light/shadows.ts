@@ -1,4 +1,4 @@
-import { type Light, RenderTargetTexture, type Scene, Vector3 } from "korvale";
+import { type Light, type Scene, Vector3 } from "korvale";
 import { isAnyGaussianSplattingMesh, isPointLight, isSpotLight } from "../guards/nodes.ts";
 import { listShown } from "../scene/contents.ts";
 
@@ -14,21 +14,6 @@ export function updatePointLightShadowMapRenderListPredicate(light: Light): void
 	};
 }
 
-/** Redraws a shadow map that is only rendered once. Others are updated anyway. */
-export function updateLightShadowMapRefreshRate(light: Light): void {
-	const shadowMap = light.getShadowGenerator()?.getShadowMap();
-	if (shadowMap?.refreshRate === RenderTargetTexture.REFRESHRATE_RENDER_ONCE) {
-		// Assigning the same value requests a new shadow map.
-		shadowMap.refreshRate = RenderTargetTexture.REFRESHRATE_RENDER_ONCE;
-	}
-}
-
 export function limitShadowsByRange(scene: Scene): void {
 	listShown(scene, "lights").forEach(updatePointLightShadowMapRenderListPredicate);
-}
-
-/** For scenes of plug-ins: in the one that is edited, all maps follow whatever changes. */
-export function updateAllLights(scene: Scene): void {
-	listShown(scene, "lights").forEach(updateLightShadowMapRefreshRate);
-	limitShadowsByRange(scene);
 }

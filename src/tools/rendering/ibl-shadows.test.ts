@@ -1,6 +1,7 @@
 import { DirectionalLight, FreeCamera, MeshBuilder, NullEngine, PointLight, Scene, ShadowGenerator, Vector3 } from "korvale";
 import { expect, test } from "vitest";
-import { iblShadows, updateIblShadowsRenderPipeline } from "./ibl-shadows.ts";
+import { iblShadows } from "./edited-effects.ts";
+import { updateIblShadowsRenderPipeline } from "./ibl-shadows.ts";
 import { loadCameraEffects, serializeCameraEffects } from "./index.ts";
 
 test("what casts shadows for any lamp stands in the light of the environment, on the camera whose file says so", () => {

@@ -2,9 +2,6 @@ import type { AbstractMesh, Scene } from "korvale";
 import { findEffect, iblShadowsKind } from "korvale-editor-tools";
 import { isAnyGaussianSplattingMesh, isMesh } from "../guards/nodes.ts";
 import { listShown } from "../scene/contents.ts";
-import { editedEffectOf } from "./camera-effects.ts";
-
-export const iblShadows = editedEffectOf(iblShadowsKind);
 
 /**
  * Makes the meshes that cast shadows of any light cast environment shadows, too. Their positions and the environment's rotation

@@ -1,12 +1,12 @@
 import { FreeCamera, MeshBuilder, NullEngine, Scene, Vector3 } from "korvale";
 import { beforeEach, expect, test } from "vitest";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { parseVolumetricLightingRenderingPipeline } from "../plugins/volumetric-lighting.ts";
 import { editEffectsOf } from "./camera-effects.ts";
 import {
 	getVolumetricLightingRenderingPipeline,
 	keepVolumetricLighting,
 	loadVolumetricLighting,
-	parseVolumetricLightingRenderingPipeline,
 	serializeVolumetricLighting,
 	volumetricLightingSlotOf,
 } from "./volumetric-lighting.ts";

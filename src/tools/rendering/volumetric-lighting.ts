@@ -41,7 +41,7 @@ function makePipeline(scene: Scene): Pipeline {
 }
 
 /** What the record lacks is measured in the scene. */
-function applyRecord(pipeline: Pipeline, record: PlainRecord): void {
+export function applyVolumetricLightingRecord(pipeline: Pipeline, record: PlainRecord): void {
 	const scene = pipeline.getScene();
 	const camera = pipeline.camera!; // made on one
 	const fogEnd = VolumetricLightingRenderingPipeline.GetDefaultFogEnd(scene, camera);
@@ -82,7 +82,7 @@ export function loadVolumetricLighting(scene: Scene, record: PlainRecord | null 
 	if (record && scene.activeCamera && VolumetricLightingRenderingPipeline.IsSupported(scene.getEngine())) {
 		const pipeline = makePipeline(scene);
 		setPipeline(scene, pipeline);
-		applyRecord(pipeline, record);
+		applyVolumetricLightingRecord(pipeline, record);
 	} else {
 		stored.set(scene, record);
 	}
@@ -90,52 +90,11 @@ export function loadVolumetricLighting(scene: Scene, record: PlainRecord | null 
 
 // ── Of the edited scene ──
 
-const getEditedScene = (): Scene | null => getEffectsCamera()?.getScene() ?? null;
-
 export const getVolumetricLightingRenderingPipeline = (): Pipeline | null => find(getEffectsCamera());
 
 export function isVolumetricLightingSupported({ layout: { preview } }: EditorWindow): boolean {
 	const engine = preview.scene?.getEngine();
 	return engine ? VolumetricLightingRenderingPipeline.IsSupported(engine) : false;
-}
-
-export function disposeVolumetricLightingRenderingPipeline(): void {
-	const pipeline = getVolumetricLightingRenderingPipeline();
-	if (pipeline) {
-		setPipeline(pipeline.getScene(), null);
-		pipeline.dispose();
-	}
-}
-
-/** One that is there already must be disposed before. */
-export function createVolumetricLightingRenderingPipeline({ layout: { preview } }: EditorWindow): Pipeline {
-	const scene = preview.scene!; // the viewport is open
-	const pipeline = makePipeline(scene);
-	setPipeline(scene, pipeline);
-	return pipeline;
-}
-
-export const serializeVolumetricLightingRenderingPipeline = (): PlainRecord | null =>
-	getVolumetricLightingRenderingPipeline()?.serializeConfiguration() ?? null;
-
-/** Gives the effect the values of a record; there is one afterwards. */
-export function parseVolumetricLightingRenderingPipeline(editor: EditorWindow, record: PlainRecord): Pipeline {
-	const pipeline = getVolumetricLightingRenderingPipeline() ?? createVolumetricLightingRenderingPipeline(editor);
-	applyRecord(pipeline, record);
-	return pipeline;
-}
-
-/** The one configuration of all cameras; null while the effect is off. */
-export function getVolumetricLightingRenderingPipelineConfiguration(): PlainRecord | null {
-	const scene = getEditedScene();
-	return scene && serializeVolumetricLighting(scene);
-}
-
-export function setVolumetricLightingRenderingPipelineConfiguration(record: PlainRecord | null | undefined): void {
-	const scene = getEditedScene();
-	if (scene) {
-		loadVolumetricLighting(scene, record);
-	}
 }
 
 /** Lights or their settings have changed: the next frame shows it. */

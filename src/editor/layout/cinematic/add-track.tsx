@@ -1,5 +1,5 @@
 import { Fragment, type ReactElement } from "react";
-import { getVLSPostProcess } from "../../../tools/rendering/light-scattering.ts";
+import { lightScattering } from "../../../tools/rendering/edited-effects.ts";
 import {
 	DropdownMenu,
 	DropdownMenuContent,
@@ -36,7 +36,7 @@ const getScatteringPresets = (): Preset[][] => [
 		["Weight", "weight"],
 		["Decay", "decay"],
 		["Density", "density"],
-		...(getVLSPostProcess()?.useCustomMeshPosition ? [["Custom Mesh Position", "customMeshPosition"] as Preset] : []),
+		...(lightScattering.get()?.useCustomMeshPosition ? [["Custom Mesh Position", "customMeshPosition"] as Preset] : []),
 	],
 ];
 

@@ -21,7 +21,7 @@ import { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { saveScene } from "../../../project/save/scene.ts";
 import { setActivity } from "../../../tools/activity.ts";
 import { onCameraSwitchedObservable, onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
-import { createDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
+import { defaultPipeline } from "../../../tools/rendering/edited-effects.ts";
 import { endPreviews, previewAnimations, readWithoutPreview, tellSceneIsRead } from "../../../tools/scene/animation-preview.ts";
 import { clearUndoRedo, onEditedObservable, onUndoObservable, redo, registerSimpleUndoRedo, undo } from "../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../editor-window.ts";
@@ -265,7 +265,7 @@ test("a film moves the effects of the camera that the viewport looks through by 
 	expect([session.cinematic.tracks, listWithoutEffect(session.document)]).toEqual([[], ["Default Rendering Pipeline: exposure"]]);
 
 	scene.activeCamera = new FreeCamera("shot", Vector3.Zero(), scene);
-	const imageProcessing = createDefaultRenderingPipeline(editor).imageProcessing!;
+	const imageProcessing = defaultPipeline.create(editor).imageProcessing!;
 	const rest = imageProcessing.exposure;
 	session.play();
 	run(scene, 51);

@@ -1,6 +1,5 @@
 import type { CinematicTrack } from "korvale-editor-tools";
-import { getDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
-import { getVLSPostProcess } from "../../../tools/rendering/light-scattering.ts";
+import { defaultPipeline, lightScattering } from "../../../tools/rendering/edited-effects.ts";
 
 /** The editor's sounds are nodes: all that a track can have has a name. */
 export const nameOf = (object: object | null | undefined): string | undefined => (object as { name?: string } | null | undefined)?.name;
@@ -13,4 +12,4 @@ export const getEffectName = ({ defaultRenderingPipeline, volumetricLightScatter
 
 /** What a track animates in the edited scene. Effects can be disabled and enabled again, so this always finds the present one. */
 export const findTarget = ({ node, defaultRenderingPipeline, volumetricLightScattering }: CinematicTrack): object | null =>
-	(defaultRenderingPipeline ? getDefaultRenderingPipeline() : volumetricLightScattering ? getVLSPostProcess() : node) ?? null;
+	(defaultRenderingPipeline ? defaultPipeline.get() : volumetricLightScattering ? lightScattering.get() : node) ?? null;

@@ -19,7 +19,7 @@ import { isAbstractMesh, isCamera, isLight, isNode, isTransformNode } from "../.
 import { isAnyParticleSystem, isGPUParticleSystem, isParticleSystem } from "../../../tools/guards/particles.ts";
 import { isSoundNode } from "../../../tools/guards/sound.ts";
 import { listen } from "../../../tools/listen.ts";
-import { getDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
+import { defaultPipeline } from "../../../tools/rendering/edited-effects.ts";
 import { findOwn, findOwnNode, getFullName, listShown } from "../../../tools/scene/contents.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -43,7 +43,7 @@ const targetIcons: [is: (object: unknown) => boolean, Icon: LucideIcon][] = [
 	[isCamera, Camera],
 	[isParticleSystem, Sparkle],
 	[isGPUParticleSystem, Sparkles],
-	[(object) => object !== null && object === getDefaultRenderingPipeline(), Aperture],
+	[(object) => object !== null && object === defaultPipeline.get(), Aperture],
 ];
 
 interface TrackProps {

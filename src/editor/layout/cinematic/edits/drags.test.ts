@@ -2,7 +2,7 @@ import { AnimationGroup, FreeCamera, MeshBuilder, type PlainRecord, StandardMate
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSelectingEditor } from "../../../../../tests/support/selecting-editor.ts";
 import { onCameraSwitchedObservable } from "../../../../tools/observables.ts";
-import { createDefaultRenderingPipeline } from "../../../../tools/rendering/default-pipeline.ts";
+import { defaultPipeline } from "../../../../tools/rendering/edited-effects.ts";
 import { clearUndoRedo, onEditedObservable, redo, undo } from "../../../../tools/undoredo.ts";
 import type { Editor } from "../../../main.tsx";
 import { CinematicSession } from "../session.ts";
@@ -64,7 +64,7 @@ test.each([
 		{ defaultRenderingPipeline: true, propertyPath: "imageProcessing.exposure" },
 		({ scene, editor }: ReturnType<typeof openCinematic>) => {
 			scene.activeCamera = new FreeCamera("shot", Vector3.Zero(), scene);
-			createDefaultRenderingPipeline(editor);
+			defaultPipeline.create(editor);
 			onCameraSwitchedObservable.notify();
 		},
 	],

@@ -1,5 +1,5 @@
 import { type DefaultRenderingPipeline, DepthOfFieldEffectBlurLevel, type ImageProcessing, type Scene, TonemappingOperator } from "korvale";
-import { defaultPipeline } from "../../../../../tools/rendering/default-pipeline.ts";
+import { defaultPipeline } from "../../../../../tools/rendering/edited-effects.ts";
 import { on, type Row } from "../../../../fields/row-kinds.ts";
 import { effectRows, effectSections } from "./effect-rows.ts";
 

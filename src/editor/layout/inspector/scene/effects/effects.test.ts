@@ -2,7 +2,7 @@ import { type Camera, FreeCamera, NullEngine, Scene, Vector3 } from "korvale";
 import { beforeEach, expect, test } from "vitest";
 import { editField, listShownFields, type ShownField } from "../../../../../../tests/support/fields.ts";
 import { createSceneEditor } from "../../../../../../tests/support/scene-editor.ts";
-import { defaultPipeline } from "../../../../../tools/rendering/default-pipeline.ts";
+import { defaultPipeline } from "../../../../../tools/rendering/edited-effects.ts";
 import { saveRenderingConfigurationForCamera, serializeCameraEffects } from "../../../../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../../../../tools/rendering/volumetric-lighting.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../../../../tools/undoredo.ts";

@@ -1,5 +1,5 @@
 import type { Scene } from "korvale";
-import { lightScattering } from "../../../../../tools/rendering/light-scattering.ts";
+import { lightScattering } from "../../../../../tools/rendering/edited-effects.ts";
 import type { Row } from "../../../../fields/row-kinds.ts";
 import { effectRows } from "./effect-rows.ts";
 import { EmitterZone } from "./emitter-zone.tsx";

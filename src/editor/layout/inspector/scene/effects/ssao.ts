@@ -1,5 +1,5 @@
 import type { Scene } from "korvale";
-import { ssao } from "../../../../../tools/rendering/ssao.ts";
+import { ssao } from "../../../../../tools/rendering/edited-effects.ts";
 import type { Row } from "../../../../fields/row-kinds.ts";
 import { effectRows } from "./effect-rows.ts";
 

@@ -1,5 +1,5 @@
 import type { Scene } from "korvale";
-import { ssr } from "../../../../../tools/rendering/ssr.ts";
+import { ssr } from "../../../../../tools/rendering/edited-effects.ts";
 import type { Row } from "../../../../fields/row-kinds.ts";
 import { effectRows } from "./effect-rows.ts";
 

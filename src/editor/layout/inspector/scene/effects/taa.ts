@@ -1,5 +1,5 @@
 import type { Scene } from "korvale";
-import { taa } from "../../../../../tools/rendering/taa.ts";
+import { taa } from "../../../../../tools/rendering/edited-effects.ts";
 import type { Row } from "../../../../fields/row-kinds.ts";
 import { effectRows } from "./effect-rows.ts";
 

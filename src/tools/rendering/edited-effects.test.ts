@@ -1,7 +1,7 @@
 import { FreeCamera, MeshBuilder, NullEngine, Scene, Vector3 } from "korvale";
 import { expect, test } from "vitest";
+import { lightScattering } from "./edited-effects.ts";
 import { loadCameraEffects } from "./index.ts";
-import { lightScattering } from "./light-scattering.ts";
 
 test("who opens a scene hears when the mesh is gone that light rays came from", () => {
 	const scene = new Scene(new NullEngine());
