@@ -72,7 +72,11 @@ export const calls: [name: string, data: PlainRecord, answer: unknown][] = [
 	[
 		"get_node",
 		{ nodeName: "Crate" },
-		{ ...mesh("Crate", { position: [0, 50, 300] }), metadata: { type: "Box", width: 100, depth: 100, height: 100, sideOrientation: 0 } },
+		{
+			...mesh("Crate", { position: [0, 50, 300] }),
+			metadata: { type: "Box", width: 100, depth: 100, height: 100, sideOrientation: 0 },
+			physics: null,
+		},
 	],
 	["set_node_transform", { nodeName: "Crate", rotation: [0, 1, 0] }, mesh("Crate", { position: [0, 50, 300], rotation: [0, 1, 0] })],
 	[

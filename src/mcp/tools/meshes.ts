@@ -1,4 +1,4 @@
-import { type AbstractMesh, type Node, PhysicsMotionType, PhysicsShapeType, type PlainRecord, type Vector3 } from "korvale";
+import type { AbstractMesh, Node, PlainRecord, Vector3 } from "korvale";
 import { assignMaterial } from "../../editor/edits/assign-material.ts";
 import { attachBody, BodyValues, canHaveShape, createAggregate, createShape } from "../../editor/edits/body.ts";
 import { createInstances } from "../../editor/edits/create-instance.ts";
@@ -8,7 +8,7 @@ import { addMeshCommands } from "../../kinds/mesh/primitives.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { setFaded } from "../../tools/mesh/faded-meshes.ts";
 import { countParts, hasForm, isModel, listForms, measureBelow } from "../../tools/node/models.ts";
-import type { meshesTools, motionTypes, shapeTypes } from "../descriptions/meshes.ts";
+import type { meshesTools } from "../descriptions/meshes.ts";
 import type { HandlersOf } from "../handler.ts";
 import {
 	checkIsThere,
@@ -21,26 +21,13 @@ import {
 	toNodeSummary,
 } from "../objects.ts";
 import { withOwnMaterial } from "../own-copy.ts";
+import { describePhysics, physicsMotionTypes, physicsShapeTypes } from "../physics.ts";
 import { toVector3 } from "../properties.ts";
 import { changeWithoutPreview, showChanged, showObject } from "../show.ts";
 import { setTransformValues } from "../transform-values.ts";
 
 /** "add-torus-knot-mesh" makes what agents call "torusknot". */
 const primitives = new Map(addMeshCommands.map(({ id, make }) => [id.split("-").slice(1, -1).join(""), make]));
-
-const physicsShapeTypes: Record<(typeof shapeTypes)[number], PhysicsShapeType> = {
-	box: PhysicsShapeType.BOX,
-	sphere: PhysicsShapeType.SPHERE,
-	capsule: PhysicsShapeType.CAPSULE,
-	cylinder: PhysicsShapeType.CYLINDER,
-	mesh: PhysicsShapeType.MESH,
-};
-
-const physicsMotionTypes: Record<(typeof motionTypes)[number], PhysicsMotionType> = {
-	static: PhysicsMotionType.STATIC,
-	dynamic: PhysicsMotionType.DYNAMIC,
-	animated: PhysicsMotionType.ANIMATED,
-};
 
 /** Many more would crash the page, and lose all unsaved work. */
 const maxInstances = 20_000;
@@ -91,22 +78,6 @@ function countInstances(count: unknown, transforms: readonly unknown[], parts: n
 		throw new Error(`"count" must be a whole number, and at most ${most} instances can be made in one call${reason}.`);
 	}
 	return wanted;
-}
-
-function describePhysics({ physicsAggregate }: AbstractMesh): PlainRecord | null {
-	if (!physicsAggregate) {
-		return null;
-	}
-	const { shape, body } = physicsAggregate;
-	const { motionType, mass } = new BodyValues(body);
-	const nameOf = (types: Record<string, number>, type: number) => Object.keys(types).find((name) => types[name] === type) ?? type;
-	return {
-		shapeType: nameOf(physicsShapeTypes, shape.type),
-		motionType: nameOf(physicsMotionTypes, motionType),
-		mass,
-		friction: shape.material.friction ?? null,
-		restitution: shape.material.restitution ?? null,
-	};
 }
 
 /** The engine's value for a name. The argument may be missing. */

@@ -49,6 +49,15 @@ test("a removed node tells which animations went with it", () => {
 	expect(call("delete_node", { nodeName: "Door" })).toEqual({ deleted: true, deletedAnimationGroups: ["Open"] });
 });
 
+test("a node has the body that it has now, whatever its file said", () => {
+	call("create_primitive_mesh", { type: "box", name: "Crate" });
+	window.scene.getMeshByName("Crate")!.metadata = { price: 5, physicsAggregate: { mass: 1 } };
+	const { physics } = call("set_mesh_physics", { nodeName: "Crate", motionType: "animated", mass: 7 });
+	expect(physics).toMatchObject({ motionType: "animated", mass: 7 });
+	const { metadata, ...node } = call("get_node", { nodeName: "Crate" });
+	expect([metadata, node["physics"]]).toEqual([{ price: 5 }, physics]);
+});
+
 test("settings of the scene lead into none of its lists", () => {
 	window.scene.fogColor.r = 0;
 	new TransformNode("group", window.scene);

@@ -21,6 +21,7 @@ import { addToCluster } from "../cluster.ts";
 import type { sceneTools } from "../descriptions/scene.ts";
 import type { HandlersOf } from "../handler.ts";
 import { checkCanDelete, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { describePhysics } from "../physics.ts";
 import { findInProject, getProjectFolder } from "../project.ts";
 import { deepSetAll } from "../properties.ts";
 import { changeWithoutPreview, showChanged, showNow, showObject } from "../show.ts";
@@ -58,7 +59,7 @@ const isEquipment = (node: Node) => isEditorCamera(node) || isClusteredLightCont
 function describeKind(node: Node): PlainRecord {
 	const record = node as PlainRecord; // which properties there are depends on the kind
 	if (isAbstractMesh(node)) {
-		return { isVisible: node.isVisible, materialId: node.material?.id ?? null };
+		return { isVisible: node.isVisible, materialId: node.material?.id ?? null, physics: describePhysics(node) };
 	}
 	if (isClusteredLightContainer(node)) {
 		// The scene's look-ups don't find them.
@@ -135,9 +136,11 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		const { isVisible, materialId, ...summary } = toNodeSummary(node);
 		const { id, name, className, isEnabled, parentId, ...transform } = summary;
 		const { rotationQuaternion } = node as PlainRecord;
+		// Files keep the body there. It says nothing about the present one.
+		const { physicsAggregate: _, ...metadata } = node.metadata ?? {};
 		return {
 			...{ id, name, className, isEnabled, parentId },
-			metadata: node.metadata ?? null,
+			metadata: node.metadata ? metadata : null,
 			...transform,
 			...(rotationQuaternion && { rotationQuaternion: rotationQuaternion.asArray() }),
 			...describeKind(node),
