@@ -671,6 +671,27 @@ test("the user's history stays his, and what he types", async () => {
 	await batch(["delete_node", { nodeName: "New Box" }], ["delete_node", { nodeName: "My ball" }]);
 });
 
+test("what the user has selected stays selected while an agent builds", async () => {
+	const make = (name: string) => agent.call("create_primitive_mesh", { type: "box", name });
+	const listSelected = async () => (await agent.call("get_selected_nodes"))["nodes"].map(({ name }: PlainRecord) => name);
+	await editor.click("Add", "Box Mesh");
+	await make("Brick");
+	expect(await listSelected()).toEqual(["New Box"]);
+	await editor.keys("Delete");
+	await expect.poll(() => row("New Box").count()).toBe(0);
+	expect(await row("Brick").count()).toBe(1);
+	// Nobody has anything selected now.
+	await make("Tile");
+	await make("Beam");
+	expect(await listSelected()).toEqual(["Beam"]);
+	await editor.select("Beam");
+	await make("Roof");
+	expect(await listSelected()).toEqual(["Beam"]);
+	await agent.call("select_node", { nodeName: "Roof" });
+	expect(await listSelected()).toEqual(["Roof"]);
+	await batch(...["Brick", "Tile", "Beam", "Roof"].map((nodeName): [string, PlainRecord] => ["delete_node", { nodeName }]));
+});
+
 /** All but what differs between any two objects. */
 function leaveOutNames(value: unknown): unknown {
 	if (Array.isArray(value)) {

@@ -1,6 +1,7 @@
 import { Observable } from "korvale";
 import type { Editor } from "../editor/main.tsx";
 import { MCPEndpoints } from "./endpoints.ts";
+import { followClicks } from "./show.ts";
 import { listenMCPServer } from "./transport.ts";
 
 export interface MCPServerHandle {
@@ -52,7 +53,12 @@ export async function startMcpServer(editor: Editor, { port, token }: { port: nu
 			call.abort(new Error("The request was broken off."));
 		}
 	};
-	return { port: server.port, token, onRequestObservable, onResponseObservable, breakOff, close: () => server.close() };
+	const stopFollowing = followClicks();
+	const close = () => {
+		stopFollowing();
+		return server.close();
+	};
+	return { port: server.port, token, onRequestObservable, onResponseObservable, breakOff, close };
 }
 
 export function createToken(): string {

@@ -1,7 +1,7 @@
 import type { Scene } from "korvale";
 import { isPresent } from "../editor/edits/scene-order.ts";
 import { selectObject } from "../editor/edits/select-object.ts";
-import type { GraphObject } from "../editor/graph-object.ts";
+import type { GraphObject, NamedObject } from "../editor/graph-object.ts";
 import type { Editor } from "../editor/main.tsx";
 import { isGameRunning } from "../tools/activity.ts";
 import { isDisposed } from "../tools/disposed.ts";
@@ -9,17 +9,54 @@ import { isNode } from "../tools/guards/nodes.ts";
 import { wait } from "../tools/tools.ts";
 import { noteOtherEdit, onBeforeStepObservable } from "../tools/undoredo.ts";
 
-let next: (() => void) | null = null;
+interface Selection {
+	object: object;
+	select(): void;
+	/** The agent has asked for it, so it may replace what the user has selected. */
+	isWanted: boolean;
+}
+
+let next: Selection | null = null;
+
+/** The ids of what tools have selected, until the user goes on with it. A model that is read again keeps its id. */
+const selectedByTools = new Set<unknown>();
+
+const idOf = (object: unknown) => (object as Partial<NamedObject>).id; // the scene has none
+
+/** What is selected belongs to the user once they click in a panel that shows it. Returns a function to stop. */
+export function followClicks(): () => void {
+	const listening = new AbortController();
+	const claim = ({ target }: Event) => {
+		if (!isGameRunning() && (target as Element).closest("[data-shows-selection]")) {
+			selectedByTools.clear();
+		}
+	};
+	window.addEventListener("pointerdown", claim, { signal: listening.signal, capture: true });
+	return () => listening.abort();
+}
+
+/** Whether the user has selected something. Their next key, such as Delete, must not apply to an agent's object. */
+function hasUserSelected({ layout: { graph, inspector, preview } }: Editor): boolean {
+	const { editedObject } = inspector.state;
+	const inspected = editedObject && editedObject !== preview.scene ? [editedObject] : [];
+	return [...graph.getSelectedNodes().map(({ nodeData }) => nodeData), ...inspected].some((object) => !selectedByTools.has(idOf(object)));
+}
 
 /**
- * Shows now what would otherwise be shown with the next frame, for tools that return the selection. While the user types a value,
- * its object stays selected: the next key, such as Delete, would otherwise apply to the agent's object.
+ * Selects now what would otherwise be selected with the next frame, for tools that return the selection. While the user types a
+ * value, its object stays selected.
  */
-export function showNow({ layout }: Editor): void {
-	if (!layout.inspector.isTypedIn) {
-		const show = next;
-		next = null;
-		show?.();
+export function showNow(editor: Editor): void {
+	if (!next || editor.layout.inspector.isTypedIn) {
+		return;
+	}
+	const { object, select, isWanted } = next;
+	next = null;
+	const isThere = isNode(object) ? isPresent(editor, object) : !isDisposed(object);
+	// While a game runs, the tree and the inspector show the game.
+	if (isThere && !isGameRunning() && (isWanted || !hasUserSelected(editor))) {
+		selectedByTools.add(idOf(object));
+		select();
 	}
 }
 
@@ -30,25 +67,17 @@ function showWhenFree(editor: Editor): void {
 	}
 }
 
-/**
- * Once a frame for all tools of that frame: each selection walks through the tree. While a game runs, the tree and the inspector
- * show the game.
- */
-function showNext(editor: Editor, object: object, show: () => void): void {
+/** Once a frame for all tools of that frame: each selection walks through the tree. */
+function showNext(editor: Editor, object: object, select: () => void, isWanted = false): void {
 	if (!next) {
 		requestAnimationFrame(() => showWhenFree(editor));
 	}
-	next = () => {
-		const isThere = isNode(object) ? isPresent(editor, object) : !isDisposed(object);
-		if (isThere && !isGameRunning()) {
-			show();
-		}
-	};
+	next = { object, select, isWanted: isWanted || next?.isWanted === true };
 }
 
-/** Selects an object in tree, inspector and viewport, so that the user sees which one an agent means. */
-export function showObject(editor: Editor, object: GraphObject): void {
-	showNext(editor, object, () => selectObject(editor, object));
+/** Selects an object in tree, inspector and viewport, so that the user sees what an agent works on. */
+export function showObject(editor: Editor, object: GraphObject, options?: { isWanted: boolean }): void {
+	showNext(editor, object, () => selectObject(editor, object), options?.isWanted);
 }
 
 /** Notifies everything that follows edits of a tool's change. Only a field in which the user types is not redrawn. */

@@ -52,7 +52,7 @@ export function createSceneEditor(state: Partial<EditorWindow["state"]> = {}): S
 			selectTab() {},
 			preview,
 			console: { log: write("log"), warn: write("warn"), error: write("error"), progress: async () => ({ setState() {} }) },
-			graph: { refresh: async () => {}, setSelectedNode() {} },
+			graph: { refresh: async () => {}, setSelectedNode() {}, getSelectedNodes: () => [] },
 			inspector: { state: {}, setEditedObject() {}, refresh() {} },
 			animations: { setEditedObject() {}, refresh() {} },
 		},

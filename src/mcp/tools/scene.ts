@@ -219,7 +219,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		if (isGameRunning()) {
 			throw new Error("While the scene plays, the editor shows the game, and nothing of the edited scene can be selected. Stop it first.");
 		}
-		showObject(editor, resolveNode(scene, nodeId, nodeName));
+		showObject(editor, resolveNode(scene, nodeId, nodeName), { isWanted: true });
 		return { selected: true };
 	},
 

@@ -228,6 +228,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			<div
 				data-testid="graph"
 				data-keys="scene"
+				data-shows-selection
 				className="relative flex h-full w-full flex-col gap-1 p-1"
 				onClick={() => {
 					this.isFocused = true;

@@ -106,6 +106,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 			<div
 				className="flex h-full w-full flex-col gap-2 p-2"
 				data-testid="inspector"
+				data-shows-selection
 				onDropCapture={(event) => this._selectShownAfterDrop(event)}
 			>
 				<Tabs value={tab} onValueChange={(tab) => this.showTab(tab)} className="flex min-h-0 flex-1 flex-col gap-2">

@@ -303,6 +303,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				<div
 					className="relative h-full overflow-hidden"
 					data-testid="preview"
+					data-shows-selection
 					onDragOver={(event) => event.preventDefault()}
 					onDrop={(event) => (isGameOn ? event.preventDefault() : handleDrop(editor, event))}
 				>
