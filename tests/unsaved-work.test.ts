@@ -1,8 +1,10 @@
-import { readdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { cpSync, readdirSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { Locator } from "playwright-core";
-import { expect, test } from "vitest";
-import { openFixture, type TestApplication } from "./support/application.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { installAgent, startAgent, TestAgent } from "./support/agents.ts";
+import { openFixture, TestApplication } from "./support/application.ts";
+import { AssetsBrowser } from "./support/assets-browser.ts";
 import type { TestWindow } from "./support/window.ts";
 
 const rename = async (window: TestWindow, name: string, next: string) => {
@@ -139,4 +141,58 @@ test("a page that has died comes back with what was saved, and rests when the ne
 	await editor.screenshot("resting window");
 	await editor.click("Load Again", "Not now");
 	await editor.page.getByRole("treeitem", { name: "Ball", exact: true }).waitFor();
+});
+
+test("what an agent builds while the user leaves a scene is kept or refused, and nothing lands in the next scene unasked", async () => {
+	const application = new TestApplication();
+	installAgent(join(application.folder, "home"), "claude");
+	const projectFile = application.copyFixture("every-kind");
+	const assets = join(dirname(projectFile), "assets");
+	cpSync(join(assets, "main.scene"), join(assets, "menu.scene"), { recursive: true });
+	await application.start({ args: [projectFile], env: { SHELL: "/bin/sh" } });
+	const editor = await application.editor(projectFile, { trust: true });
+	await editor.sees("Scene loaded and editor is ready.");
+	const agent = await TestAgent.connect(await startAgent(editor));
+	onTestFinished(() => agent.close());
+	/** Until the tools refuse. */
+	const build = async () => {
+		const built: string[] = [];
+		for (;;) {
+			try {
+				const { id } = await agent.call("create_primitive_mesh", { type: "box" });
+				built.push(id);
+			} catch (error) {
+				return { built, reason: String(error) };
+			}
+		}
+	};
+	const readScene = (name: string) => {
+		const folder = join(assets, name, "meshes");
+		return readdirSync(folder).map((file) => readFileSync(join(folder, file), "utf8"));
+	};
+	const findLost = (built: string[], scene: string) => {
+		const files = readScene(scene).join();
+		return built.filter((id) => !files.includes(id));
+	};
+	const question = editor.page.getByRole("alertdialog");
+	const save = question.getByRole("button", { name: "Save", exact: true });
+
+	const building = build();
+	const files = new AssetsBrowser(editor);
+	await files.browse("assets");
+	await editor.doubleClick(files.cell("menu.scene"));
+	await editor.click("Continue", save);
+	const { built, reason } = await building;
+	expect(reason).toContain("The user is closing the open scene");
+	await expect
+		.poll(() => agent.fail("create_primitive_mesh", { type: "box" }))
+		.toBe('The open scene is now "menu". Call get_active_scene first.');
+	expect([built.length > 0, findLost(built, "main.scene")]).toEqual([true, []]);
+	expect(await agent.call("get_active_scene")).toMatchObject({ name: "menu" });
+
+	const more = build();
+	await editor.click("Close", save);
+	const last = await more;
+	await expect.poll(() => application.pages("editor").length, { timeout: 20_000 }).toBe(0);
+	expect([last.built.length > 0, findLost(last.built, "menu.scene")]).toEqual([true, []]);
 });

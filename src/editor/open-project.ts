@@ -4,6 +4,7 @@ import { waitForRunningExport } from "../project/export/export.ts";
 import { readProjectFile } from "../project/read-project-file.ts";
 import { stopProjectDevProcess } from "../project/run-project.tsx";
 import { waitForRunningSave } from "../project/save/save.ts";
+import { setLeavingScene } from "../tools/activity.ts";
 import { closeAllPlugins } from "../tools/plugin.ts";
 import { followProjectLink } from "../tools/project-link.ts";
 import { clearUndoRedo } from "../tools/undoredo.ts";
@@ -16,14 +17,30 @@ import { closeTabsWithWork, offerToSave, updateUnsavedWork } from "./unsaved-wor
 export async function openProjectFile(editor: EditorWindow, chosenPath: string): Promise<void> {
 	const path = await followProjectLink(chosenPath, files.realPath);
 	await readProjectFile(path);
+	try {
+		if (await isReadyToLeave()) {
+			await showProject(editor, path);
+		}
+	} finally {
+		setLeavingScene(false);
+	}
+}
+
+async function isReadyToLeave(): Promise<boolean> {
 	const isSettled = await offerToSave();
-	if (isSettled === false) {
-		return;
-	}
 	// Whoever was just asked about unsaved edits expects the project to change, so there is no second question.
-	if (isSettled === null && !(await showConfirm("Are you sure?", "This will close the current project and open the selected one."))) {
-		return;
+	if (isSettled !== null) {
+		return isSettled;
 	}
+	if (!(await showConfirm("Are you sure?", "This will close the current project and open the selected one."))) {
+		return false;
+	}
+	setLeavingScene(true);
+	// While that question was open, an agent may have built something.
+	return (await offerToSave()) !== false;
+}
+
+async function showProject(editor: EditorWindow, path: string): Promise<void> {
 	if (!(await waitForRunningSave())) {
 		throw new Error("The open project could not be saved completely, so it stays open. See the console.");
 	}

@@ -3,7 +3,8 @@ import { waitForRunningExport } from "../project/export/export.ts";
 import { loadScene } from "../project/load/scene.ts";
 import { noteOpenScene } from "../project/open-scene.ts";
 import { saveProject, waitForRunningSave } from "../project/save/save.ts";
-import { clearUndoRedo } from "../tools/undoredo.ts";
+import { setLeavingScene } from "../tools/activity.ts";
+import { clearUndoRedo, hasUnsavedEdits } from "../tools/undoredo.ts";
 import { showAlert, showConfirm } from "../ui/dialog.tsx";
 import type { EditorWindow } from "./editor-window.ts";
 import { updateUnsavedWork } from "./unsaved-work.ts";
@@ -26,6 +27,7 @@ export async function openScene(editor: EditorWindow, scenePath: string, options
 			await showScene(editor, scenePath);
 		}
 	} finally {
+		setLeavingScene(false);
 		isOpening = false;
 	}
 }
@@ -37,20 +39,27 @@ async function isReadyToLeave(editor: EditorWindow, scenePath: string, { isNew }
 	if (!isNew && !(await showConfirm("Are you sure?", "This will close the current scene and open the selected one."))) {
 		return false;
 	}
-	const isSaved = await showConfirm("Save Current Scene?", "Do you want to save the current scene before opening the new one?", {
-		cancelText: "Don't Save",
-		confirmText: "Save",
-		isHarmless: true,
-	});
-	if (!isSaved) {
-		return true;
+	for (let news = ""; ; news = "There are new changes since you saved. ") {
+		const question = `${news}Do you want to save the current scene before opening the new one?`;
+		const isSaveWanted = await showConfirm("Save Current Scene?", question, {
+			cancelText: "Don't Save",
+			confirmText: "Save",
+			isHarmless: true,
+		});
+		setLeavingScene(true);
+		if (!isSaveWanted) {
+			return true;
+		}
+		await waitForRunningSave();
+		if (!(await saveProject(editor))) {
+			showAlert("The scene stays open", "It could not be saved completely. The console says why.");
+			return false;
+		}
+		await waitForRunningExport();
+		if (!hasUnsavedEdits()) {
+			return true;
+		}
 	}
-	await waitForRunningSave();
-	if (await saveProject(editor)) {
-		return true;
-	}
-	showAlert("The scene stays open", "It could not be saved completely. The console says why.");
-	return false;
 }
 
 async function showScene(editor: EditorWindow, lastOpenedScenePath: string): Promise<void> {

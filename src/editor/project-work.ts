@@ -1,4 +1,5 @@
 import { paths } from "desktop-shell/page";
+import { waitForRunningExport } from "../project/export/export.ts";
 import { hasUnsavedSettings, saveProjectConfiguration } from "../project/save/project-file.ts";
 import { saveProject, waitForRunningSave } from "../project/save/save.ts";
 import { hasUnsavedEdits } from "../tools/undoredo.ts";
@@ -14,7 +15,12 @@ export function protectScene(editor: EditorWindow): void {
 			await waitForRunningSave();
 			return editor.state.projectPath !== null && hasUnsavedEdits();
 		},
-		save: () => saveProject(editor),
+		async save() {
+			const isSaved = await saveProject(editor);
+			// The window closes only after it. What changes until then must be noticed, too.
+			await waitForRunningExport();
+			return isSaved;
+		},
 	});
 }
 

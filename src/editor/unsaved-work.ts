@@ -1,4 +1,5 @@
 import { Observable } from "korvale";
+import { setLeavingScene } from "../tools/activity.ts";
 import { commitTypedText } from "../tools/dom.ts";
 import { clearTimeout, setTimeout } from "../tools/load-time-timers.ts";
 import { onProjectSavedObservable } from "../tools/observables.ts";
@@ -81,7 +82,7 @@ let asking: Promise<boolean | null> | null = null;
 
 /**
  * Offers to save the unsaved work of one tab or of the whole window. False: the user has cancelled, or a save has failed. Null:
- * there was nothing to ask.
+ * there was nothing to ask. For the whole window, true also means that its scene is being left: call `setLeavingScene` afterwards.
  */
 export function offerToSave(tab?: string): Promise<boolean | null> {
 	asking ??= ask(tab).finally(() => {
@@ -91,22 +92,42 @@ export function offerToSave(tab?: string): Promise<boolean | null> {
 }
 
 async function ask(tab?: string): Promise<boolean | null> {
-	commitTypedText();
-	const unsaved = await findUnsaved([...works].filter((work) => tab === undefined || work.tab === tab));
-	if (unsaved.length === 0) {
-		return null;
-	}
-	const names = unsaved.map((work) => `"${work.getName()}"`).join(", ");
-	const shouldSave = await showSaveQuestion("Save changes?", `Without saving, the changes to ${names} are lost.`);
-	if (!shouldSave) {
-		return shouldSave !== null;
-	}
-	for (const work of unsaved) {
-		if (!(await work.save())) {
-			return false;
+	let answer: boolean | null = false;
+	try {
+		answer = await saveAll(tab);
+	} finally {
+		if (answer === false && tab === undefined) {
+			setLeavingScene(false);
 		}
 	}
-	return true;
+	return answer;
+}
+
+async function saveAll(tab?: string): Promise<boolean | null> {
+	for (let isSaved = false; ; isSaved = true) {
+		commitTypedText();
+		const unsaved = await findUnsaved([...works].filter((work) => tab === undefined || work.tab === tab));
+		if (unsaved.length === 0) {
+			return isSaved || null;
+		}
+		const names = unsaved.map((work) => `"${work.getName()}"`).join(", ");
+		const news = isSaved ? "There are new changes since you saved. " : "";
+		const shouldSave = await showSaveQuestion("Save changes?", `${news}Without saving, the changes to ${names} are lost.`);
+		if (shouldSave === null) {
+			return false;
+		}
+		if (tab === undefined) {
+			setLeavingScene(true);
+		}
+		if (!shouldSave) {
+			return true;
+		}
+		for (const work of unsaved) {
+			if (!(await work.save())) {
+				return false;
+			}
+		}
+	}
 }
 
 /** Saving the project also saves its cinematics and navigation meshes, even in hidden tabs, since the game needs them. */
@@ -138,8 +159,11 @@ export function closeTabsWithWork({ layout }: EditorWindow): void {
 	}
 }
 
-onWindowMessage("window:closing", async () => {
+onWindowMessage("window:closing", async (isDecided) => {
 	sendToMainProcess("main:hears-closing");
+	if (isDecided) {
+		setLeavingScene(true);
+	}
 	let answer: boolean | null = false;
 	try {
 		answer = await offerToSave();

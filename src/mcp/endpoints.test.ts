@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { PlainRecord, Scene } from "korvale";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { setActivity } from "../tools/activity.ts";
+import { setActivity, setLeavingScene } from "../tools/activity.ts";
 import { tools } from "./descriptions/index.ts";
 import { handlers, MCPEndpoints } from "./endpoints.ts";
 
@@ -62,6 +62,19 @@ test("each tool that agents see is there, and no other", () => {
 	expect(Object.keys(MCPEndpoints).sort()).toEqual(Object.keys(tools).sort());
 });
 
+/** A window with an open scene, and what happens when a tool is called there in a batch. */
+function openWindow() {
+	const layout = { preview: { scene: {} as Scene }, graph: { refresh: async () => {} }, assets: { refresh: async () => {} } };
+	const editor = { layout, state: { lastOpenedScenePath: "/game/assets/menu.scene" } };
+	const run = async (actions: unknown): Promise<unknown[]> => {
+		const data = { actions, continueOnError: true };
+		const answer = (await MCPEndpoints["execute_batch"]!(layout.preview.scene, data, { editor: editor as never })) as PlainRecord;
+		return answer["results"].map(({ error, data }: PlainRecord) => error ?? data);
+	};
+	const call = async (endpoint: string) => String((await run([{ endpoint }]))[0]);
+	return { editor, run, call };
+}
+
 test("a text in place of a number or a switch reaches no scene", () => {
 	const wrong: [tool: string, data: PlainRecord, error: string][] = [
 		["create_light", { type: "point", intensity: "bright" }, '"intensity" must be a number.'],
@@ -71,39 +84,47 @@ test("a text in place of a number or a switch reaches no scene", () => {
 		["create_primitive_mesh", { type: "box", name: { first: "Box" } }, '"name" must be a text.'],
 	];
 	for (const [name, data, error] of wrong) {
-		expect(() => MCPEndpoints[name]!(nothing as Scene, data, nothing as never)).toThrow(new Error(error));
+		expect(() => MCPEndpoints[name]!(nothing as Scene, data, { editor: nothing as never })).toThrow(new Error(error));
 	}
 });
 
-test("while a video is drawn, tools only look, in batches too", async () => {
-	setActivity("rendering-video");
-	onTestFinished(() => setActivity("editing"));
-	const scene = {} as Scene;
-	const layout = { preview: { scene }, graph: { refresh: async () => {} }, assets: { refresh: async () => {} } };
+const moments: [name: string, begin: (window: ReturnType<typeof openWindow>) => unknown, reason: string][] = [
+	["a video is drawn", () => setActivity("rendering-video"), "A video of the scene is being drawn"],
+	["the user closes the scene", () => setLeavingScene(true), "The user is closing the open scene"],
+	[
+		"agents haven't asked which scene is open now",
+		async ({ editor, call }) => {
+			await call("get_node");
+			editor.layout.preview.scene = {} as Scene;
+		},
+		'The open scene is now "menu". Call get_active_scene first.',
+	],
+];
+
+test.each(moments)("while %s, tools only look, in batches too", async (_name, begin, reason) => {
+	onTestFinished(() => {
+		setActivity("editing");
+		setLeavingScene(false);
+	});
+	const window = openWindow();
+	await begin(window);
 	const refused = new Set<string>();
-	for (const endpoint of Object.keys(tools)) {
-		const actions = [{ endpoint, data: {} }];
-		const { results } = (await MCPEndpoints["execute_batch"]!(scene, { actions }, { editor: { layout } as never })) as PlainRecord;
-		if (String(results[0].error).includes("A video of the scene is being drawn")) {
+	for (const endpoint of Object.keys(tools).filter((name) => name !== "get_active_scene")) {
+		if ((await window.call(endpoint)).includes(reason)) {
 			refused.add(endpoint);
 		}
 	}
 	const changing = ["get_screenshot", "set_active_camera", "focus_node", "play_scene", "write_script", "save_scene", "run_agent_script"];
 	expect(changing.filter((name) => !refused.has(name))).toEqual([]);
 	expect(["get_node", "list_materials", "read_script", "get_console_logs"].filter((name) => refused.has(name))).toEqual([]);
+	setActivity("editing");
+	setLeavingScene(false);
+	await window.call("get_active_scene");
+	expect(await window.call("create_light")).toContain("Unknown light type");
 });
 
 test("lists and records within a text are read, and names without quotes", async () => {
-	const scene = {} as Scene;
-	const layout = { preview: { scene }, graph: { refresh: async () => {} }, assets: { refresh: async () => {} } };
-	const run = async (actions: unknown) => {
-		const { results } = (await MCPEndpoints["execute_batch"]!(
-			scene,
-			{ actions, continueOnError: true },
-			{ editor: { layout } as never },
-		)) as PlainRecord;
-		return results.map(({ error, data }: PlainRecord) => error ?? data);
-	};
+	const { run } = openWindow();
 	const inner = { endpoint: "execute_batch", data: JSON.stringify({ actions: "[]" }) };
 	expect(await run(JSON.stringify([inner, { endpoint: "execute_batch", data: null }]))).toEqual([{ results: [] }, { results: [] }]);
 	expect(

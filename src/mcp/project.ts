@@ -9,6 +9,8 @@ export function getProjectFolder(message = "No project is currently open."): str
 	return paths.dirname(projectConfiguration.path);
 }
 
+export const getSceneName = (path: string): string => paths.basename(path).replace(/\.scene$/, "");
+
 /** Installed packages and exported scenes aren't the project's own files. */
 const ignored = ["**/node_modules/**", "**/.*", "**/.*/**", "public/scene/**"];
 

@@ -1,6 +1,9 @@
 import { Observable } from "korvale";
 import type { Editor } from "../editor/main.tsx";
+import { onLeavingSceneObservable } from "../tools/activity.ts";
+import { listen } from "../tools/listen.ts";
 import { MCPEndpoints } from "./endpoints.ts";
+import { leavingReason } from "./refusals.ts";
 import { followClicks } from "./show.ts";
 import { listenMCPServer } from "./transport.ts";
 
@@ -48,17 +51,19 @@ export async function startMcpServer(editor: Editor, { port, token }: { port: nu
 		},
 		port,
 	);
-	const breakOff = () => {
+	const breakOff = (reason = "The request was broken off.") => {
 		for (const call of running) {
-			call.abort(new Error("The request was broken off."));
+			call.abort(new Error(reason));
 		}
 	};
-	const stopFollowing = followClicks();
+	const stops = [followClicks(), listen(onLeavingSceneObservable, (isLeaving) => isLeaving && breakOff(leavingReason))];
 	const close = () => {
-		stopFollowing();
+		for (const stop of stops) {
+			stop();
+		}
 		return server.close();
 	};
-	return { port: server.port, token, onRequestObservable, onResponseObservable, breakOff, close };
+	return { port: server.port, token, onRequestObservable, onResponseObservable, breakOff: () => breakOff(), close };
 }
 
 export function createToken(): string {

@@ -1,4 +1,5 @@
 import type { Scene } from "korvale";
+import { Observable } from "korvale/observable";
 
 /** What is going on in this window. Commands, panels and agents' tools ask here, and nowhere else. */
 export type Activity =
@@ -29,6 +30,25 @@ export const isStartingGame = (): boolean => activity === "preparing" || activit
 export const isGameRunning = (): boolean => activity === "running";
 
 export const isRenderingVideo = (): boolean => activity === "rendering-video";
+
+let isLeaving = false;
+
+/** Notified when `isLeavingScene` changes. */
+export const onLeavingSceneObservable = new Observable<boolean>();
+
+/**
+ * The user has decided to close the open scene, maybe after a last save, and what changes from now on may be lost. A game can be
+ * running at the same time.
+ */
+export const isLeavingScene = (): boolean => isLeaving;
+
+/** For the code that closes a scene. False: the next one is open, or the old one stays. */
+export function setLeavingScene(value: boolean): void {
+	if (value !== isLeaving) {
+		isLeaving = value;
+		onLeavingSceneObservable.notify(value);
+	}
+}
 
 const gameScenes = new WeakSet<Scene>();
 

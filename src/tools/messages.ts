@@ -109,8 +109,11 @@ export interface WindowMessages {
 	"window:alert": [title: string, message: string];
 	/** A window changed an asset file; to all others, of whatever project. */
 	"asset-updated": [kind: string, data: unknown, path: string];
-	/** The window is about to close, so the page offers to save unsaved work. Answered with "main:answer-closing". */
-	"window:closing": [];
+	/**
+	 * The window is about to close, so the page offers to save unsaved work. Answered with "main:answer-closing". `isDecided`: there
+	 * was none, and the user has confirmed that the window closes.
+	 */
+	"window:closing": [isDecided: boolean];
 	"dashboard:import-project": [];
 	"dashboard:new-project": [];
 	"dashboard:projects-changed": [];

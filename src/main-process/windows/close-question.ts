@@ -62,15 +62,15 @@ export function noteHearing(window: ShellWindow): void {
 	hearing.get(window)?.();
 }
 
-/** Whether the user lets the window close, after saving or discarding the work. Null when nothing is unsaved. */
-export async function askAboutUnsavedWork(window: ShellWindow): Promise<Answer> {
+/** Whether the user lets the window close, after saving or discarding the work. Null when nothing is unsaved. "silent": the page hangs. */
+export async function askAboutUnsavedWork(window: ShellWindow, isDecided = false): Promise<Answer | "silent"> {
 	if (!keepers.has(window)) {
 		return null;
 	}
 	await window.focus();
-	const answer = askPage(window, "window:closing");
+	const answer = askPage(window, "window:closing", isDecided);
 	const heard = new Promise<void>((resolve) => hearing.set(window, resolve));
 	// A page that hangs would otherwise keep its window open for ever.
-	const silence = setTimeout(patience, "silent", { ref: false });
-	return (await Promise.race([answer, heard, silence])) === "silent" ? null : answer;
+	const silence = setTimeout(patience, "silent" as const, { ref: false });
+	return (await Promise.race([answer, heard, silence])) === "silent" ? "silent" : answer;
 }

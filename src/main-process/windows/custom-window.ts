@@ -28,7 +28,7 @@ export async function createCustomWindow(
 	forgetSavesOfLostPages(window);
 	reviveLostPages(window);
 	window.onCloseRequest(async () => {
-		const isConfirmed = (await askAboutUnsavedWork(window)) ?? true;
+		const isConfirmed = (await askAboutUnsavedWork(window)) !== false;
 		if (isConfirmed) {
 			await waitForSave(window);
 		}

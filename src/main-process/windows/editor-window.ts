@@ -51,9 +51,19 @@ function forgetWindow({ editorWindows }: Application, window: ShellWindow): void
 	}
 }
 
+async function isClosingWanted({ shell }: Application, window: ShellWindow): Promise<boolean> {
+	const answer = await askAboutUnsavedWork(window);
+	if (typeof answer === "boolean") {
+		return answer;
+	}
+	const isConfirmed = await showCloseEditorWindowsDialog(shell, window);
+	// While that question was open, an agent may have built something.
+	return isConfirmed && (answer === "silent" || (await askAboutUnsavedWork(window, true)) !== false);
+}
+
 async function confirmClosing(application: Application, window: ShellWindow): Promise<boolean> {
 	await window.focus();
-	if (!((await askAboutUnsavedWork(window)) ?? (await showCloseEditorWindowsDialog(application.shell, window)))) {
+	if (!(await isClosingWanted(application, window))) {
 		return false;
 	}
 	await waitForSave(window);

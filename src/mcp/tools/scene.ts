@@ -22,7 +22,7 @@ import type { sceneTools } from "../descriptions/scene.ts";
 import type { HandlersOf } from "../handler.ts";
 import { checkCanDelete, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { describePhysics } from "../physics.ts";
-import { findInProject, getProjectFolder } from "../project.ts";
+import { findInProject, getProjectFolder, getSceneName } from "../project.ts";
 import { deepSetAll } from "../properties.ts";
 import { changeWithoutPreview, showChanged, showNow, showObject } from "../show.ts";
 import { setTransformValues, transformNames } from "../transform-values.ts";
@@ -49,8 +49,6 @@ function checkAreSettings(scene: Scene, properties: unknown): void {
 		}
 	}
 }
-
-const nameOfScene = (path: string) => paths.basename(path).replace(/\.scene$/, "");
 
 /** Nodes of the editor itself, which can't be removed. */
 const isEquipment = (node: Node) => isEditorCamera(node) || isClusteredLightContainer(node);
@@ -89,14 +87,14 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		const areRemnants = await Promise.all(folders.map((path) => isRemnant(paths.join(folder, path))));
 		const found = folders.filter((_, index) => !areRemnants[index]);
 		const isActive = (path: string) => open !== null && paths.normalize(open) === paths.join(folder, path);
-		return { scenes: found.map((path) => ({ name: nameOfScene(path), path, isActive: isActive(path) })) };
+		return { scenes: found.map((path) => ({ name: getSceneName(path), path, isActive: isActive(path) })) };
 	},
 
 	get_active_scene(scene, _data, { editor }) {
 		const folder = getProjectFolder();
 		const open = editor.state.lastOpenedScenePath;
 		return {
-			name: open && nameOfScene(open),
+			name: open && getSceneName(open),
 			path: open && paths.relative(folder, open),
 			meshCount: listShown(scene, "meshes").length,
 			lightCount: listShown(scene, "lights").length,
