@@ -78,7 +78,7 @@ function preparePage() {
 		async search() {
 			const { assets } = layout;
 			await assets.refreshItems();
-			// Nobody types before he sees the files.
+			// Nobody types before they see the files.
 			await new Promise(requestIdleCallback);
 			const start = performance.now();
 			await new Promise((resolve) => assets.setState({ gridSearch: "7" }, resolve));

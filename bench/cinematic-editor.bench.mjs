@@ -95,7 +95,7 @@ async function measureAlone(count) {
 	return { drawing: drawing / 1000, encoding: encoding / 1000 };
 }
 
-/** Seconds for which the user waits. The conversion goes on while he works. */
+/** Seconds for which the user waits. The conversion goes on while they work. */
 async function measureVideo(page) {
 	await tabOf(page).getByRole("menuitem", { name: "Render" }).click();
 	await page.getByRole("menuitem", { name: "Render 720p" }).click();

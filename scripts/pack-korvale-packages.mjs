@@ -1,5 +1,5 @@
 // `node scripts/pack-korvale-packages.mjs <out folder>`: packs the engine and its companion packages as archives that projects
-// install. They aren't on any registry, and must never be requested there, because whoever registered one of their names could
+// install. They aren't on any registry, and must never be requested there, because anybody could register one of their names and
 // add code to every game. So the archives only refer to each other as optional peer dependencies, which no package manager
 // installs by itself.
 import { execFileSync } from "node:child_process";

@@ -69,7 +69,7 @@ test("a menu is made by hand, shown by its cell, laid over the scene, and follow
 
 	await window.click("Add Image");
 	const chosen = application.dialogs.answerNext(pathOf("wood.png"));
-	await window.click("Choose Picture");
+	await window.click("Choose Image");
 	await chosen;
 	await window.click("Add Button", "Add Button");
 	// Along the column's width.

@@ -32,7 +32,7 @@ export const isReady = (): boolean => layout.preview?.scene !== undefined;
 export function addBeacon(name: string, ...position: [x: number, y: number, z: number]): void {
 	const beacon = giveNewIds(new Beacon(name, layout.preview.scene!));
 	beacon.position.set(...position);
-	// As whoever opens a scene does.
+	// As when a scene is opened.
 	layout.preview.setRenderScene(true);
 	void layout.graph.refresh();
 }

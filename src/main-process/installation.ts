@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** What whoever distributes the application can configure for all users. Empty by default: nothing is sent, checked or signed in to. */
+/** What a distributor of the application can configure for all users. Empty by default: nothing is sent, checked or signed in to. */
 export interface Installation {
 	/** Base URL to which usage is reported. */
 	usageEndpoint: string;

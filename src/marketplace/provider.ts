@@ -28,7 +28,7 @@ export interface ProviderContext {
 	};
 }
 
-/** The text may come from whoever starts the editor. Invalid entries are ignored, so that projects can still be opened. */
+/** The text may come from an environment variable. Invalid entries are ignored, so that projects can still be opened. */
 export function readServiceUrls(text = ""): Record<string, string> {
 	const isText = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === "string";
 	try {

@@ -7,7 +7,7 @@ export function addToCluster(container: LightCluster, light: Light): void {
 		throw new Error(`Light "${light.name}" casts shadows and cannot be added to the clustered light container.`);
 	}
 	if (!canBeClustered(light)) {
-		const kinds = "point and spot lights that throw no picture";
+		const kinds = "point and spot lights without a projection texture";
 		throw new Error(`Light "${light.name}" cannot be added to the clustered light container, which only holds ${kinds}.`);
 	}
 	container.addLight(light);

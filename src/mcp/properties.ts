@@ -60,7 +60,7 @@ const isObject = (value: unknown) =>
 /** Properties that refer to other objects, also while they are empty. */
 const links = /^(parent|material|skeleton|morphTargetManager|physics\w+|animations|clipPlane\d?)$|texture/i;
 
-/** The URL of a file: whoever sets it makes the page send a request to any server. Textures load by their names, too. */
+/** The URL of a file: setting it would make the page send a request to any server. Textures load by their names, too. */
 const isUrl = (owner: object, name: string) => name === "source" || name === "url" || (name === "name" && owner instanceof BaseTexture);
 
 const plainKinds: Readonly<Record<string, string>> = { number: "a number", boolean: "true or false", string: "a text" };

@@ -12,7 +12,7 @@ export async function findReferencingAssets(projectFolder: string, named: readon
 	// Some may still know by its old name what was moved.
 	const moved = await findMovedPaths(projectFolder);
 	const oldPaths = moved.flatMap(([oldPath, { newRelativePath }]) => (isNamed(newRelativePath) ? [oldPath] : []));
-	// Whoever would have to follow a move of an asset uses it.
+	// A file uses an asset if a move of the asset would change the file.
 	const moves = [...present, ...oldPaths].map((path): MovedPath => [path, { newRelativePath: `${path}.moved` }]);
 	const assetsFolder = paths.join(projectFolder, "assets");
 	const names = [...(await files.listTree(assetsFolder)).keys()].filter(namesOthers);

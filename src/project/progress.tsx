@@ -11,7 +11,7 @@ const redrawInterval = 100;
 export class SceneProgressComponent extends Component<{ name: string; container?: HTMLElement }, { name: string; progress: number }> {
 	override state = { name: this.props.name, progress: 0 };
 
-	/** Set by whoever mounted the dialog. */
+	/** Set by the component that mounted the dialog. */
 	unmount: () => void = () => {};
 
 	private _progress = 0;

@@ -62,7 +62,7 @@ async function markAsUsed(folder: string, existed = true): Promise<() => Promise
 	return async () => {
 		clearInterval(timer);
 		await renewing;
-		await files.remove(path).catch(() => {}); // whoever comes next sees that nobody renews it
+		await files.remove(path).catch(() => {}); // the next editor sees that nobody renews it
 	};
 }
 

@@ -7,7 +7,7 @@ export function isDomElementFocusable(element: Element | null | undefined): bool
 /** Inputs that hold no text: their keys don't clash with the editor's. */
 const textlessInputs = new Set(["button", "checkbox", "color", "file", "image", "radio", "range", "reset", "submit"]);
 
-/** Somebody who has the keyboard there types a text. */
+/** While such an element has the focus, keys type text. */
 export function isTextInput(element: Element | null): boolean {
 	if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
 		return !element.readOnly && !element.disabled && !textlessInputs.has(element.type);

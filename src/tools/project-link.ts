@@ -9,6 +9,6 @@ export async function followProjectLink(path: string, realPath: (path: string) =
 		const [folder, file] = await Promise.all([realPath(dirname(path)), realPath(path)]);
 		return normalize(file) === join(normalize(folder), basename(path)) ? path : normalize(file);
 	} catch {
-		return path; // whoever reads the file reports what is wrong
+		return path; // reading the file reports what is wrong
 	}
 }

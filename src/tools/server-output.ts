@@ -25,7 +25,7 @@ export class ServerOutput {
 	}
 
 	/**
-	 * The last lines, for whoever must learn why a program ended. What was written over, such as a growing bar, is left out, and
+	 * The last lines, which tell why a program ended. Lines that were written over, such as a progress bar, are left out, and
 	 * so are the positions in the program's code: the reason stands before them.
 	 */
 	get lastLines(): string {

@@ -47,7 +47,7 @@ const maxHistory = 200;
 export const stack: UndoRedoConfiguration[] = [];
 
 export interface AppliedEdit {
-	/** Made by whoever registered it, where it shows: in a field, or with the gizmo. */
+	/** The caller has made the change already, in a field or with the gizmo. */
 	isShown: boolean;
 	/** Nothing that belongs to the scene has changed. */
 	isAside?: boolean | undefined;
@@ -126,7 +126,7 @@ export function setUndoRedoEnabled(value: boolean): void {
 	isRecording = value;
 }
 
-/** For plug-ins, and for edits that would be lost without their step. Who asks whether a game runs asks activity.ts. */
+/** For plug-ins, and for edits that would be lost without their step. To learn whether a game runs, use activity.ts. */
 export const isUndoRedoEnabled = (): boolean => isRecording && !isGameRunning();
 
 /** When it fails, the history stays as it is: nothing has happened that could be taken back or repeated. */

@@ -38,7 +38,7 @@ export function getAtlasImage(path: string, atlas: { meta: { image: string } }, 
 	}
 	const image = names.join("/");
 	if (!image.startsWith(rootUrl)) {
-		throw new Error(`The picture "${atlas.meta.image}" of the atlas "${path}" lies outside the project`);
+		throw new Error(`The image "${atlas.meta.image}" of the atlas "${path}" lies outside the project`);
 	}
 	return image;
 }

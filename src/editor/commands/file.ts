@@ -37,7 +37,7 @@ export const commands: Record<string, Command> = {
 };
 
 async function save(editor: EditorWindow) {
-	// These are fast, and whoever plays right after "Project saved" expects them in the game.
+	// These are fast, and a game that is played right after "Project saved" must have them.
 	try {
 		await saveTabs();
 	} finally {

@@ -3,7 +3,7 @@ import type { EditedValue } from "./value.ts";
 
 /*
  * The fields for values. Each shows one value of a live object, writes every accepted change into it at once, and records the
- * complete edit as one undo step. Fields don't watch their values: whoever changes the object elsewhere redraws them. To add a
+ * complete edit as one undo step. Fields don't watch their values: code that changes the object elsewhere has to redraw them. To add a
  * field, copy string.tsx and register it in row-kinds.ts and rows.tsx.
  */
 

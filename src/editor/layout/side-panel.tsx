@@ -27,7 +27,7 @@ export function SidePanel({ isOpen, onClose, onOpen, children }: SidePanelProps)
 		}
 	}
 	useEffect(() => {
-		// Notices stand beside it: they would cover the prompt of whoever waits for an answer there.
+		// Notices stand beside it: they would cover a prompt that waits for an answer.
 		const { style } = document.documentElement;
 		style.setProperty("--side-panel-width", isOpen ? `${width}vw` : "0px");
 		return () => void style.removeProperty("--side-panel-width");

@@ -155,7 +155,7 @@ export class NodeParticleSystemSetMesh extends Mesh {
 	/** Fails for a broken graph. */
 	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): NodeParticleSystemSetMesh {
 		if (record.nodeParticleSystemSet) {
-			// Checked right away, so that whoever reads the file gets the error.
+			// Checked right away, so that the load of the file fails, not a later frame.
 			NodeParticleSystemSet.Parse(record.nodeParticleSystemSet);
 		}
 		const mesh = new NodeParticleSystemSetMesh(record.name ?? "", scene);

@@ -8,7 +8,7 @@ import type { ListFolder } from "../named-files.ts";
 import { createSphere, lightAssetScene, parseMaterial, showModel } from "./asset-scene.ts";
 import { convertHere } from "./convert-here.ts";
 
-// Draws one asset on a canvas of its own and sends the image. Whoever started the worker ends it.
+// Draws one asset on a canvas of its own and sends the image. The caller ends the worker.
 
 installFileUrls();
 configureDecoders();
@@ -80,7 +80,7 @@ self.onmessage = async ({ data }: MessageEvent<ThumbnailWorkerRequest>) => {
 		const noteMissing = (name: string) => void missing.push(name);
 		answer(await draw(data, noteMissing, () => answer(null)));
 	} catch (error) {
-		console.warn(`No picture of "${data.absolutePath}":`, error);
+		console.warn(`No thumbnail of "${data.absolutePath}":`, error);
 		answer("");
 	}
 };

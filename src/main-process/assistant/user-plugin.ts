@@ -8,7 +8,7 @@ import { getSkillHash } from "./skills.ts";
 
 /*
  * A plug-in of the editor among the user's own. It contains no secrets: URLs and tokens are in the environment of the agents that
- * the editor starts. All windows share it, and a file for each session records who still needs it.
+ * the editor starts. All windows share it, and a file for each session records that it still needs the plug-in.
  */
 
 const folderOf = ({ folder, name }: UserPlugin, home: string) => join(home, folder, name);

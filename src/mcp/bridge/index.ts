@@ -60,7 +60,7 @@ const maxCallSize = 64 * 1024 * 1024;
 function checkSize(content: Content[]): Content[] {
 	const size = Buffer.byteLength(JSON.stringify(content));
 	if (size > maxAnswerSize) {
-		throw new Error(`The answer is too large for an agent (${Math.ceil(size / 1e6)} MB). Ask for less, such as a smaller picture.`);
+		throw new Error(`The answer is too large for an agent (${Math.ceil(size / 1e6)} MB). Ask for less, such as a smaller image.`);
 	}
 	return content;
 }

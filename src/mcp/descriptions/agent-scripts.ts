@@ -15,7 +15,7 @@ export const agentScriptsTools = {
 	},
 	run_agent_script: {
 		description:
-			"Runs an automation script with the editor, and answers the text, number or boolean that its `main` returns. The user can't undo what it does, but when he interrupts you, it ends where it next waits.",
+			"Runs an automation script with the editor, and answers the text, number or boolean that its `main` returns. The user can't undo what it does, but when they interrupt you, it ends where it next waits.",
 		arguments: {
 			name: text(`${name} Default: "agent-script.js".`),
 			content: text("Source to write first. Default: the script as it was written last."),

@@ -13,14 +13,14 @@ export const assetTypes = {
 
 export const assetsTools = {
 	list_assets: {
-		description: "Lists the project's assets: pictures, models, sounds, materials and others.",
+		description: "Lists the project's assets: images, models, sounds, materials and others.",
 		arguments: {
 			type: choice(Object.keys(assetTypes), "Only this kind. Default: all."),
 			folder: text('Where to look, in the project. Default: "assets".'),
 		},
 	},
 	get_asset_preview: {
-		description: "Shows the picture of an asset, if there is one.",
+		description: "Shows the thumbnail of an asset, if there is one.",
 		arguments: { path: text("Path of the asset in the project.") },
 		required: ["path"],
 	},

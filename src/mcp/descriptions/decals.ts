@@ -5,7 +5,7 @@ const normal = vector("Which way the surface faces there, in the world. Without 
 
 export const decalsTools = {
 	create_decal: {
-		description: "Lays a picture onto the surface of a mesh: a poster, a stain, a sign. It follows that mesh.",
+		description: "Lays a texture onto the surface of a mesh: a poster, a stain, a sign. It follows that mesh.",
 		arguments: {
 			targetNodeId: text("Id of the mesh to lay it on. It is asked first."),
 			targetNodeName: text("Name of the mesh to lay it on. Of several the first counts."),

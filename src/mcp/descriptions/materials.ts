@@ -32,10 +32,10 @@ export const materialsTools = {
 		required: ["materialId"],
 	},
 	assign_texture_to_material: {
-		description: "Puts a picture of the project on a material.",
+		description: "Gives a material a texture of the project.",
 		arguments: {
 			materialId,
-			texturePath: text("Path of the picture in the project."),
+			texturePath: text("Path of the image in the project."),
 			channel: text("The property that takes it, such as albedoTexture, bumpTexture, diffuseTexture."),
 		},
 		required: ["materialId", "texturePath", "channel"],

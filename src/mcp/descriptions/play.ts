@@ -39,7 +39,7 @@ export const playTools = {
 	},
 	get_screenshot: {
 		description:
-			"Takes a picture of the viewport: of the game while it runs, else of the edited scene. Look at your work with it. The game's picture is as large as the user's viewport, and only stretched to another size: leave the size out to judge its proportions.",
+			"Takes a screenshot of the viewport: of the game while it runs, else of the edited scene. Look at your work with it. A game's screenshot is as large as the user's viewport, and only stretched to another size: leave the size out to judge its proportions.",
 		arguments: {
 			width: number("In pixels. Default: as the viewport. Counts only together with `height`."),
 			height: number("In pixels. Default: as the viewport."),

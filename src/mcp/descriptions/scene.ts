@@ -60,5 +60,5 @@ export const sceneTools = {
 		description: "Selects a node in the editor, so that the user sees which one you mean. Not while the scene plays.",
 		arguments: nodeArguments,
 	},
-	get_selected_nodes: { description: 'Lists what the user has selected: what he means by "this".', arguments: {} },
+	get_selected_nodes: { description: 'Lists what the user has selected: what they mean by "this".', arguments: {} },
 } satisfies ToolTable;

@@ -87,7 +87,7 @@ const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", nam
 	for (const companion of companions) {
 		await requirePermission(from(companion), source); // it may be a link
 	}
-	// Whoever no longer waits for the user's answer may have asked again.
+	// The agent may have stopped waiting for the user's answer, and asked again.
 	signal?.throwIfAborted();
 
 	const isReplaced = overwrite && (await files.exists(paths.join(target, `${base}${extension}`)));

@@ -25,7 +25,7 @@ const describe = (material: Material) => ({ id: material.id, name: material.name
 async function findImage(path: unknown): Promise<string> {
 	const absolute = await resolveProjectPath(path);
 	if (!(await files.stat(absolute))?.isFile) {
-		throw new Error(`No picture found at ${path}.`);
+		throw new Error(`No image found at ${path}.`);
 	}
 	return absolute;
 }

@@ -311,7 +311,7 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 			throw new Error("Failed to take a screenshot of the scene.");
 		}
 		const image = { imageBase64: screenshot.slice(screenshot.indexOf(",") + 1), mimeType: "image/png" };
-		return isWhole ? image : { ...image, message: "New lights are still missing in this picture. Take another one in a moment." };
+		return isWhole ? image : { ...image, message: "New lights are still missing in this image. Take another one in a moment." };
 	},
 
 	focus_node(scene, { nodeId, nodeName }, { editor }) {

@@ -27,7 +27,7 @@ import { isEquipment, isMadeAnew } from "./left-out.ts";
 import { createIdWriter } from "./plain-ids.ts";
 import { withInstances } from "./with-instances.ts";
 
-// Parts of the open scene in the engine's own format. What says who goes along reads the live objects, and changes none.
+// Parts of the open scene in the engine's own format. The export reads the live objects, and changes none.
 
 /** The whole scene, without what belongs to the editor. */
 export async function createWholeRecord(scene: Scene): Promise<PlainRecord> {

@@ -44,7 +44,7 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 	const path = paths.join(sources, "scripts.ts");
 	const text = createScriptIndex(keys);
 	const present = await files.readText(path).catch(() => "");
-	// Only written when it differs: whoever watches the sources, such as a running game, restarts at each change.
+	// Only written when it differs: a running game restarts at each change of its sources.
 	if (present === text) {
 		return;
 	}

@@ -9,7 +9,7 @@ import type { Versions } from "./merge-conflicts.ts";
 // Git can't merge the vertices of a mesh. Where both have changed them, it leaves one version, which may not be the one that the mesh's
 // record describes. Where one has removed a mesh and the other has edited it, the record is there, and the vertices are gone.
 
-/** Whoever may still have what is missing. */
+/** Commits that may still contain a missing file. */
 const sources = ["HEAD", "MERGE_HEAD", "CHERRY_PICK_HEAD", "REBASE_HEAD", "refs/stash"];
 
 const isData = (name: string) => /\.korvalebinary\w+$/.test(name);

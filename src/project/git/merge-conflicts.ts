@@ -78,7 +78,7 @@ interface Merged {
 	words: string;
 }
 
-/** Null where git doesn't have both. `moves`: who has renamed a texture has edited none of the objects that show it. */
+/** Null where git doesn't have both. `moves`: a renamed texture is no edit of the objects that show it. */
 function mergeVersions(name: string, marked: string, texts: (string | undefined)[], moves: MovedPath[]): Merged | null {
 	const versions = texts.map((text) => text && parseJson(replaceMovedPaths(chooseFirstVersion(text), moves)));
 	const [before, ours, theirs] = versions;

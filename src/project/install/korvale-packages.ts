@@ -5,7 +5,7 @@ import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { getPackageManager } from "./package-managers.ts";
 import { pointPnpmWorkspace } from "./pnpm-workspace.ts";
 
-// The engine and its siblings are on no registry. Whoever registered one of their names there could put code into every
+// The engine and its siblings are on no registry. Anybody could register one of their names there and put code into every
 // game, so projects take them from archives that the application carries and that lie in the project itself.
 
 export const toolsPackage = "korvale-editor-tools";
@@ -51,7 +51,7 @@ type Manifest = Record<string, unknown> & {
 
 const getSpecifier = ({ file }: Archive) => `file:${archiveFolder}/${file}`;
 
-/** Links to sources beside the project, as those who develop the packages have them. */
+/** Links to sources beside the project, as developers of the packages use them. */
 const isLocal = (specifier: string | undefined) => specifier !== undefined && /^(workspace|link|portal):/.test(specifier);
 
 /**

@@ -68,7 +68,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		preview.loadedScenePath = moved.reduce(followPath, scenePath);
 		onSceneOpenedObservable.notify();
 		console.log("Scene loaded and editor is ready.");
-		// Shown once, whoever calls it first.
+		// Shown once, however often this is called.
 		const tellFailures = () => toast.warning("Not everything in the scene could be loaded. See the console.", { id: scenePath });
 		if (reader.hasFailures) {
 			tellFailures();

@@ -19,8 +19,8 @@ export function prepareOnceTrusted(next: typeof prepare): void {
 const open = new Map<string, Promise<boolean>>();
 
 /**
- * Asks for each project that was not made here whether it may run programs. A no holds until something wants to run. Whoever
- * wants to run while the user is being asked gets the same answer.
+ * Asks for each project that was not made here whether it may run programs. A no holds until something wants to run. Requests
+ * that come while the user is being asked get the same answer.
  */
 export async function askForTrust(projectFolder: string): Promise<boolean> {
 	if (await isProjectTrusted(projectFolder)) {

@@ -6,8 +6,8 @@ import { withSceneLock } from "../scene-lock.ts";
 import { type MovedPath, replaceMovedPaths } from "./rewrite/replace-paths.ts";
 
 // Where assets went that somebody has moved or renamed since the last save. The project's files learn the new paths at once, in
-// the background (moves/rewrite-references.ts). This list is for whoever still has old ones until then: a load that has begun,
-// another application, files that an interrupted rewriting has not reached. All windows and applications share it.
+// the background (moves/rewrite-references.ts). Until then, this list translates old paths in a load that has
+// begun, in another application, and in files that an interrupted rewriting has not reached. All windows and applications share it.
 
 /** Old path in the project → the new one, as each move was recorded: what went on from there has a line of its own. */
 type Lines = ReadonlyMap<string, string>;
@@ -57,7 +57,7 @@ async function writeLines(projectFolder: string, lines: Lines): Promise<void> {
 const withLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> => withSceneLock(paths.join(projectFolder, "assets"), work);
 
 /**
- * Runs moves of assets, which stand in the list before they happen: who is interrupted must still find where everything went.
+ * Runs moves of assets. They are listed before they happen, so that an interrupted editor still finds where everything went.
  * `move` answers the old paths of those that did not happen.
  */
 export function recordMoves(projectFolder: string, moves: Lines, move: () => Promise<Iterable<string>>): Promise<void> {
@@ -73,7 +73,7 @@ export function recordMoves(projectFolder: string, moves: Lines, move: () => Pro
 	});
 }
 
-/** The lines of all moves that have happened or ended: whoever moves something holds the lock. */
+/** The lines of all moves that have happened or ended. The caller holds the lock. */
 export const listRecordedMoves = (projectFolder: string): Promise<Lines> => withLock(projectFolder, () => readLines(projectFolder));
 
 /**

@@ -10,7 +10,7 @@ import { readNames } from "./rewrite/names-in-files.ts";
 import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
 import { listNamedMoves, type MovedPath } from "./rewrite/replace-paths.ts";
 
-// One renames an asset, and another uses it for the first time in his own clone: no file of the two is in conflict, and after the
+// One renames an asset, and another uses it for the first time in another clone: no file of the two is in conflict, and after the
 // merge something names an asset that isn't there. Only git knows where it went.
 
 /** A scene is known by its settings: its objects may have gone to another one. */
@@ -122,7 +122,7 @@ async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<Mov
 /** The project, and the commits up to which nothing is left to be found. */
 let searched = "";
 
-/** Whoever loads or saves finds them from now on as if they had been moved here. Git is asked again only after new commits. */
+/** Loads and saves treat them from now on as if they had been moved here. Git is asked again only after new commits. */
 export async function recordMovesInGit(projectFolder: string): Promise<void> {
 	if (!(await mayAskGit(projectFolder))) {
 		return;

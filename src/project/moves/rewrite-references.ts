@@ -41,7 +41,7 @@ export function rewriteReferences(editor: EditorWindow, projectFolder: string, i
 	return run;
 }
 
-/** In milliseconds. Whoever renames one file after the other has the computer to himself. */
+/** In milliseconds. While the user renames one file after the other, no files are rewritten. */
 const pause = 500;
 
 /** For the search while nobody waits for it. */
@@ -49,7 +49,7 @@ const threadsInBackground = 2;
 
 let coming: { timer: ReturnType<typeof setTimeout>; start(isAwaited: boolean): Promise<boolean> } | null = null;
 
-/** The same a moment after the last of several moves. Who can't wait for that asks for it himself. */
+/** Rewrites references shortly after the last of several moves. `waitForRewriting` starts it at once. */
 export function rewriteSoon(editor: EditorWindow, projectFolder: string): void {
 	clearTimeout(coming?.timer);
 	const start = (isAwaited: boolean) => {
@@ -62,7 +62,7 @@ export function rewriteSoon(editor: EditorWindow, projectFolder: string): void {
 	coming = { timer: setTimeout(startInBackground, pause), start };
 }
 
-/** For those who read games: until a move has reached them, they name what has moved by its old path. */
+/** Call it before reading exported games: until they are rewritten, they contain the old paths of moved assets. */
 export async function waitForRewriting(projectFolder: string): Promise<void> {
 	await coming?.start(true);
 	await withLock(projectFolder, async () => {});
@@ -177,7 +177,7 @@ class Rewriting {
 				others.push(file);
 			}
 		}
-		// Before it happens: whoever reads such a file next must know already whose work it is.
+		// Before the files change: another window that reads one must know already that the change is the editor's.
 		this._tell(null, others);
 		await this._rewrite(
 			null,

@@ -62,7 +62,7 @@ export async function reloadChangedLinks(editor: EditorWindow): Promise<number> 
 	return count;
 }
 
-/** Reads the links anew that came back with something old. Whoever writes the scene, or a game of it, waits for all that is read. */
+/** Reads the links anew that came back with something old. Saves and exports wait until all links are read. */
 export async function completeLinks(editor: EditorWindow): Promise<void> {
 	const returned = takeReturned(editor.layout.preview.scene!);
 	if (returned.length > 0) {

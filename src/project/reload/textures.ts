@@ -63,7 +63,7 @@ export async function reloadImage(scene: Scene, absolutePath: string): Promise<n
 	if (around.length > 0) {
 		await tryTexture((ends) => new CubeTexture(absolutePath, engine, { buffer, ...ends }));
 	}
-	// Whoever asks for the URL from now on must not get the previous image.
+	// Textures that are created from now on must not get the previous image.
 	engine.removeTextureFromCache(absolutePath);
 	for (const texture of flat.filter(({ isDisposed }) => !isDisposed)) {
 		const noteTag = () => {

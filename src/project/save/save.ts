@@ -24,7 +24,7 @@ import { saveScenePreview } from "./scene-preview.ts";
 let running: Promise<boolean> | null = null;
 let isWriting = false;
 
-/** The outcome of the save that runs, for those who must not go on without it. True when none does. */
+/** The outcome of the running save; true when there is none. For operations that need the saved files. */
 export const waitForRunningSave = (): Promise<boolean> => running ?? Promise.resolve(true);
 
 let held: Promise<unknown> = Promise.resolve();

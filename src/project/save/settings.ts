@@ -19,7 +19,7 @@ export function serializeEditorCamera({ layout }: EditorWindow): PlainRecord | u
 		return undefined;
 	}
 	const { uniqueId: _, metadata, ...record } = layout.preview.camera.serialize();
-	// Whoever asks whether the camera is locked leaves an empty record on it.
+	// `isNodeLocked` leaves an empty record on the camera.
 	const hasMetadata = metadata && Object.keys(metadata).length > 0;
 	return hasMetadata ? { ...record, metadata } : record;
 }

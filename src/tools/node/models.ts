@@ -2,7 +2,7 @@ import { type AbstractMesh, type Node, Vector3 } from "korvale";
 import { isAbstractMesh, isAnyGaussianSplattingMesh, isAnyTransformNode } from "../guards/nodes.ts";
 import { isNodeVisibleInGraph } from "./metadata.ts";
 
-// Most models have a root without geometry, which in some formats isn't even a mesh. Whoever takes the root means the whole model.
+// Most models have a root without geometry, which in some formats isn't even a mesh. A user who selects the root means the whole model.
 
 export const hasForm = (node: Node): node is AbstractMesh =>
 	isAbstractMesh(node) && (node.getTotalVertices() > 0 || isAnyGaussianSplattingMesh(node));

@@ -146,7 +146,7 @@ export type { EditedEffect };
 
 const editedEffects = new Map<object, unknown>();
 
-/** Each kind has one, whoever asks first. */
+/** Each kind has one, created on first use. */
 export function editedEffectOf<E extends CameraEffect>(kind: EffectKind<E>): EditedEffect<E> {
 	const edited = (editedEffects.get(kind) as EditedEffect<E> | undefined) ?? new EditedEffect(kind); // stored under its own kind
 	editedEffects.set(kind, edited);

@@ -9,7 +9,7 @@ import { listShown } from "./contents.ts";
  * where the animation has moved them. Here, they return to the user's values as soon as no preview moves them any more.
  */
 
-/** Notified before a scene is saved, exported or played: whoever changes its objects for a preview must restore the user's values now. */
+/** Notified before a scene is saved, exported or played: previews that change its objects must restore the user's values now. */
 export const onBeforeSceneIsRead = new Observable<Scene>();
 
 /** Notified when that is over, and previews may continue. */
@@ -145,7 +145,7 @@ export function previewAnimations(
 	}
 }
 
-/** Stops groups, whoever has started them. What was only previewed gets its own values back. */
+/** Stops groups. Objects that were only animated for a preview get their own values back. */
 export function stopAnimations(scene: Scene, groups: Iterable<AnimationGroup> = listShown(scene, "animationGroups")): void {
 	const all = [...groups];
 	for (const group of all) {

@@ -36,7 +36,7 @@ function finishEffects(scene: Scene) {
 	scene.isStill = true;
 	while (engine.renderer?.isAccumulating?.(scene) && performance.now() < end) {
 		scene.render();
-		awaitCanvas(engine.ownCanvas!); // whoever takes a screenshot has one
+		awaitCanvas(engine.ownCanvas!); // only called in windows, which have one
 	}
 	scene.isStill = isStill;
 }

@@ -92,7 +92,7 @@ export async function countEntries(archive: string): Promise<number> {
 	return list.entryCount;
 }
 
-/** Returns the names of all files. Whoever wants all or none gives a folder of its own. */
+/** Returns the names of all files. A failure leaves files behind, so give it a folder of its own. */
 export async function unzip(archive: string, folder: string, signal?: AbortSignal): Promise<string[]> {
 	const list = await openArchive(archive);
 	try {

@@ -43,7 +43,7 @@ const outcome = await window.command<{ result: { value: object } }>("Runtime.eva
 	awaitPromise: true,
 	returnByValue: true,
 });
-// Before it says anything: whoever hears of it may end it at once.
+// Before the first output: tests may end the process as soon as they read it.
 process.on("SIGTERM", async () => {
 	await shell.quit();
 	process.exit(0);

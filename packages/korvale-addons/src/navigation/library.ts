@@ -2,8 +2,8 @@ import type * as core from "@recast-navigation/core";
 import type * as generators from "@recast-navigation/generators";
 
 /**
- * Both modules of Recast together. Its objects mean nothing to another copy of it, so whoever works with
- * navigation meshes gets them handed over, and a game's scripts import the very same ones.
+ * Both modules of Recast together. Its objects mean nothing to another copy of it, so code that works
+ * with navigation meshes receives these objects, and a game's scripts import the same ones.
  */
 export type NavigationLibrary = typeof core & typeof generators;
 

@@ -2,7 +2,7 @@ import type { RecastConfig } from "@recast-navigation/core";
 import type { TileCacheGeneratorConfig } from "@recast-navigation/generators";
 import type { NavigationLibrary } from "./library.ts";
 
-/** Heights and widths of whoever walks count cells, slopes degrees, cells units of the scene. */
+/** The character's height and radius are numbers of cells; slopes are in degrees, cell sizes in units of the scene. */
 export interface NavigationParameters extends Partial<RecastConfig> {
 	expectedLayersPerTile?: number;
 	/** 0 for a navigation mesh that takes no obstacles. */
@@ -24,7 +24,7 @@ export function toTileCacheConfiguration(parameters: NavigationParameters): Part
 export interface NavigationSizes {
 	/** The side of a tile. */
 	tileLength: number;
-	/** Of whoever walks. */
+	/** Of the character. */
 	agentRadius: number;
 	agentHeight: number;
 }

@@ -19,7 +19,7 @@ export interface Size {
 export type CanvasContext = OffscreenCanvasRenderingContext2D | CanvasRenderingContext2D;
 
 /**
- * What a field means, for those who show it to be edited: a list names all values that there are. A "size" is a number of
+ * What a field means, so that an editor can show it: a list contains all possible values. A "size" is a number of
  * pixels that is never negative, a "share" lies between 0 and 1.
  */
 export type FieldMeaning = "text" | "lines" | "color" | "length" | "size" | "offset" | "share" | "switch" | "picture" | readonly string[];

@@ -70,7 +70,7 @@ export class Image extends Control {
 				image = await createImageBitmap(new Blob([await LoadFile(this.urlRewriter?.(source) ?? source)]));
 			} catch (error) {
 				failure = GetReason(error);
-				console.error(`The picture "${source}" of "${this.name}" can't be shown: ${failure}`);
+				console.error(`The image "${source}" of "${this.name}" can't be shown: ${failure}`);
 			}
 		}
 		if (own.source !== source) {

@@ -99,7 +99,7 @@ export async function readSog(archive: Uint8Array<ArrayBuffer>): Promise<SplatFi
 		const [w, i, j, k] = readRotation(rotations.bytes, at);
 		const alpha = colors.bytes[at + 3]!;
 		writeSplat(target, index, {
-			// Whoever shows this format rotates it about x by 180°.
+			// All viewers of this format rotate it about x by 180°.
 			position: [x, -y, -z],
 			sizes: three((axis) => Math.exp(toNumber(scales, sizes.bytes[at + axis]!, axis))),
 			color: three((channel) => toColor(toNumber(sh0, colors.bytes[at + channel]!, channel))),

@@ -25,7 +25,7 @@ export interface ContextOptions {
 	failIfMajorPerformanceCaveat: boolean;
 }
 
-/** `user` is whoever draws with it, and gives it up again. */
+/** `user` is the engine that draws with the context until it releases it. */
 export async function openContext(canvas: AnyCanvas, user: object, options: ContextOptions): Promise<WebGL2RenderingContext> {
 	newest.set(canvas, user);
 	const context = (canvas as HTMLCanvasElement).getContext("webgl2", { alpha: true, depth: true, ...options }); // both kinds have it

@@ -1,5 +1,5 @@
 // The shading language of three.js (TSL), as shaders are written here. Its own types follow every value's exact kind through
-// every operation, which costs the compiler seconds and the reader his patience; one loose type for all values is enough.
+// every operation, which costs the compiler seconds and the reader their patience; one loose type for all values is enough.
 
 import {
 	acos,

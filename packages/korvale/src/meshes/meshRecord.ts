@@ -169,7 +169,7 @@ export function setSubMeshes(mesh: Mesh, records: PlainRecord[]): void {
 	}
 }
 
-/** Gives meshes that were parsed together their levels of detail; for whoever loads a whole scene. */
+/** Gives meshes that were parsed together their levels of detail. Called after a whole scene was loaded. */
 export function linkLevelsOfDetail(meshes: readonly object[]): void {
 	const parsed = meshes.filter((mesh): mesh is Mesh => mesh instanceof Mesh);
 	// Backwards, so that the first of an id counts.

@@ -21,7 +21,7 @@ export interface ParticleStep {
 	spawned: SpawnedSlots;
 }
 
-/** Whoever looks at the particles after a longer time doesn't see those that were spawned before. */
+/** After a longer pause, particles that were spawned before it aren't simulated any more. */
 const maxSteps = 60;
 
 const inner = Symbol("particles");

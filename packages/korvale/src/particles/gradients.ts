@@ -25,7 +25,7 @@ export class Color3Gradient {
 	) {}
 }
 
-/** Whoever edits a list moves its points without sorting them. */
+/** Editors move the points of a list without sorting them. */
 export function sortGradients<T extends { gradient: number }>(points: readonly T[] | null): readonly T[] | null {
 	if (!points || points.length === 0) {
 		return null;

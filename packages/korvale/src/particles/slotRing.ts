@@ -13,7 +13,7 @@ interface Batch {
 export type SpawnedSlots = [first: number, end: number, secondFirst: number, secondEnd: number];
 
 /**
- * Who has which slot in lists that can't be read back. New particles take the slots after the youngest, and those at the
+ * Which particle has which slot in buffers that can't be read back. New particles take the slots after the youngest, and those at the
  * beginning again when nobody there can still be alive: so not many more slots are in use than are needed.
  */
 export class SlotRing {
@@ -55,7 +55,7 @@ export class SlotRing {
 				following = Math.min(following, first);
 			}
 		}
-		// Back to the beginning in good time: half of the ring is free, for whoever wants more of them soon.
+		// Back to the beginning in good time: half of the ring is free for new particles.
 		if (following === this.capacity && lowest >= Math.max(wanted, this._next / 2)) {
 			[this._next, following] = [0, lowest];
 		}

@@ -116,7 +116,7 @@ export class TriangleBvh {
 		}
 	}
 
-	/** Yields now and then, for those who want to do something else meanwhile. */
+	/** Yields now and then, so that the caller can let the page draw meanwhile. */
 	private *_build(): Generator<void, void> {
 		const centers = yield* this._measureCenters();
 		const total = this.triangleCount;

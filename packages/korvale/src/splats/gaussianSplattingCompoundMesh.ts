@@ -35,7 +35,7 @@ export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 	}
 
 	/**
-	 * Without the splats: who writes files adds them to one of those that share them, as texts (`splatsData`, `shData`) or
+	 * Without the splats: the serializer adds them to one of the meshes that share them, as texts (`splatsData`, `shData`) or
 	 * files (`splatDataPath`, `shDataPaths`).
 	 */
 	override serialize(): PlainRecord {

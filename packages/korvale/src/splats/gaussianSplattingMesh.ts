@@ -6,7 +6,7 @@ import type { Scene } from "../scene/scene.ts";
 import { bytesPerSplat } from "./splatData.ts";
 import { buildSplatHull } from "./splatHull.ts";
 
-/** Off the enumerable fields: whoever walks them must not meet millions of numbers. */
+/** Not enumerable: code that iterates over fields must not meet millions of numbers. */
 const data = Symbol("splats");
 
 export class GaussianSplattingMeshBase extends Mesh {
@@ -79,7 +79,7 @@ export class GaussianSplattingMesh extends GaussianSplattingMeshBase {
 		return own.hull;
 	}
 
-	/** With its bytes, for those who write them to files. */
+	/** With its bytes, for serializers. */
 	override serialize(): PlainRecord {
 		const { id, uniqueId, name, splatsData, shData } = this;
 		return { type: "GaussianSplattingMesh", name, id, uniqueId, splatsData, shData };

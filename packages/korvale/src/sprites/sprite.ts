@@ -36,7 +36,7 @@ export class Sprite {
 	invertV = false;
 	isVisible = true;
 	color = new Color4(1, 1, 1, 1);
-	/** A second factor of the colour, for whoever marks a sprite for a moment. */
+	/** A second factor of the colour, with which the editor highlights a sprite. */
 	overrideColor: Color4 | null = null;
 	/** Counts all cells of the sheet row by row. */
 	cellIndex = 0;
@@ -136,7 +136,7 @@ export class Sprite {
 		return record;
 	}
 
-	/** The number and the metadata stay with whoever reads the file. */
+	/** The loader restores `uniqueId` and metadata itself. */
 	static Parse(record: PlainRecord, manager: SpriteManager): Sprite {
 		const sprite = new Sprite(record.name ?? "", manager);
 		sprite.id = record.id ?? sprite.id;

@@ -81,7 +81,7 @@ async function fillTexture(engine: Engine, internalTexture: InternalTexture, opt
 		internalTexture.version++;
 	} catch (error) {
 		const reason = GetReason(error).replace(/\.$/, "");
-		internalTexture.error = reason.startsWith("Can't load") ? reason : `Can't show "${url?.slice(0, 200) ?? "a picture"}": ${reason}.`;
+		internalTexture.error = reason.startsWith("Can't load") ? reason : `Can't show "${url?.slice(0, 200) ?? "an image"}": ${reason}.`;
 		if (engine.isInitialized && internalTexture.references > 0) {
 			WarnOnce(internalTexture.error);
 		}

@@ -143,7 +143,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		this._ahead = ahead;
 		ahead.reading.then(
 			(entries) => void (ahead.entries = entries),
-			() => {}, // whoever opens it gets the error
+			() => {}, // opening the asset reports the error
 		);
 	}
 

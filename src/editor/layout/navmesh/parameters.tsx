@@ -30,13 +30,13 @@ const parameterRows: Row<NavMeshConfiguration>[] = [
 						...positive,
 						label: "Walkable Height",
 						property: "walkableHeight",
-						tooltip: "How tall whoever walks is: this many times the cell height.",
+						tooltip: "The character's height: this many times the cell height.",
 					},
 					{
 						...positive,
 						label: "Walkable Radius",
 						property: "walkableRadius",
-						tooltip: "How far he stays from walls: this many times the cell size.",
+						tooltip: "The character's distance from walls: this many times the cell size.",
 					},
 					{
 						...positive,

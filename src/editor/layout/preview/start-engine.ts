@@ -62,7 +62,7 @@ async function proveThatWebGPUShows(): Promise<void> {
 	try {
 		await device.queue.onSubmittedWorkDone();
 	} catch {
-		throw new Error("the browser can't show its pictures on this machine");
+		throw new Error("the browser can't draw on this machine");
 	} finally {
 		device.destroy();
 	}

@@ -43,7 +43,7 @@ const ragdollRows: Row<RagdollSession>[] = [
 	{ ...unrecorded, kind: "number", label: "Scaling Factor", property: "scalingFactor", min: 0.01, follow },
 ];
 
-/** An entry, with whoever builds the bodies from it. */
+/** An entry, and the session that builds the bodies from it. */
 interface Edited {
 	entry: RagdollBodyConfiguration;
 	session: RagdollSession;

@@ -17,7 +17,7 @@ const lengthNames = ["width", "height", "depth", "boxOffset"] as const;
 
 /** One ".ragdoll" file while it is edited: its record, the model that it is for, and the bodies on it. */
 export class RagdollSession {
-	/** Told after each change, for those who show it. */
+	/** Notified after each change, so that panels redraw. */
 	readonly onChanged = new Observable<void>();
 	selectedConfiguration: RagdollBodyConfiguration | null = null;
 	isLoading = false;
@@ -29,7 +29,7 @@ export class RagdollSession {
 	/** What the bodies that there are lack, as the console has it already. */
 	private _toldFaults: readonly string[] = [];
 	private _tellReady: () => void = () => {};
-	/** The preview takes a moment. Whoever drops a model before it is there gets it all the same. */
+	/** The preview takes a moment. A model that is dropped before that is shown as soon as it is ready. */
 	private readonly _ready = new Promise<void>((resolve) => {
 		this._tellReady = resolve;
 	});

@@ -4,8 +4,8 @@ import { type Ragdoll, Vector3 } from "korvale";
 const usualHeight = 170;
 
 /**
- * A push for each of the first `count` bodies, from somewhere above: no two falls are alike. `random` returns a number from 0 to 1. Who is
- * smaller gets less of it: a puppet of a few centimetres would fly out of view.
+ * A push for each of the first `count` bodies, from somewhere above: no two falls are alike. `random` returns a number from 0 to 1. Smaller
+ * ragdolls get less of it: a puppet of a few centimetres would fly out of view.
  */
 export function throwRagdoll(ragdoll: Ragdoll, count: number, scalingFactor: number, random = Math.random): void {
 	const heights = ragdoll.parts.flatMap(({ aggregate: { transformNode, shape } }) => {

@@ -6,7 +6,7 @@ import { Design } from "./design.ts";
 import { getControlRows } from "./inspector.tsx";
 import { newControls } from "./new-controls.ts";
 
-/** Whoever brings a control of his own gets its rows. */
+/** A control that a plug-in has registered gets rows, too. */
 class Gauge extends Control {
 	static override fields: typeof Control.fields = { level: "share", needle: "color", unit: ["bar", "psi"] };
 	level = 0.5;

@@ -21,7 +21,7 @@ const toLabel = (name: string) => name.replace(/^./, (first) => first.toUpperCas
 const labels: Record<string, string> = {
 	isVisible: "Visible",
 	alpha: "Opacity",
-	source: "Picture",
+	source: "Image",
 	horizontalAlignment: "Horizontal",
 	verticalAlignment: "Vertical",
 	textAlignment: "Alignment",

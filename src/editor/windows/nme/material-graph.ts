@@ -97,6 +97,6 @@ export function getMaterialRows(graph: Graph<NodeMaterialBlock>, scene: Scene, b
 		{ kind: "text", label: "Group", property: "groupInInspector", when: isShown },
 		...getBoundRows("min", "Has a minimum", (value) => Math.min(0, value)),
 		...getBoundRows("max", "Has a maximum", (value) => Math.max(1, value)),
-		{ kind: "texture", label: "Picture", property: "texture", when: ({ isTexture }) => isTexture, scene, hideLevel: true },
+		{ kind: "texture", label: "Texture", property: "texture", when: ({ isTexture }) => isTexture, scene, hideLevel: true },
 	];
 }

@@ -55,6 +55,6 @@ export const getEffectRows = (graph: Graph<NodeParticleBlock>, block: NodePartic
 	...getValueRows(graph, block, Object.values(valueTypes)),
 	on(
 		(block: NodeParticleBlock) => (block.isTexture ? getImage(block) : null),
-		[{ kind: "asset", label: "Picture", property: "url", assetType: "image" }],
+		[{ kind: "asset", label: "Image", property: "url", assetType: "image" }],
 	),
 ];

@@ -6,7 +6,7 @@ export interface MergeRules {
 	derived: ReadonlySet<string>;
 	/** Paths in which only the file's name counts. */
 	fileNames: ReadonlySet<string>;
-	/** Whoever has changed a leading value also gives the others, which mean nothing without it. */
+	/** The side that has changed a leading value also gives the others, which mean nothing without it. */
 	groups: readonly { leaders: readonly string[]; followers: RegExp }[];
 }
 

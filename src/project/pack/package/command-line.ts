@@ -6,7 +6,7 @@ export const usage = `korvale-editor-cli pack [folder]      Generates the game o
   --optimize                          Pictures also get smaller and compressed copies.
   --merge-geometries                  All geometries of a scene lie in one file.
   --merge-decals                      Decals with the same material become one mesh.
-  --pvrtextool <program>              Compresses pictures.
+  --pvrtextool <program>              Compresses textures.
 korvale-editor-cli refresh [folder]   Generates what has changed since, before the game starts or is built.
 korvale-editor-cli upload [folder]    Puts the generated game into the storage that the project's .env file names.`;
 
@@ -36,7 +36,7 @@ function parse(args: string[]) {
 	return { work, projectFolder: resolve(folder), values } as const;
 }
 
-/** What the user wants. Whoever calls it wrongly reads how it is called. */
+/** The parsed arguments. Wrong ones end the program with its usage. */
 export function readCommandLine(args: string[]) {
 	try {
 		return parse(args);

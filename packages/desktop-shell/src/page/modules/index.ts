@@ -19,9 +19,9 @@ interface Require {
 
 type ModuleProvider = (request: string, from: string) => unknown | undefined;
 
-/** One for the whole page: a file is loaded once, whoever asks for it. */
+/** One cache for the whole page, so that each file is loaded only once. */
 const cache: Record<string, Module> = Object.create(null);
-/** Who asked for what → file, so that what is loaded already costs no search. */
+/** Importing module and specifier → file. Saves the search for modules that are loaded already. */
 const found = new Map<string, string>();
 const provided = new Map<string, unknown>();
 const providers: ModuleProvider[] = [];

@@ -73,7 +73,7 @@ export class OffscreenFrames {
 		return this.hasShown;
 	}
 
-	/** Whoever wants to draw has to wait for another frame. */
+	/** Rendering has to wait for another frame. */
 	get areBusy(): boolean {
 		return this.pending !== null || this.hasShown;
 	}

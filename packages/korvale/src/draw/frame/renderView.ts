@@ -50,7 +50,7 @@ export interface RenderView {
 	readonly drawn: DrawnScene;
 }
 
-/** Whoever has a part in rendering a view. */
+/** A part of the renderer that contributes to a view. */
 interface Part {
 	/**
 	 * Tells whether there is nothing to do, and lets all values be seen that decide about that: while they stay the same, this

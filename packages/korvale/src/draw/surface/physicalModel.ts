@@ -48,7 +48,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 			if (this.variant.has("iblShadows")) {
 				const share = iblShadowFactor(builder).toVar();
 				around.mulAssign(share);
-				// A mirror shows what it sees, whoever stands in its light.
+				// Shadows don't darken what a mirror reflects.
 				radiance.mulAssign(mix(1, share, blur));
 			}
 			context.radiance.addAssign(radiance);

@@ -79,7 +79,7 @@ function makeLayout(customShader: CustomShader): ShaderLayout {
 	const textures = Object.keys(customShader.textures);
 	if (textures.length > slots.length) {
 		throw new NoRoomError(
-			`a surface can't have more than ${slots.length} pictures, and this one wants ${textures.length}`,
+			`a surface can't have more than ${slots.length} textures, and this one needs ${textures.length}`,
 			textures.at(-1)!,
 		);
 	}

@@ -1,6 +1,6 @@
 import { type Slot, slots } from "./slots.ts";
 
-// The rows of a surface in the table. Whoever only counts them needs no GPU.
+// The rows of a surface in the table. Code that only counts them needs no GPU.
 
 /** Two rows for each texture: its UV transform, and its strength. */
 export type SlotRow = `${Slot}U` | `${Slot}V`;

@@ -70,7 +70,7 @@ export function compileGraph(all: readonly NodeMaterialBlock[]): CompiledGraph {
 	const blocks = findUsedBlocks(all);
 	const textures = blocks.filter(({ isTexture }) => isTexture);
 	if (textures.length > maxTextures) {
-		throw new GraphError(`it shows ${textures.length} pictures, and graphics cards take ${maxTextures}`, textures[maxTextures]);
+		throw new GraphError(`it has ${textures.length} textures, and graphics cards take ${maxTextures}`, textures[maxTextures]);
 	}
 	const parts = blocks.map((block): Part => {
 		const inputs: Part["inputs"] = {};
@@ -92,7 +92,7 @@ export function compileGraph(all: readonly NodeMaterialBlock[]): CompiledGraph {
 		throw error instanceof NoRoomError ? new GraphError(error.message, blocks[Number(error.property)]) : error;
 	}
 	const isSure = textures.length <= maxTexturesEverywhere || !customShader.layers;
-	const reason = `it shows ${textures.length} pictures, and WebGPU takes ${maxTexturesEverywhere} on a surface with shadows and a sky`;
+	const reason = `it has ${textures.length} textures, and WebGPU takes ${maxTexturesEverywhere} on a surface with shadows and a sky`;
 	return { customShader, blocks, risk: isSure ? null : new GraphRisk(reason, textures[maxTexturesEverywhere]) };
 }
 

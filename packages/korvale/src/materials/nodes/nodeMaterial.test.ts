@@ -129,14 +129,14 @@ test("a graph that WebGPU can't draw below every sky says so at a block, and is 
 		return graph.risk;
 	};
 	expect(show(9)).toBeNull();
-	expect(show(10)).toMatchObject({ block: graph.attachedBlocks[9], message: expect.stringContaining("10 pictures") });
+	expect(show(10)).toMatchObject({ block: graph.attachedBlocks[9], message: expect.stringContaining("10 textures") });
 	graph.attachedBlocks = addUp(10, () => new NodeMaterialBlock("TextureBlock"));
 	graph.build();
 	expect(graph.risk).toBeNull();
 });
 
 test.each([
-	["pictures", 13, () => new NodeMaterialBlock("TextureBlock"), "14 pictures"],
+	["pictures", 13, () => new NodeMaterialBlock("TextureBlock"), "14 textures"],
 	["values", 52, makeVector, "so many values"],
 ])("a graph with more %s than a graphics card takes says so at a block", (_, most, make, message) => {
 	graph.attachedBlocks = addUp(most, make);

@@ -10,7 +10,7 @@ export interface BoxOptions {
 	sideOrientation?: number;
 }
 
-/** Normal, and what runs to the right and up for whoever looks at the side. */
+/** The side's normal, and the directions to its right and up, seen from outside. */
 const sides = [
 	{ normal: [0, 0, -1], right: [1, 0, 0], up: [0, 1, 0] },
 	{ normal: [0, 0, 1], right: [-1, 0, 0], up: [0, 1, 0] },

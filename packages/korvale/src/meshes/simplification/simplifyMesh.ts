@@ -27,7 +27,7 @@ export async function simplifyMesh(
 		if (mesh.isDisposed() || mesh.getScene().isDisposed) {
 			return;
 		}
-		// Only now: whoever saves the scene meanwhile must not find a mesh without a shape in it.
+		// Only now: a save during the simplification must not find a mesh without geometry in the scene.
 		const simplified = new Mesh(`${mesh.name}-lod${number}`, mesh.getScene());
 		if (data) {
 			if (level.optimizeMesh && data.positions && data.normals && data.indices) {

@@ -175,7 +175,7 @@ export class Bone extends Node {
 		this._noteValues();
 		own.isLocalOld = false;
 		own.localVersion++;
-		// Angles written before this are past; the next one who asks gets new ones.
+		// The next read computes the angles from the new rotation.
 		own.seenRotation.copyFrom(this._rotation);
 		own.rotationOf.x = Number.NaN;
 	}

@@ -100,7 +100,7 @@ export class MorphTarget {
 		return clone;
 	}
 
-	/** `withShape` false leaves the arrays out, for those who store them apart. */
+	/** `withShape` false leaves the arrays out, for files that store them separately. */
 	serialize(withShape = true): PlainRecord {
 		const record: PlainRecord = { name: this.name, id: this.id, uniqueId: this.uniqueId, influence: this.influence };
 		for (const { key } of morphKinds) {

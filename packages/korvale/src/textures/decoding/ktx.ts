@@ -26,7 +26,7 @@ export function readKtx(bytes: Uint8Array): CompressedImage {
 		number,
 	];
 	if (glType !== 0) {
-		throw new Error("its picture is not compressed");
+		throw new Error("its image is not compressed");
 	}
 	const mipmaps: CompressedImage["mipmaps"] = [];
 	let offset = 64 + keyValueLength;

@@ -25,7 +25,7 @@ function fromPanorama(image: RawPixels): DecodedImage {
 async function readPlainImage(bytes: Uint8Array<ArrayBuffer>, extension: string): Promise<RawPixels> {
 	const { data, width, height, isFlipped } = await decodeImage(bytes, extension, { invertY: true });
 	if (data?.kind !== "image") {
-		throw new Error("pictures of this kind can't surround a scene");
+		throw new Error("images of this kind can't surround a scene");
 	}
 	const shown = readBitmapPixels(data.bitmap);
 	data.bitmap.close();

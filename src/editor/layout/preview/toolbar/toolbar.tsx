@@ -31,7 +31,7 @@ export function EditorPreviewToolbar({ editor }: { editor: Editor }) {
 		<div
 			className="flex min-w-0 items-center gap-1.5 overflow-x-auto [scrollbar-width:none]"
 			onClick={({ detail, target }) => {
-				// By the pointer, not by a key: those who walk through the buttons stay among them.
+				// Only for clicks: with the keyboard, the focus stays on the toolbar.
 				if (detail > 0 && (target as Element).closest('[role="radio"], [aria-pressed]')) {
 					editor.layout.preview.takeKeyboard();
 				}
