@@ -176,6 +176,20 @@ test("after a file was removed, Ctrl+Z among the files leaves the scene alone", 
 	await expect.poll(() => viewport.field("Position x")).toBe(before);
 });
 
+test("whoever types a value while files move keeps the keyboard", async () => {
+	const { window, browser } = await open("every-kind", { "assets/a.txt": "a", "assets/notes/b.txt": "b" });
+	await browser.browse("assets");
+	await browser.cell("a.txt").click();
+	await window.select("Sphere");
+	const { editor } = await Viewport.of(window);
+	const field = window.page.getByTestId("inspector").getByLabel("Position x", { exact: true });
+	await field.click();
+	const folder = join(window.projectFolder, "assets/notes");
+	await editor.evaluate(({ layout }, folder) => layout.assets.handleMoveSelectedFilesTo(folder), folder);
+	await window.keys("Delete", "7", "Enter");
+	expect(await field.inputValue()).toBe("7");
+});
+
 test("a double click opens each kind where it belongs", async () => {
 	const strange = `it's "50%" & $HOME.ts`;
 	const { application, window, browser, folder } = await open("empty", {

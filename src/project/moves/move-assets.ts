@@ -181,6 +181,9 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 			console.warn(`"${newPath}" was moved, but not all of its files know yet: ${reasonOf(error)}`);
 		}
 	}
-	void editor.layout.graph.refresh();
-	editor.layout.inspector.refresh();
+	const { graph, inspector } = editor.layout;
+	void graph.refresh();
+	if (!inspector.isTypedIn) {
+		inspector.refresh();
+	}
 }
