@@ -15,6 +15,8 @@ test("the user's preferences hold at once and after a restart", async () => {
 	await expect.poll(isDark).toBe(false);
 
 	await editor.click("Forward: W");
+	await editor.keys("Escape");
+	await editor.click("Forward: W");
 	await editor.keys("i");
 	await editor.sees("I");
 	const sensitivity = page.getByLabel("Pan Sensitivity");

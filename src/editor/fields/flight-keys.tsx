@@ -18,6 +18,7 @@ export function FlightKeyFields({ camera, onChange, isDivided }: FlightKeyFields
 			key={list}
 			label={flightKeys[list].text}
 			value={String(camera[list][0] ?? "")}
+			isCancelledByEscape
 			onChange={(code) => {
 				camera[list] = [code];
 				onChange();

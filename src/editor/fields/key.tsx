@@ -6,6 +6,8 @@ export interface EditorInspectorKeyFieldProps {
 	label?: ReactNode;
 	/** Character code of the key, as decimal text; empty for none. */
 	value: string;
+	/** For owners that have no use for the Escape key: it keeps the present key. */
+	isCancelledByEscape?: boolean;
 	onChange: (code: number) => void;
 }
 
@@ -29,7 +31,7 @@ const keyNames: Record<number, string> = {
 };
 
 /** Captures the next key. The owner keeps its code; there is no undo. */
-export function EditorInspectorKeyField({ label, value, onChange }: EditorInspectorKeyFieldProps) {
+export function EditorInspectorKeyField({ label, value, isCancelledByEscape = false, onChange }: EditorInspectorKeyFieldProps) {
 	const [state, setState] = useState({ value, shown: value });
 	const [isCapturing, setCapturing] = useState(false);
 	const button = useRef<HTMLButtonElement>(null);
@@ -49,6 +51,10 @@ export function EditorInspectorKeyField({ label, value, onChange }: EditorInspec
 			(event) => {
 				event.preventDefault();
 				event.stopImmediatePropagation();
+				if (isCancelledByEscape && event.key === "Escape") {
+					setCapturing(false);
+					return;
+				}
 				const code = event.key.length === 1 ? event.key.toUpperCase().charCodeAt(0) : event.keyCode;
 				setState({ value, shown: String(code) });
 				setCapturing(false);
@@ -58,7 +64,7 @@ export function EditorInspectorKeyField({ label, value, onChange }: EditorInspec
 		);
 		window.addEventListener("pointerdown", (event) => button.current?.contains(event.target as Node) || setCapturing(false), options);
 		return () => listening.abort();
-	}, [isCapturing, value, onChange]);
+	}, [isCapturing, value, isCancelledByEscape, onChange]);
 
 	const code = Number.parseInt(state.shown, 10);
 	const caption = isCapturing ? "Press a key..." : Number.isNaN(code) ? "" : (keyNames[code] ?? String.fromCharCode(code));
