@@ -54,8 +54,18 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	await editor.keys("Control+Z");
 	expect(await answer("cat typed; jobs")).toContain("from the user");
 	await page.keyboard.type("kill %1\n");
-	expect(await page.getByRole("treeitem", { name: "New Box" }).count()).toBe(1);
+	const box = page.getByRole("treeitem", { name: "New Box" });
+	expect(await box.count()).toBe(1);
 	expect(await viewport.editor.evaluate(({ layout }) => layout.preview.scene!.meshes.length)).toBeGreaterThan(0);
+
+	// The one key that leads out.
+	await editor.keys("F6", "Delete");
+	await box.waitFor({ state: "detached" });
+	await editor.keys("Control+Z");
+	await box.waitFor();
+	await area.click();
+	// The release of F6 went elsewhere, and until the next one, pasted text is taken for that of a held key.
+	await editor.keys("Enter");
 
 	// The panel grows while another tab is in front of it.
 	const [rows, columns] = await size();

@@ -20,6 +20,7 @@ import { reasonOf } from "../../../tools/reason.ts";
 import { askMainProcess } from "../../../tools/window-messages.ts";
 import type { TerminalView } from "../../../ui/terminal-view.ts";
 import { assetsDragType, readDroppedAssets } from "../../dragged.ts";
+import { leavesTerminal } from "../../leave-terminal.tsx";
 import type { Editor } from "../../main.tsx";
 import { toPromptText } from "./prompt-text.ts";
 import type { AgentRun } from "./run.ts";
@@ -310,7 +311,7 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 			view.onKey(() => this.state.welcome && this.setState({ welcome: false }));
 			view.onTitle((title) => this._readTitle(title));
 			// The agent's prompt has the focus after each request, and agents have no key for saving.
-			view.leaveKeys((event) => arePressed(saveKeys, event));
+			view.leaveKeys((event) => arePressed(saveKeys, event) || leavesTerminal(event));
 			this._shownView = view;
 			view.fit();
 			return view;

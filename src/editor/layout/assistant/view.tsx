@@ -18,6 +18,7 @@ import {
 import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { EditorAssistantIcon } from "../../assistant-icon.tsx";
+import { LeaveTerminalHint } from "../../leave-terminal.tsx";
 import type { Editor } from "../../main.tsx";
 import type { AssistantState } from "./assistant.tsx";
 
@@ -50,6 +51,7 @@ export function AssistantHeader({ editor, state, agent, chosenPath, actions }: P
 				{activity && <span className="size-2 shrink-0 animate-pulse rounded-full bg-success" />}
 				<span className="truncate">{activity ?? (executable && `${agent.name} ${executable.version}`)}</span>
 			</span>
+			{state.status === "running" && <LeaveTerminalHint />}
 			<Button variant="ghost" size="icon" title="New conversation" disabled={!hasProject} onClick={() => actions.restart(false)}>
 				<Plus />
 			</Button>

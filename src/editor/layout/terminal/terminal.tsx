@@ -7,6 +7,7 @@ import { onProjectConfigurationChangedObservable, projectConfiguration } from ".
 import { isProjectTrusted } from "../../../tools/project-trust.ts";
 import { Button } from "../../../ui/button.tsx";
 import type { TerminalView } from "../../../ui/terminal-view.ts";
+import { LeaveTerminalHint, leavesTerminal } from "../../leave-terminal.tsx";
 import type { Editor } from "../../main.tsx";
 
 interface TerminalState {
@@ -59,7 +60,10 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 		const { projectPath, isTrusted } = this.state;
 		return (
 			<div className="flex h-full flex-col">
-				<div className="border-b px-3 py-1.5 font-medium">Terminal</div>
+				<div className="flex items-center justify-between gap-2 border-b px-3 py-1.5 font-medium">
+					Terminal
+					{isTrusted && <LeaveTerminalHint />}
+				</div>
 				{projectPath && isTrusted && (
 					// Programs choose their colours for a dark ground, so it stays dark in the light theme.
 					<div className="dark min-h-0 flex-1 bg-card p-2">
@@ -102,6 +106,7 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 			}
 			const view = new TerminalView(area);
 			this._view = view;
+			view.leaveKeys(leavesTerminal);
 			view.onInput((text) => this._shell?.write(text));
 			view.onResize((columns, rows) => this._shell?.resize(columns, rows));
 			await this._startShell(view);
