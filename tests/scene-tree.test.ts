@@ -164,6 +164,20 @@ test("Ctrl adds and removes rows, Shift spans them, a right click keeps a select
 	await expect.poll(objects).toEqual(["New Box", "*New Sphere", "New Plane", "New Transform Node"]);
 });
 
+test("all that is selected is outlined, a group by what it holds, and the inspector says what its fields change", async () => {
+	const outlined = () =>
+		viewport.editor.evaluate(({ layout }) => [...layout.preview.selectionOutlineLayer!.selection].map(({ name }) => name).sort());
+	await add("Box Mesh", "Sphere Mesh", "Plane Mesh", "Transform Node");
+	await drag("New Plane", row("New Transform Node"));
+	await editor.select("New Box", "New Transform Node");
+	await expect.poll(outlined).toEqual(["New Box", "New Plane"]);
+	const notice = editor.page.getByTestId("inspector").getByText(/selected/);
+	await expect.poll(() => notice.textContent()).toBe("2 selected. Fields and gizmo change only New Transform Node.");
+	await editor.select("New Sphere");
+	await expect.poll(outlined).toEqual(["New Sphere"]);
+	await expect.poll(() => notice.count()).toBe(0);
+});
+
 test("a row dropped on another hangs under it: with its local values, or with Shift where it stands", async () => {
 	await add("Transform Node", "Box Mesh");
 	await row("New Transform Node").click();

@@ -17,6 +17,9 @@ export const onSceneOpenedObservable = new Observable<void>();
 /** The viewport looks through another camera, which has effects of its own. */
 export const onCameraSwitchedObservable = new Observable<void>();
 
+/** The scene tree was drawn, maybe with another selection or other names. */
+export const onSelectionChangedObservable = new Observable<void>();
+
 /** Told of each finished drag of a gizmo, with the object that was dragged. */
 export const onGizmoNodeChangedObservable = new Observable<Node | Sprite>();
 

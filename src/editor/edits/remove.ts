@@ -48,7 +48,6 @@ export function removeObjects(editor: EditorWindow, objects: readonly GraphObjec
 			inspector.setEditedObject(selected ?? scene);
 		},
 	});
-	preview.selectionOutlineLayer?.clearSelection();
 
 	// Pasted copies are instances, which isn't visible, and they may be out of view.
 	const count = listUppermost(instances.filter((instance) => !instance._isInScene)).length;

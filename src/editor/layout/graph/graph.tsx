@@ -11,6 +11,7 @@ import {
 	onNodesAddedObservable,
 	onParticleSystemAddedObservable,
 	onParticleSystemModifiedObservable,
+	onSelectionChangedObservable,
 	onSkeletonModifiedObservable,
 	onSpriteModifiedObservable,
 	onTextureModifiedObservable,
@@ -33,6 +34,7 @@ import { EditorGraphContextMenu } from "./context-menu.tsx";
 import { GraphEmptyArea } from "./empty-area.tsx";
 import { EditorGraphIcon } from "./icon.tsx";
 import { EditorGraphLabel, getRowName } from "./label.tsx";
+import { outlineObjects } from "./outline.ts";
 import { GraphPlayBar } from "./play-bar.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";
 import { GraphSearchBar, isFiltering } from "./search-bar.tsx";
@@ -123,6 +125,13 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		if (this.props.editor.layout?.preview?.scene) {
 			refresh();
 		}
+	}
+
+	/** Whoever changes the selection also redraws the tree. */
+	override componentDidUpdate() {
+		const selected = this.getSelectedNodes().map(({ nodeData }) => nodeData);
+		outlineObjects(this.props.editor.layout.preview.selectionOutlineLayer, selected);
+		onSelectionChangedObservable.notify();
 	}
 
 	override componentWillUnmount() {

@@ -19,6 +19,7 @@ import { PanelBoundary } from "../panel-boundary.tsx";
 import { followFlights } from "./camera/flight.ts";
 import { EditorDecalsInspector } from "./decals/decals.tsx";
 import { findInspectors } from "./object-inspector.ts";
+import { SelectionNotice } from "./selection-notice.tsx";
 
 /** Shows the properties of one object. It is refreshed after every edit that was made elsewhere. */
 export class EditorInspector extends Component<{ editor: Editor }, { editedObject: unknown; search: string; tab: string }> {
@@ -119,6 +120,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 						</TabsTrigger>
 					</TabsList>
 					<ObjectNotices object={editedObject} />
+					{editedObject ? <SelectionNotice editor={this.props.editor} object={editedObject} /> : null}
 					<SearchField
 						label="Search properties"
 						value={search}

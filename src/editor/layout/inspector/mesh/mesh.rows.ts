@@ -14,7 +14,6 @@ import { collisionsRow } from "./collisions.tsx";
 import { decalSection } from "./decal-section.ts";
 import { shapeSections } from "./geometry/rows.ts";
 import { LevelsOfDetail } from "./levels-of-detail.tsx";
-import { MeshOutline } from "./outline.ts";
 import { physicsRow } from "./physics.tsx";
 import { describeType } from "./type.tsx";
 
@@ -45,7 +44,6 @@ const influenceRow: Row<MorphTarget> = {
 export const inspector: ObjectInspector<AbstractMesh> = {
 	accepts: isAbstractMesh,
 	rows: [
-		{ kind: "component", component: MeshOutline },
 		{
 			kind: "section",
 			title: "Common",
