@@ -191,6 +191,7 @@ test("an error of the layout itself gives the usual arrangement and loads the pa
 test("the menus act, on the text being typed or on the scene", async () => {
 	const editor = await openWindow();
 	const viewport = await Viewport.of(editor);
+	await editor.tells(/you have not trusted the project/, () => editor.keys("Control+B"));
 	await editor.click("Add", "Box Mesh");
 	const name = editor.page.getByTestId("inspector").getByLabel("Name", { exact: true });
 	await name.click();

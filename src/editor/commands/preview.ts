@@ -1,6 +1,7 @@
 import { isPlaying } from "../../tools/activity.ts";
 import { screenshotSizes } from "../../tools/commands/preview.ts";
 import { saveSceneScreenshot } from "../../tools/scene/screenshot.ts";
+import { toast } from "../../ui/toaster.tsx";
 import type { Command } from "../commands.ts";
 
 const screenshots = screenshotSizes.map(({ width, height }): [string, Command] => [
@@ -28,6 +29,11 @@ export const commands: Record<string, Command> = {
 	...Object.fromEntries(screenshots),
 	"play-scene": {
 		run: ({ layout }) => {
+			const { playEnabled, playDisabledReason } = layout.preview.state;
+			if (!playEnabled && !isPlaying()) {
+				toast.warning(playDisabledReason, { id: "play-scene" });
+				return;
+			}
 			// The panel may be hidden when the keys are used.
 			layout.selectTab("preview");
 			return layout.preview.play?.triggerPlayScene();
