@@ -590,6 +590,26 @@ test("the curves leave the timelines where one has scrolled them", async () => {
 	expect(await grid.evaluate((element) => element.scrollLeft)).toBe(1000);
 });
 
+test("a click on a key selects its track, which the curves name; in a narrow tab, the fields of a key can be closed", async () => {
+	const node = await cinematic.idOf("Sphere");
+	const keyFrameAnimations = [0, 60].map((frame) => ({ type: "key", frame, value: frame }));
+	const tracks = ["position.y", "rotation.y"].map((propertyPath) => ({ node, propertyPath, keyFrameAnimations }));
+	await cinematic.openCinematic("turn", tracks);
+	await tab.getByRole("grid").getByRole("button", { name: "rotation.y, frame 60" }).click();
+	await tab.getByRole("button", { name: "Curves" }).click();
+	await tab.getByTestId("curves").getByText("Sphere.rotation.y", { exact: true }).waitFor();
+	await tab.getByRole("button", { name: "Keys" }).click();
+
+	const size = await editor.page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+	await editor.page.setViewportSize({ ...size, width: 960 });
+	const fields = tab.getByRole("complementary", { name: "Key" });
+	await fields.getByRole("button", { name: "Close" }).click();
+	await fields.waitFor({ state: "hidden" });
+	await editor.page.setViewportSize({ ...size, width: 1440 });
+	await fields.getByText("Select an object to edit").waitFor();
+	await editor.page.setViewportSize(size);
+});
+
 test("a damaged file says what is wrong with it, and one of another program keeps every byte", async () => {
 	for (const [name, text, reason] of [
 		["Torn", "{", /This file can't be edited: /],

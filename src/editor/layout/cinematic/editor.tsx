@@ -43,7 +43,7 @@ export default function CinematicEditor({ editor, absolutePath, tab }: AssetEdit
 		return <AssetFileProblem file={file} />;
 	}
 	return (
-		<div ref={root} data-testid="cinematic" className="flex h-full flex-col overflow-hidden">
+		<div ref={root} data-testid="cinematic" className="@container flex h-full flex-col overflow-hidden">
 			<CinematicEditorToolbar session={session} file={file} />
 			<div className="flex min-h-0 flex-1">
 				<div className="flex min-w-0 flex-1 flex-col">

@@ -12,8 +12,12 @@ import {
 	isCinematicKeyEvent,
 	isCinematicSound,
 } from "korvale-editor-tools";
+import { X } from "lucide-react";
+import { useLayoutEffect, useRef } from "react";
 import type { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { isColor3, isColor4, isVector2, isVector3 } from "../../../tools/guards/math.ts";
+import { Button } from "../../../ui/button.tsx";
+import { cn } from "../../../ui/class-names.ts";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { aside, type FieldRow, on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
@@ -207,10 +211,34 @@ export function getKeySection(
 
 export function CinematicEditorInspector({ session }: { session: CinematicSession }) {
 	const { editedKey } = session.view;
+	const isUsed = editedKey !== null && session.scene !== null;
+	const panel = useRef<HTMLElement>(null);
+	const key = editedKey?.key;
+	// In a narrow tab, the panel appears where the key was pressed.
+	useLayoutEffect(() => {
+		const mark = key && panel.current!.parentElement!.querySelector(`[data-key][data-shown="${getObjectKey(key)}"]`);
+		mark?.scrollIntoView({ block: "nearest", inline: "nearest" });
+	}, [key]);
 	return (
-		<aside aria-label="Key" className="flex w-72 shrink-0 flex-col overflow-y-auto border-l p-2">
-			{editedKey && session.scene ? (
-				<KeyFields key={`${getObjectKey(editedKey.key)} ${editedKey.key.type}`} session={session} editedKey={editedKey} />
+		// A narrow tab has no room for it beside the timelines while it is empty.
+		<aside
+			ref={panel}
+			aria-label="Key"
+			className={cn("relative w-56 shrink-0 flex-col overflow-y-auto border-l p-2 @4xl:flex @4xl:w-72", isUsed ? "flex" : "hidden")}
+		>
+			{isUsed ? (
+				<>
+					<KeyFields key={`${getObjectKey(editedKey.key)} ${editedKey.key.type}`} session={session} editedKey={editedKey} />
+					<Button
+						variant="ghost"
+						size="icon-sm"
+						title="Close"
+						className="absolute top-2.5 right-2 @4xl:hidden"
+						onClick={() => session.setView({ editedKey: null })}
+					>
+						<X />
+					</Button>
+				</>
 			) : (
 				<p className="m-auto text-center text-muted-foreground">Select an object to edit</p>
 			)}

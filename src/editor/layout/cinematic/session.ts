@@ -181,6 +181,11 @@ export class CinematicSession implements Clock {
 		this.onChanged.notify();
 	}
 
+	/** Shows the fields of a key, and its track in the curves. */
+	editKey(editedKey: EditedKey): void {
+		this.setView({ editedKey, selectedTrack: editedKey.track });
+	}
+
 	/** The data has changed: the next frame is created from its new state. */
 	change(): void {
 		this.version++;

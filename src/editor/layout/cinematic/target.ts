@@ -13,3 +13,7 @@ export const getEffectName = ({ defaultRenderingPipeline, volumetricLightScatter
 /** What a track animates in the edited scene. Effects can be disabled and enabled again, so this always finds the present one. */
 export const findTarget = ({ node, defaultRenderingPipeline, volumetricLightScattering }: CinematicTrack): object | null =>
 	(defaultRenderingPipeline ? defaultPipeline.get() : volumetricLightScattering ? lightScattering.get() : node) ?? null;
+
+/** What a track animates, in full: "Door.rotation.y". Empty for tracks of events. */
+export const describeTrack = (track: CinematicTrack): string =>
+	[getEffectName(track) ?? nameOf(track.node ?? track.animationGroup ?? track.sound), track.propertyPath].filter(Boolean).join(".");

@@ -56,7 +56,7 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 				if (hasMoved) {
 					move.finish();
 				}
-				session.setView({ editedKey: pressed });
+				session.editKey(pressed);
 			},
 			cancel() {
 				move.cancel();
@@ -95,7 +95,7 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 				/>
 			)}
 			press={press}
-			choose={(chosen) => chosen && session.setView({ editedKey: chosen })}
+			choose={(chosen) => chosen && session.editKey(chosen)}
 			getEntries={(...cell) => getEntries(session, ...cell)}
 		>
 			<CinematicEditorTracker session={session} scale={scale} />

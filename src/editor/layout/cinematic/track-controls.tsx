@@ -154,7 +154,11 @@ function PropertyTrack({ session, track, isSelected }: TrackProps) {
 				onClick={() => chooseProperty(session, track)}
 			>
 				<span className="max-w-3/4 shrink-0 truncate">{property}</span>
-				<span className="truncate font-normal text-muted-foreground">{name ?? "Drop an object here"}</span>
+				{/* Several tracks may end alike, so if there isn't enough room, the object's name is cut off first. */}
+				<span className="flex min-w-0 font-normal text-muted-foreground">
+					<span className="shrink-[99] truncate">{name ?? "Drop an object here"}</span>
+					{name && propertyPath && <span className="truncate">.{propertyPath}</span>}
+				</span>
 			</Button>
 		</Target>
 	);

@@ -11,6 +11,7 @@ import { scrub } from "../../../timeline/scrub.ts";
 import { removeKey } from "../edits/keys.ts";
 import { getCurve } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
+import { describeTrack } from "../target.ts";
 import { CinematicEditorTracker } from "../time-cursor.tsx";
 import { getKeyEntries } from "../timelines.tsx";
 import { type End, getEditableProperties, getEditablePropertyValue, margin } from "./geometry.ts";
@@ -136,6 +137,11 @@ export function CinematicEditorCurves({ session }: { session: CinematicSession }
 						</g>
 					</svg>
 					<CinematicEditorTracker session={session} scale={zoom} translationX={margin + view.x} />
+					{track && (
+						<div data-testid="curves-track" className="pointer-events-none absolute top-1 right-2 z-30 text-muted-foreground">
+							{describeTrack(track)}
+						</div>
+					)}
 					{track?.keyFrameAnimations && <Channels keys={track.keyFrameAnimations} view={view} redraw={redraw} />}
 				</div>
 			</ContextMenuTrigger>

@@ -167,9 +167,9 @@ function CinematicEditorPropertyPoint({ session, track, end, zoom, yScale, point
 			role="button"
 			aria-label={`${value.property}, frame ${half.frame}`}
 			onPointerDown={press}
-			onClick={() => session.setView({ editedKey: { key, track } })}
+			onClick={() => session.editKey({ key, track })}
 			onDoubleClick={() => session.setCurrentTime(getKeyFrame(key))}
-			onContextMenu={() => session.setView({ editedKey: { key, track } })}
+			onContextMenu={() => session.editKey({ key, track })}
 			data-point={half.frame}
 		/>
 	);
