@@ -28,7 +28,7 @@ const grayLabelClasses = `${labelWidth} ${labelWrap} text-muted-foreground trans
 
 /** This depends on the width of the panel, not of the window. Only rows that need it are containers. */
 const wideClasses =
-	"@max-3xs:flex-col @max-3xs:items-stretch @max-3xs:gap-0.5 @max-3xs:*:first:w-auto @max-3xs:*:first:max-w-none @max-3xs:*:last:flex-none";
+	"@max-xs:flex-col @max-xs:items-stretch @max-xs:gap-0.5 @max-xs:*:first:w-auto @max-xs:*:first:max-w-none @max-xs:*:last:flex-none";
 
 /** A third for the label, two thirds for the control; without a label all of it. */
 export function FieldRow({ label, tooltip, grayLabel, isWide, children }: FieldRowProps) {

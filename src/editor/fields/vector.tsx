@@ -29,7 +29,7 @@ export function ComponentsField({
 }: ComponentFieldOptions & { asDegrees?: boolean; components: readonly { name: string; mark?: string }[] }) {
 	const boundOf = (bound: number | number[] | undefined, index: number) => (Array.isArray(bound) ? bound[index] : bound);
 	return (
-		<FieldRow label={label} tooltip={tooltip} grayLabel={grayLabel}>
+		<FieldRow label={label} tooltip={tooltip} grayLabel={grayLabel} isWide={components.length > 2}>
 			<FieldControls>
 				{components.map(({ name, mark }, index) => (
 					<NumberInput
