@@ -38,7 +38,7 @@ export function openEnvViewer(absolutePath: string): void {
 }
 
 export function openMaterialViewer(editor: EditorWindow, absolutePath: string): void {
-	openViewer(absolutePath, async (scene) => {
+	const fill = async (scene: Scene) => {
 		const rootUrl = getProjectAssetsRootUrl();
 		if (rootUrl) {
 			createCamera(scene);
@@ -49,7 +49,8 @@ export function openMaterialViewer(editor: EditorWindow, absolutePath: string): 
 				sphere.material = parseMaterial(scene, record, rootUrl);
 			}
 		}
-	});
+	};
+	openViewer(absolutePath, fill, "To edit this material, select an object that uses it: the inspector shows its settings.");
 }
 
 export interface ModelViewerOptions {
