@@ -55,7 +55,9 @@ export class PolyHavenProvider extends MarketplaceProvider {
 			return isAssetId(id) && isRecord(value) ? this._describe(id, value) : null;
 		});
 		const searched = query.toLowerCase();
-		const matches = all.filter(({ name, tags }) => [name, ...tags].some((text) => text.toLowerCase().includes(searched)));
+		const matches = all.filter(({ name, tags, author = "" }) =>
+			[name, author, ...tags].some((text) => text.toLowerCase().includes(searched)),
+		);
 		const offset = Number.parseInt(pageToken, 10) || 0;
 		const next = offset + pageSize;
 		return {

@@ -76,6 +76,14 @@ test.each<[string, "ambientcg" | "polyhaven" | "sketchfab", unknown, [string, st
 		{ totalCount: 45, nextPageToken: undefined },
 	],
 	[
+		"by a part of the author's name",
+		"polyhaven",
+		{ chair: { name: "Chair", authors: { "Ada Berg": "All" } }, lamp: { name: "Lamp", authors: { Bo: "All" } }, table: { name: "Table" } },
+		["ada b"],
+		"p:/assets?t=models",
+		{ totalCount: 1, assets: [{ id: "chair" }] },
+	],
+	[
 		"tokens of any kind",
 		"sketchfab",
 		{ results: [{ uid: "x" }], cursors: { next: "cD0y" } },
