@@ -58,6 +58,9 @@ test("a menu is made by hand, shown by its cell, laid over the scene, and follow
 	const window = await open("New GUI.gui");
 	const { page, application } = { page: window.page, application: editor.application };
 	const inspector = page.getByTestId("inspector");
+	await window.click("Edit");
+	expect(await page.getByRole("menuitem", { name: "Undo" }).isDisabled()).toBe(true);
+	await window.keys("Escape");
 	expect(await inspector.getByLabel("Width", { exact: true }).inputValue()).toBe("1920");
 
 	await window.click("Add Container", "Add Column", "Add Text");

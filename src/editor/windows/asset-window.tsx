@@ -3,8 +3,9 @@ import { FileWarning } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import { followMoves, listUndone } from "../../project/moves/follow.ts";
 import { type MovedAssets, onAssetChangedElsewhere, onAssetsMovedObservable } from "../../tools/asset-broadcasts.ts";
+import { isTextInput } from "../../tools/dom.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
-import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
+import { clearUndoRedo, getNextStep, redo, undo } from "../../tools/undoredo.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { MenuBar } from "../../ui/menu-bar.tsx";
@@ -99,7 +100,7 @@ export function AssetWindow<C extends object>({
 				}
 			>
 				<div className="ml-2">
-					<MenuBar menus={allMenus.map(([title, groups]) => [title, () => toMenuRows(groups)])} />
+					<MenuBar menus={allMenus.map(([title, groups]) => [title, (focused) => toMenuRows(groups, isTextInput(focused))])} />
 				</div>
 			</ToolbarComponent>
 			<div className="min-h-0 flex-1">
@@ -121,14 +122,25 @@ export function AssetWindow<C extends object>({
 	);
 }
 
+/** Text fields have an undo history of their own, which only the browser knows. */
+const hasNoStep = (direction: "undo" | "redo") => (isTyping: boolean) => !isTyping && getNextStep(direction) === undefined;
+
 const historyCommands: WindowCommand[] = [
-	{ id: "undo", text: "Undo", keys: "CommandOrControl+Z", isSceneKey: true, run: () => editText("undo", undo) },
+	{
+		id: "undo",
+		text: "Undo",
+		keys: "CommandOrControl+Z",
+		isSceneKey: true,
+		isIdle: hasNoStep("undo"),
+		run: () => editText("undo", undo),
+	},
 	{
 		id: "redo",
 		text: "Redo",
 		keys: "CommandOrControl+Y",
 		macKeys: "CommandOrControl+Shift+Z",
 		isSceneKey: true,
+		isIdle: hasNoStep("redo"),
 		run: () => editText("redo", redo),
 	},
 ];

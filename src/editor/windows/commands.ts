@@ -9,6 +9,8 @@ export interface WindowCommand extends Keys {
 	text: string;
 	run(): unknown;
 	isEnabled?(): boolean;
+	/** The menu shows it as disabled because there is nothing to do. Its keys still work. */
+	isIdle?(isTyping: boolean): boolean;
 	/** Gives the item a check mark. */
 	isChecked?(): boolean;
 	/** While the user types, its keys belong to the text. */
@@ -24,13 +26,13 @@ export type WindowMenu = [title: string, groups: WindowCommand[][]];
 
 const isEnabled = (command: WindowCommand) => command.isEnabled?.() ?? true;
 
-export const toMenuRows = (groups: WindowCommand[][]): MenuRow[] =>
+export const toMenuRows = (groups: WindowCommand[][], isTyping: boolean): MenuRow[] =>
 	groups.flatMap((group, index): MenuRow[] => [
 		...(index > 0 ? [null] : []),
 		...group.map((command) => ({
 			text: command.text,
 			shortcut: describeKeys(command),
-			disabled: !isEnabled(command),
+			disabled: !isEnabled(command) || command.isIdle?.(isTyping),
 			isChecked: command.isChecked?.(),
 			action: () => command.run(),
 		})),
