@@ -83,8 +83,12 @@ test("every call and script that a skill shows works, from an empty scene to the
 			expect(failed, line).toEqual([]);
 		}
 	};
-	for (const { name, body } of skills.filter(({ name }) => name !== "test-game")) {
+	const openEmptyScene = async () => {
 		await viewport.reset();
+		await agent.call("get_active_scene");
+	};
+	for (const { name, body } of skills.filter(({ name }) => name !== "test-game")) {
+		await openEmptyScene();
 		for (const [, language, block] of body.matchAll(/```(tool|js)\n([\s\S]*?)```/g)) {
 			if (language === "tool") {
 				await runCalls(block!);
@@ -96,7 +100,7 @@ test("every call and script that a skill shows works, from an empty scene to the
 	}
 
 	// Both scripts in one game, the second steered by keys.
-	await viewport.reset();
+	await openEmptyScene();
 	for (const [name, path] of [
 		["Mill", "src/turn.ts"],
 		["Ball", "src/drive.ts"],
