@@ -1,5 +1,5 @@
-import { files, paths } from "desktop-shell/page";
-import type { AbstractMesh, AssetContainer, GaussianSplattingMesh, Scene, Texture } from "korvale";
+import { paths } from "desktop-shell/page";
+import type { AbstractMesh, AssetContainer, GaussianSplattingMesh, Scene } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { readBody } from "../kinds/mesh/body-records.ts";
 import { addGaussianSplattingMeshPartProxyMesh } from "../kinds/splat/add-part.ts";
@@ -12,7 +12,7 @@ import { configureSimultaneousLightsForMaterial } from "../tools/material/lights
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
 import { onNodesAddedObservable } from "../tools/observables.ts";
-import { getAssetName, getAssetPath, projectConfiguration } from "../tools/project-configuration.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { toast } from "../ui/toaster.tsx";
 import { configureEmbeddedTexture } from "./embedded-textures.ts";
@@ -71,9 +71,6 @@ async function load(scene: Scene, path: string, editor: EditorWindow, onMissing?
 	const missing: string[] = [];
 	const loaded = await readModel(scene, path, { isInCentimetres: true, onMissing: (name) => void missing.push(name) });
 	const textures = loaded.textures.filter(isTexture);
-	if (extension === ".korvale") {
-		await findImages(textures, `${paths.dirname(path)}/`);
-	}
 	if (scene.isDisposed) {
 		throw new Error("The scene was disposed.");
 	}
@@ -138,23 +135,6 @@ function showSplats(scene: Scene, splatMesh: GaussianSplattingMesh, extension: s
 	// These formats have another up axis.
 	part.rotation.x = [".sog", ".spz"].includes(extension) ? Math.PI : 0;
 	return part;
-}
-
-/** Scene files of the engine name images relative to themselves. Those made from a part of the project use paths in the project. */
-async function findImages(textures: readonly Texture[], rootUrl: string): Promise<void> {
-	const named = textures.filter(({ name, _buffer }) => name && !_buffer && !paths.isAbsolute(name) && !/^[a-z][a-z0-9+.-]*:/i.test(name));
-	await Promise.all(
-		named.map(async (texture) => {
-			const beside = paths.normalize(rootUrl + texture.name);
-			const inProject = getAssetPath(texture.name);
-			const isBeside = await files.exists(beside);
-			if (!isBeside && inProject && (await files.exists(inProject))) {
-				texture.reload(inProject, { keepUrl: true });
-			} else {
-				texture.name = texture.url = getAssetName(beside);
-			}
-		}),
-	);
 }
 
 /** The meshes receive shadows, and cast them wherever other meshes do. */

@@ -33,25 +33,11 @@ async function findOnDisk(folder: string, [part, ...rest]: string[], list: ListF
 
 const splitPath = (name: string) => paths.normalize(name.replaceAll("\\", "/")).split("/").filter(Boolean);
 
-/**
- * Many models refer to images and data by paths on the computer where they were made, while these files are now beside the model.
- * The names often come from systems that ignore case, and some are all in capitals.
- */
-async function findBeside(folder: string, name: string, list: ListFolder): Promise<string | null> {
-	const parts = splitPath(name);
-	return (await findOnDisk(folder, parts, list)) ?? findOnDisk(folder, parts.slice(-1), list);
-}
-
-/**
- * In many kits, a folder beside that of the models holds their images. These are found by the end of the path on the other
- * computer, at least a folder and a name, below the nearest folder up to the project's "assets".
- */
-async function findAround(folder: string, name: string, list: ListFolder): Promise<string | null> {
-	const parts = splitPath(name).filter((part) => part !== "..");
-	const [top = folder] = /^.*\/assets(?=\/|$)/.exec(folder) ?? [];
+/** Below the folder or the nearest one above it, up to `top`, that holds one of these paths. */
+async function findAbove(folder: string, top: string, names: readonly string[][], list: ListFolder): Promise<string | null> {
 	for (let above = folder; above.length >= top.length; above = paths.dirname(above)) {
-		for (let start = 0; start < parts.length - 1; start++) {
-			const found = await findOnDisk(above, parts.slice(start), list);
+		for (const parts of names) {
+			const found = await findOnDisk(above, parts, list);
 			if (found) {
 				return found;
 			}
@@ -60,12 +46,35 @@ async function findAround(folder: string, name: string, list: ListFolder): Promi
 	return null;
 }
 
-/** Where the file is that a model refers to by this name. */
+/** Scene files of the engine name images relative to themselves, or by their paths in the project. */
+const findInProject = (folder: string, parts: string[], list: ListFolder): Promise<string | null> =>
+	findAbove(folder, /^.+?(?=\/assets(\/|$))/.exec(folder)?.[0] ?? folder, [parts], list);
+
+/**
+ * In many kits, a folder beside that of the models holds their images. These are found by the end of the path on the other
+ * computer, at least a folder and a name, below the nearest folder up to the project's "assets".
+ */
+function findAround(folder: string, parts: string[], list: ListFolder): Promise<string | null> {
+	const known = parts.filter((part) => part !== "..");
+	const ends = known.slice(0, -1).map((_, start) => known.slice(start));
+	return findAbove(folder, /^.*\/assets(?=\/|$)/.exec(folder)?.[0] ?? folder, ends, list);
+}
+
+/**
+ * Where the file is that a model refers to by this name. Many have paths of the computer where they were made, while these files
+ * are now beside the model. The names often come from systems that ignore case, and some are all in capitals.
+ */
 export async function findNamedFile(modelPath: string, name: string, list: ListFolder): Promise<string | null> {
 	const folder = paths.dirname(modelPath);
-	// The other formats have relative paths, and many kits have a "Textures/colormap.png" each.
-	const isConverted = convertedExtensions.some((extension) => modelPath.toLowerCase().endsWith(extension));
-	return (await findBeside(folder, name, list)) ?? (isConverted ? findAround(folder, name, list) : null);
+	const extension = paths.extname(modelPath).toLowerCase();
+	const parts = splitPath(name);
+	return (
+		(await findOnDisk(folder, parts, list)) ??
+		(extension === ".korvale" ? await findInProject(folder, parts, list) : null) ??
+		(await findOnDisk(folder, parts.slice(-1), list)) ??
+		// The other formats have relative paths, and many kits have a "Textures/colormap.png" each.
+		(convertedExtensions.some((converted) => converted === extension) ? findAround(folder, parts, list) : null)
+	);
 }
 
 const decoder = new TextDecoder();

@@ -1,4 +1,4 @@
-import { basename, dirname, extname, isAbsolute, normalize, relative } from "desktop-shell/paths";
+import { basename, dirname, extname, isAbsolute, join, normalize, relative } from "desktop-shell/paths";
 import { type AssetContainer, LoadAssetContainerAsync, type LoadOptions, type PlainRecord, type Scene } from "korvale";
 import { isTexture } from "../tools/guards/texture.ts";
 import { assimpLoaderName } from "./assimp/loader.ts";
@@ -39,15 +39,15 @@ async function findMisnamed({ textures }: AssetContainer, modelPath: string, lis
 	const folder = dirname(modelPath);
 	await Promise.all(
 		textures.filter(isTexture).map(async (texture) => {
-			const { url, _buffer } = texture;
-			if (!url || _buffer || !isAbsolute(url)) {
+			if (!texture.url || texture._buffer || /^[a-z][a-z0-9+.-]+:/i.test(texture.url)) {
 				return;
 			}
+			const url = isAbsolute(texture.url) ? texture.url : join(folder, texture.url);
 			const path = await findNamedFile(modelPath, relative(folder, url), list);
+			texture.name = texture.url = path ?? url;
 			if (!path) {
 				onMissing?.(url.replace(`${folder}/`, ""));
 			} else if (path !== normalize(url)) {
-				texture.name = path;
 				texture.reload(path);
 			}
 		}),
