@@ -43,7 +43,10 @@ export async function openGame(path = scenePath(), scripts: Record<string, unkno
 	return game;
 }
 
-/** Saves the scene, and plays it as both ways to a game make it: exported by the editor, and packed from the project's folders. */
+/**
+ * Saves the scene, and plays it as both ways to a game make it: exported by the editor, and packed from the project's folders. Fails
+ * when they don't write the same.
+ */
 export async function playBoth({ editor, lines }: SceneEditor, scripts: Record<string, unknown>, look: (game: Scene, way: string) => void) {
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	editor.layout.preview.loadedScenePath = scenePath();
@@ -51,6 +54,7 @@ export async function playBoth({ editor, lines }: SceneEditor, scripts: Record<s
 		exported: () => exportProject(editor, { noDialog: true, noProgress: true }),
 		packed: async () => expect(await packProject(editor, project())).toEqual([]),
 	};
+	const written: unknown[] = [];
 	for (const [way, make] of Object.entries(ways)) {
 		await rm(join(project(), "public"), { recursive: true, force: true });
 		await make();
@@ -58,5 +62,7 @@ export async function playBoth({ editor, lines }: SceneEditor, scripts: Record<s
 		const game = await openGame(scenePath(), scripts);
 		look(game, way);
 		game.dispose();
+		written.push(JSON.parse(await readFile(join(project(), "public/scene/main.korvale"), "utf8")));
 	}
+	expect(written[1]).toEqual(written[0]);
 }
