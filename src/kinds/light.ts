@@ -61,7 +61,6 @@ export const light: ObjectKind<Light> = {
 	file: fileForEach({
 		folder: "lights",
 		words: "light",
-		unordered: meshLists,
 		read(record, { scene, lists }) {
 			const light = Light.Parse(record, scene);
 			for (const key of light ? meshLists : []) {

@@ -15,7 +15,6 @@ export const nodeParticleSystemSet: ObjectKind<NodeParticleSystemSetMesh> = {
 		folder: "nodeParticleSystemSets",
 		words: "node particle system set",
 		startLoading: findNewestEffects,
-		assetKey: "nodeParticleSystemSet",
 		read: (record, { scene, rootUrl }) => NodeParticleSystemSetMesh.Parse(record, scene, rootUrl),
 	}),
 	clone: (mesh, name, { doNotCloneChildren }) => mesh.clone(name, mesh.parent, doNotCloneChildren),

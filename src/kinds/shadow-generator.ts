@@ -57,6 +57,5 @@ export const shadowGenerator: ObjectKind<ShadowGenerator> = {
 		describe: (generator) => `shadow generator for light ${generator.getLight().name}`,
 		read: (record, { scene }) => readShadowGenerator(record, scene),
 		write: writeShadowGenerator,
-		unordered: ["renderList"],
 	}),
 };

@@ -2,10 +2,11 @@ import { parseJson } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { Material, PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
+import { merge, nameValues } from "../kinds/files/merge/merge.ts";
 import { restoreMissingReferences } from "../kinds/files/missing-references.ts";
-import { isRecord, writeEndless } from "../kinds/files/unread-values.ts";
+import { isRecord, toTextAsRead, writeEndless } from "../kinds/files/unread-values.ts";
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
-import { digestRecord, digestText } from "../tools/digest.ts";
+import { digestRecord } from "../tools/digest.ts";
 import { withLineEndsOf } from "../tools/line-ends.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { readWithoutPreview } from "../tools/scene/animation-preview.ts";
@@ -13,7 +14,8 @@ import { listOwnMaterials } from "../tools/scene/contents.ts";
 import { toast } from "../ui/toaster.tsx";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { replaceOthers } from "./replace-others.ts";
-import { getSceneFiles, type SceneFiles } from "./scene-files.ts";
+import { enumerate } from "./save/report-external-changes.ts";
+import { getSceneFiles } from "./scene-files.ts";
 
 // A material can have a file of its own, which all scenes share that use it. A load takes what is in there; a save puts
 // there what the scene has made of it.
@@ -123,13 +125,7 @@ export const isKnownMaterial = (scene: Scene, record: PlainRecord): boolean =>
 
 /** Whether a material says what it said when its file was last read or written here. */
 export const isUntouched = (material: Material): boolean =>
-	getSceneFiles(material.getScene()).materials.get(material.uniqueId) === digestText(readWithoutPreview(() => toMaterialText(material)));
-
-function rememberContent(known: SceneFiles, uniqueId: number, record: PlainRecord): void {
-	const digest = digestRecord(record);
-	known.materialRecords.add(digest);
-	known.materialContents.set(uniqueId, digest);
-}
+	getSceneFiles(material.getScene()).materials.get(material.uniqueId) === readWithoutPreview(() => toMaterialText(material));
 
 /**
  * Changes the scene in a way that is no edit, such as new paths for moved files. Untouched materials still count as untouched
@@ -137,61 +133,61 @@ function rememberContent(known: SceneFiles, uniqueId: number, record: PlainRecor
  */
 export function changeUnnoticed(scene: Scene, isConcerned: (material: Material) => boolean, change: () => void): void {
 	const { materials: known } = getSceneFiles(scene);
-	const digest = (material: Material) => digestText(toMaterialText(material));
 	const untouched = listMaterials(scene).filter(
-		(material) => known.has(material.uniqueId) && isConcerned(material) && known.get(material.uniqueId) === digest(material),
+		(material) => known.has(material.uniqueId) && isConcerned(material) && known.get(material.uniqueId) === toMaterialText(material),
 	);
 	change();
 	for (const material of untouched) {
-		known.set(material.uniqueId, digest(material));
+		known.set(material.uniqueId, toMaterialText(material));
 	}
 }
 
 /** Remembers that the material and its file hold the same. */
 export function rememberMaterial(material: Material, record: PlainRecord): void {
 	const known = getSceneFiles(material.getScene());
-	known.materials.set(material.uniqueId, digestText(toMaterialText(material)));
-	rememberContent(known, material.uniqueId, record);
+	known.materials.set(material.uniqueId, toMaterialText(material));
+	known.materialContents.set(material.uniqueId, digestRecord(record));
 }
 
-/** Writes the scene's materials into the project's material files that they came from. False when one could not be written. */
+/** Writes what was made of the scene's materials into the files that they came from. False when one could not be written. */
 export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, projectPath: string): Promise<boolean> {
 	const { console } = editor.layout;
 	const known = getSceneFiles(scene);
 	const materials = new Map(listMaterials(scene).map((material) => [material.uniqueId, material]));
 	let isComplete = true;
-	const replaced: string[] = [];
+	const contested: { words: string }[] = [];
 	// No data of the scene is lost, and the file may be another program's: the save still counts as complete.
 	const tellUnread = (path: string, error: unknown) =>
 		console.error(`"${path}" can't be read as a material, and stays as it is: ${reasonOf(error)}`);
 	for await (const { path, text, record } of readMaterialFiles(projectPath, tellUnread)) {
-		const material = materials.get(record.uniqueId);
+		const { uniqueId } = record;
+		const material = materials.get(uniqueId);
 		const own = material && toMaterialText(material);
-		if (!own || withLineEndsOf(text, own) === text) {
-			continue;
-		}
-		const digest = digestText(own);
-		if (known.materials.get(record.uniqueId) === digest) {
-			continue; // nobody has touched it here, and what is there may be newer
+		const before = known.materials.get(uniqueId);
+		if (!own || own === before) {
+			continue; // nobody has touched it here
 		}
 		try {
-			// Somebody else's work is not ours to destroy.
-			if (record.customType && !known.materialRecords.has(digestRecord(record))) {
-				await replaceOthers(path, own);
-				console.warn(`"${path}" was changed by another program. That version is in the trash now.`);
-				replaced.push(paths.basename(path));
-			} else {
-				await files.write(path, own);
+			const { value, conflicts } = merge({ before: before && JSON.parse(before), theirs: record, ours: JSON.parse(own) });
+			const merged = value as PlainRecord; // merging records gives a record
+			const content = toTextAsRead(merged, "\t");
+			if (conflicts.length > 0 && record.customType && !isKnownMaterial(scene, record)) {
+				await replaceOthers(path, content);
+				contested.push({ words: `${paths.relative(projectPath, path)} (${nameValues(conflicts)})` });
+			} else if (withLineEndsOf(text, content) !== text) {
+				await files.write(path, content);
 			}
-			known.materials.set(record.uniqueId, digest);
-			rememberContent(known, record.uniqueId, JSON.parse(own));
+			known.materials.set(uniqueId, own);
+			known.materialContents.set(uniqueId, digestRecord(merged));
 		} catch (error) {
 			isComplete = false;
 			console.error(`Failed to update material file "${path}": ${reasonOf(error)}`);
 		}
 	}
-	if (replaced.length > 0) {
-		toast.warning("Others have changed materials that were changed here. See the console.", { description: replaced.join(", ") });
+	if (contested.length > 0) {
+		const list = enumerate(contested);
+		console.warn(`Changed here and by another program. These versions were saved, the other ones are in the trash: ${list}`);
+		toast.warning("Others have changed materials that were changed here. See the console.", { description: list });
 	}
 	return isComplete;
 }

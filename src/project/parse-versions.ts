@@ -1,4 +1,5 @@
 import { chooseFirstVersion, chooseSecondVersion, parseJson } from "desktop-shell/json";
+import { mergeRules } from "../kinds/files/merge/rules.ts";
 import { joinList } from "../kinds/files/unordered-lists.ts";
 import { isRecord } from "../kinds/files/unread-values.ts";
 
@@ -6,8 +7,8 @@ import { isRecord } from "../kinds/files/unread-values.ts";
  * What a file holds. Where git has left two versions that differ only in these lists, whose order means nothing, they get the elements
  * of both: two people who add meshes to a small scene always conflict in the lists of what throws shadows.
  */
-export function parseVersions(text: string, unordered: readonly string[]): unknown {
-	const joined = joinVersions(text, unordered);
+export function parseVersions(text: string): unknown {
+	const joined = joinVersions(text, [...mergeRules.unordered]);
 	if (joined) {
 		return joined;
 	}

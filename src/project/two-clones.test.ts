@@ -15,6 +15,7 @@ import {
 	Vector3,
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
+import { shell } from "../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { compare, project, readFolder, scenePath, startWithSceneFolder, trouble } from "../../tests/support/scene-folder.ts";
 import { Clone, pull, startTwoClones } from "../../tests/support/two-clones.ts";
@@ -532,4 +533,110 @@ test("a window knows whether others have made something of its scene that it doe
 	expect([await isBehind(), await isOutdatedAfterExport(first)]).toEqual([true, true]);
 	const opened = await mine.open();
 	expect([await isBehindFolder(mine.pathOf(""), getSceneFiles(opened.scene)), await isOutdatedAfterExport(opened)]).toEqual([false, false]);
+});
+
+type Edit = (scene: Scene) => unknown;
+
+test.each<[what: string, file: string, theirs: Edit, mine: Edit, expected: PlainRecord]>([
+	[
+		"the sun's intensity and its colour",
+		"lights/sun.json",
+		(scene) => Object.assign(scene.getLightById("sun")!, { intensity: 1.5 }),
+		(scene) => scene.getLightById("sun")!.diffuse.set(1, 0, 0),
+		{ intensity: 1.5, diffuse: [1, 0, 0] },
+	],
+	[
+		"a door's place and its name",
+		"meshes/twin.json",
+		(scene) => scene.getMeshById("twin")!.position.set(7, 0, 0),
+		(scene) => Object.assign(scene.getMeshById("twin")!, { name: "Door" }),
+		{ meshes: [{ position: [7, 0, 0], name: "Door" }] },
+	],
+	[
+		"the glow of a shared material and its colour, also on a mesh that is new here",
+		"meshes/new.json",
+		(scene) => (scene.getMaterialById("paint") as StandardMaterial).emissiveColor.set(0, 1, 0),
+		(scene) => {
+			const paint = scene.getMaterialById("paint") as StandardMaterial;
+			paint.diffuseColor.set(1, 0, 0);
+			Object.assign(MeshBuilder.CreateBox("new", {}, scene), { id: "new", material: paint });
+		},
+		{ materials: [{ emissiveColor: [0, 1, 0], diffuseColor: [1, 0, 0] }] },
+	],
+	[
+		"a material that is put on a box, and an instance of that",
+		"meshes/box.json",
+		(scene) => Object.assign(scene.getMeshById("box")!, { material: new StandardMaterial("Gold", scene) }),
+		(scene) => void Object.assign((scene.getMeshById("box") as Mesh).createInstance("third"), { id: "third" }),
+		{ materials: [{ name: "Gold" }] },
+	],
+	[
+		"the new name of a script and the place of the object that it moves",
+		"meshes/box.json",
+		(scene) => Object.assign(scene.getMeshById("box")!.metadata!.scripts[0], { key: "spin.ts" }),
+		(scene) => scene.getMeshById("box")!.position.set(7, 0, 0),
+		{ meshes: [{ position: [7, 0, 0], metadata: { scripts: [{ key: "spin.ts" }] } }] },
+	],
+])("both have changed the same: %s are there after the next save and the one after that", async (_, file, theirEdit, myEdit, expected) => {
+	const [mine, theirs] = await startTwoClones();
+	const { scene, save, lines } = await mine.open();
+	await theirs.edit(theirEdit);
+	myEdit(scene);
+	pull(mine);
+	for (const fogDensity of [0.1, 0.2]) {
+		scene.fogDensity = fogDensity;
+		expect(await save()).toBe(true);
+		expect(await mine.read(file)).toMatchObject(expected);
+	}
+	expect(await readdir(join(project(), "trash"))).toEqual([]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/Both were saved/)]);
+	expect(trouble((await mine.open()).lines)).toEqual([]);
+});
+
+test("the glow that a colleague gives a material and the colour that it gets here are in the file of that material", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const name = "assets/paint.material";
+	const getPaint = (scene: Scene) => scene.getMaterialById("paint") as StandardMaterial; // the fixture has it
+	await writeFile(join(mine.folder, name), JSON.stringify((await mine.read("meshes/sphere.json")).materials[0]));
+	mine.commit();
+	theirs.git("pull", "-q", "origin", "main");
+	const { scene, save } = await mine.open();
+	await theirs.edit((scene) => getPaint(scene).emissiveColor.set(0, 1, 0));
+	pull(mine);
+	for (const red of [0.25, 0.5]) {
+		getPaint(scene).diffuseColor.set(red, 0, 0);
+		expect(await save()).toBe(true);
+		const expected = { emissiveColor: [0, 1, 0], diffuseColor: [red, 0, 0] };
+		expect(JSON.parse(await readFile(join(mine.folder, name), "utf8"))).toMatchObject(expected);
+		expect((await mine.read("meshes/sphere.json")).materials).toMatchObject([expected]);
+	}
+	expect(await readdir(join(project(), "trash"))).toEqual([]);
+});
+
+test("a box that a colleague has removed stays away, though its material has got another colour here", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const { scene, save } = await mine.open();
+	await theirs.edit((scene) => scene.getMeshById("sphere")!.dispose());
+	(scene.getMaterialById("paint") as StandardMaterial).diffuseColor.set(1, 0, 0);
+	pull(mine);
+	expect(await save()).toBe(true);
+	expect(Object.keys(await readFolder())).not.toContain("meshes/sphere.json");
+	expect((await mine.read("meshes/ground.json")).materials).toContainEqual(expect.objectContaining({ diffuseColor: [1, 0, 0] }));
+});
+
+test("fog that could not be saved is there after the next save, though a colleague has changed other settings meanwhile", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const { scene, save } = await mine.open();
+	scene.fogDensity = 0.75;
+	shell.beforeChange = (operation) => {
+		if (operation === "files.rename") {
+			throw Object.assign(new Error("no space left"), { code: "ENOSPC" });
+		}
+	};
+	expect(await save().catch(() => false)).toBe(false);
+	shell.beforeChange = () => {};
+	await theirs.edit((scene) => scene.ambientColor.set(0.5, 0, 0));
+	pull(mine);
+	expect(await save()).toBe(true);
+	expect(await mine.read("config.json")).toMatchObject({ ambientColor: [0.5, 0, 0], fog: { fogDensity: 0.75 } });
 });

@@ -1,9 +1,10 @@
 import { Node, NullEngine, type ObjectLists, type PlainRecord, Scene } from "korvale";
+import { keepOrder } from "./merge/merge.ts";
+import { mergeRules } from "./merge/rules.ts";
 import { restoreMissingReferences } from "./missing-references.ts";
 import { serializeNode, toFileText } from "./records.ts";
 import type { SceneFileKind, SceneLoading } from "./scene-file-kind.ts";
 import { SceneMark } from "./scene-mark.ts";
-import { getStoredLists, joinLists, rememberLists } from "./unordered-lists.ts";
 import { RecordWatch } from "./unread-values.ts";
 
 /** What can be written into a file of its own. */
@@ -30,10 +31,6 @@ interface FileForEach<T extends StoredObject> {
 	write?(object: T): PlainRecord;
 	/** What messages call this one, when `words` and its name say too little. */
 	describe?(object: T): string;
-	/** Lists of ids in the record whose order means nothing. */
-	unordered?: readonly string[];
-	/** Where the record holds a copy of an asset. */
-	assetKey?: string;
 	/** One line for the whole record: long lists of numbers tell a reader nothing. */
 	isDense?: boolean;
 }
@@ -43,7 +40,7 @@ export const isVisibleName = (name: string): boolean => !name.startsWith(".");
 
 /** Stores a kind of object in the usual way: each in a file of its own, named after its `id`. */
 export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): SceneFileKind<T> {
-	const { folder, words, read, unordered = [], assetKey = "" } = kind;
+	const { folder, words, read } = kind;
 	const write = kind.write ?? serializeObject;
 	const watch = new RecordWatch<T>((record) => read(record, createScratch()), write, isLink);
 	return {
@@ -56,10 +53,7 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 			for await (const { name, content } of loading.read(names)) {
 				const mark = new SceneMark(loading.lists);
 				try {
-					const stored = loading.parse(name, content, unordered);
-					if (stored[assetKey]) {
-						loading.files.assetCopies.set(stored[assetKey].id, stored[assetKey]);
-					}
+					const stored = loading.parse(name, content);
 					const record = renew ? await renew(stored) : stored;
 					const object = watch.read(
 						record,
@@ -68,9 +62,6 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 					);
 					if (object) {
 						readIdentity(object, record, loading);
-						if (unordered.length > 0) {
-							rememberLists(object, record, unordered);
-						}
 						loading.claim(name);
 						loading.add(object);
 					}
@@ -87,27 +78,12 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 				const entry = kind.getEntry?.(object) ?? `${object.id}.json`;
 				const failure = `Failed to write ${kind.describe?.(object) ?? `${words} ${object.name}`}`;
 				const toText = kind.isDense ? JSON.stringify : toFileText;
-				const others = unordered.length > 0 ? await saving.readOthers(`${folder}/${entry}`, unordered) : null;
-				let record: PlainRecord = {};
 				const getText = () => {
-					record = write(object);
-					// If somebody else has only added a mesh to a list, that must not be lost when another one is added here.
-					if (others?.isPrevious(toText({ ...others.record, ...getStoredLists(object) }))) {
-						others.accept();
-						joinLists(object, record, unordered, others.record);
-					} else {
-						joinLists(object, record, unordered);
-					}
-					if (record[assetKey]) {
-						saving.assetCopies.set(record[assetKey].id, record[assetKey]);
-					}
-					return toText(record);
+					const record = write(object);
+					const hasLists = Object.keys(record).some((key) => mergeRules.unordered.has(key) && record[key]?.length > 1);
+					return toText(hasLists ? keepOrder(saving.getFormer(`${folder}/${entry}`), record) : record);
 				};
-				const getFormerText = () => {
-					const former = saving.files.assetCopies.get(record[assetKey]?.id);
-					return former ? toText({ ...record, [assetKey]: former }) : null;
-				};
-				await saving.save(folder, entry, failure, getText, { getFormerText });
+				await saving.save(folder, entry, failure, getText);
 			},
 		}),
 	};

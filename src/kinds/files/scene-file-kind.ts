@@ -1,4 +1,4 @@
-import type { Material, Node, ObjectLists, PlainRecord, Scene } from "korvale";
+import type { Node, ObjectLists, PlainRecord, Scene } from "korvale";
 
 // The interfaces between kinds of objects and scene folders. Nothing here needs a page: the editor reads and writes folders
 // through its window, and the packer does so in Node.js.
@@ -28,8 +28,8 @@ export interface StoredData {
 	version: string;
 }
 
-/** Records of assets as the files of objects hold them: of materials by `uniqueId`, of effects by `id`. */
-export type AssetCopies = Map<number | string, PlainRecord>;
+/** A material in the files of meshes, by `uniqueId`: as this window would write it, and as the files have it. */
+export type AssetCopies = Map<number, { ours: PlainRecord; stored: PlainRecord }>;
 
 /** What saves need to know about the load of a scene. Names are relative to the scene folder. */
 export interface SceneMemory {
@@ -45,13 +45,8 @@ export interface SceneMemory {
 	readonly materials: ReadonlyMap<number, unknown>;
 }
 
-/** Objects' files hold copies of assets. A change of these alone is no edit of the object, which others may have edited meanwhile. */
-export interface CopiesInFile {
-	/** What the file would say with the former copies of assets: of those that were reloaded, or also of those that were edited here. */
-	getFormerText(withEdited: boolean): FileText | null;
-	/** Puts what was edited here into others' version of the file. Null when they have edited the same. */
-	join?(others: PlainRecord): PlainRecord | null;
-}
+/** Gives a file that others have changed, too, the materials that it names now. `theirs` is their version, `contested` as in `merge`. */
+export type CompleteFile = (merged: PlainRecord, theirs: PlainRecord) => { record: PlainRecord; contested: string[][] };
 
 /** Path below the project's assets → the record in the file, or why it can't be read. */
 export type AssetRecords = ReadonlyMap<string, PlainRecord | Error>;
@@ -78,8 +73,8 @@ export interface SceneLoading {
 	read(names: readonly string[]): AsyncIterable<ReadFile>;
 	/** The records in all assets of the project with this extension. */
 	readAssets(extension: string): Promise<AssetRecords>;
-	/** Parses the record in a file's content; throws if that is an error. `unordered`: its lists whose order means nothing. */
-	parse(name: string, content: Uint8Array | Error, unordered?: readonly string[]): PlainRecord;
+	/** Parses the record in a file's content; throws if that is an error. */
+	parse(name: string, content: Uint8Array | Error): PlainRecord;
 	/** By the `id` of an object: the ids of further objects whose files are copies of its file. */
 	readonly copies: ReadonlyMap<string, readonly string[]>;
 	/** By file name: records of splat meshes, which stand among those of the meshes. */
@@ -110,15 +105,6 @@ export type FileText = string | [start: string, end: Uint8Array];
 /** Declares that a file refers to data in another one: if that can't be written, the file keeps its previous version. */
 export type Need = (data: Promise<void>) => void;
 
-/** A version of a file that somebody else has written since it was last read or written here. */
-export interface OthersVersion {
-	record: PlainRecord;
-	/** Whether the file held this text before. */
-	isPrevious(text: string): boolean;
-	/** Call it once that version is merged into what is written here: the file may then be replaced. */
-	accept(): void;
-}
-
 /** What a kind gets to write its files. */
 export interface SceneSaving {
 	/** The scene folder, as seen from the project. */
@@ -127,17 +113,15 @@ export interface SceneSaving {
 	/** The records in all assets of the project with this extension. */
 	readAssets(extension: string): Promise<AssetRecords>;
 	/** Takes the present state of an object and writes it, if its file differs, while the caller goes on. */
-	save(folder: string, entry: string, failure: string, getText: (need: Need) => FileText, copies?: CopiesInFile): Promise<void>;
-	/** Collects what this save writes. */
-	readonly assetCopies: AssetCopies;
-	/** Whether a material is as its own file says, and nobody has edited it here. */
-	isAsInAsset(material: Material): boolean;
+	save(folder: string, entry: string, failure: string, getText: (need: Need) => FileText, complete?: CompleteFile): Promise<void>;
+	/** What the files of meshes say of a material: others may have changed it, too. */
+	mergeMaterial(record: PlainRecord): PlainRecord;
 	/** Writes data that other files need. `onStored` runs when they are in the folder for good. */
 	saveData(name: string, failure: string, getBytes: () => Uint8Array, onStored: () => void): Promise<void>;
 	/** The name of an object's file. Ids come from files, too, and must not lead elsewhere. */
 	getName(folder: string, entry: string): string;
-	/** Null when nobody else has changed the file, or when it can't be read. */
-	readOthers(name: string, unordered: readonly string[]): Promise<OthersVersion | null>;
+	/** What the file said when it was last read or written here. */
+	getFormer(name: string): PlainRecord | undefined;
 	/** Whether the folder has the file as it was last read or written here. */
 	isStored(name: string): boolean;
 	/** Names of the files that the scene needs, written or not. */

@@ -1,5 +1,3 @@
-import type { PlainRecord } from "korvale";
-
 // Lists whose order means nothing, such as the meshes that cast a shadow. New elements are not appended: when two people each
 // append one, git can't merge their work.
 
@@ -40,32 +38,4 @@ export function joinList(stored: unknown, before: unknown, now: unknown): unknow
 		stored.filter((id: string) => present.has(id) || !then.has(id)),
 		[...present].filter((id) => !known.has(id) && !then.has(id)),
 	);
-}
-
-interface KnownLists {
-	stored: PlainRecord;
-	before: PlainRecord;
-}
-
-const knownLists = new WeakMap<object, KnownLists>();
-
-const pick = (record: PlainRecord, keys: readonly string[]): PlainRecord => Object.fromEntries(keys.map((key) => [key, record[key]]));
-
-/** `keys`: the unordered lists in the record from which the object was created. */
-export function rememberLists(object: object, record: PlainRecord, keys: readonly string[]): void {
-	const stored = pick(record, keys);
-	knownLists.set(object, { stored, before: stored });
-}
-
-/** The object's lists in its file, as last read or written here. */
-export const getStoredLists = (object: object): PlainRecord => knownLists.get(object)?.stored ?? {};
-
-/** Merges the unordered lists in the object's record with those in its file, which are `stored` by now. */
-export function joinLists(object: object, record: PlainRecord, keys: readonly string[], stored = getStoredLists(object)): void {
-	const now = pick(record, keys);
-	const before = knownLists.get(object)?.before ?? {};
-	for (const key of keys.filter((key) => key in record)) {
-		record[key] = joinList(stored[key], before[key], record[key]);
-	}
-	knownLists.set(object, { stored: pick(record, keys), before: now });
 }

@@ -22,13 +22,12 @@ async function save(scene: Scene): Promise<Files> {
 	const saving: SceneSaving = {
 		relativeScenePath: "assets/main.scene",
 		files: createMemory(),
-		assetCopies: new Map(),
-		isAsInAsset: () => false,
+		mergeMaterial: (record) => record,
 		savedFiles: new Set(),
 		readAssets: async () => new Map(),
 		getName,
 		isStored: () => false,
-		readOthers: async () => null,
+		getFormer: () => undefined,
 		async save(folder, entry, _, getText) {
 			const needed: Promise<void>[] = [];
 			const text = getText((data) => needed.push(data));

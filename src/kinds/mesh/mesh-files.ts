@@ -6,6 +6,7 @@ import { raiseLightCount } from "../../tools/material/lights.ts";
 import { writeUnfadedLook } from "../../tools/mesh/faded-meshes.ts";
 import { listOwn, listShownMaterials } from "../../tools/scene/contents.ts";
 import { readBaseSizes, writeBaseSizes } from "../../tools/texture/base-size.ts";
+import { isSame } from "../files/merge/merge.ts";
 import { restoreMissingReferences } from "../files/missing-references.ts";
 import { appendEnd, nameParent, toElementText, toFileEnd, toFileText } from "../files/records.ts";
 import type { Need, ObjectSaver, SceneFileKind, SceneSaving } from "../files/scene-file-kind.ts";
@@ -36,21 +37,28 @@ function findSavedMeshes(scene: Scene): Mesh[] {
 
 class MeshSaver implements ObjectSaver<Mesh> {
 	private readonly _geometries: GeometryFiles;
-	private readonly _materials: Set<Material>;
+	private readonly _materials: ReadonlySet<Material>;
+	/** As all files say them. */
+	private readonly _records = new Map<Material, PlainRecord>();
 	private readonly _materialTexts = new Map<Material, string>();
 	private readonly _ends = new Map<Material | null, Uint8Array>();
-	private readonly _endsBeforeReloads = new Map<Material | null, Uint8Array>();
-	private readonly _endsBeforeEdits = new Map<Material | null, Uint8Array>();
+	private readonly _byNumber: ReadonlyMap<number, Material>;
 	/** Materials in files that nobody else has changed. */
-	private readonly _safe = new Set<Material | null>();
+	private readonly _safe: ReadonlySet<Material | null>;
 
 	constructor(
 		private readonly _writer: SceneSaving,
 		scene: Scene,
 	) {
 		this._geometries = new GeometryFiles(_writer);
-		this._materials = new Set(listShownMaterials(scene));
-		this._materials.delete(scene.defaultMaterial);
+		this._materials = new Set(listShownMaterials(scene).filter((material) => material !== scene.defaultMaterial));
+		this._byNumber = new Map([...this._materials].map((material) => [material.uniqueId, material]));
+		const isSafe = (mesh: Mesh) => !isCollisionMesh(mesh) && _writer.isStored(`meshes/${mesh.id}.json`);
+		this._safe = new Set(
+			findSavedMeshes(scene)
+				.filter(isSafe)
+				.map(({ material }) => material),
+		);
 	}
 
 	async save(master: Mesh): Promise<void> {
@@ -71,20 +79,12 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		for (const [index, entry] of unread) {
 			lods.splice(index, 0, entry);
 		}
-		const { material } = master;
-		if (!isCollisionMesh(master) && this._writer.isStored(`meshes/${master.id}.json`)) {
-			this._safe.add(material);
-		}
-		let text = "";
 		const getText = (need: Need) => {
 			const file = this._createFile(master, need);
-			text = toFileText(lods.length > 0 ? { ...file, lods } : file);
+			const text = toFileText(lods.length > 0 ? { ...file, lods } : file);
 			return isCollisionMesh(master) ? text : appendEnd(text, this._getEnd(master.material));
 		};
-		await this._writer.save("meshes", `${master.id}.json`, failure, getText, {
-			getFormerText: (withEdited) => (isCollisionMesh(master) ? null : appendEnd(text, this._getFormerEnd(master.material, withEdited))),
-			join: (others) => (this._isLastCopy(material, others) ? null : this._joinMaterials(others)),
-		});
+		await this._writer.save("meshes", `${master.id}.json`, failure, getText, (merged, theirs) => this._dress(master, merged, theirs));
 	}
 
 	/** A mesh with all that it needs, in the form of a scene of its own. */
@@ -146,47 +146,33 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		return end;
 	}
 
-	private _getFormerEnd(material: Material | null, withEdited: boolean): Uint8Array {
-		const getFormerText = (part: Material) => {
-			const former = this._writer.files.assetCopies.get(part.uniqueId);
-			return former && (withEdited || this._writer.isAsInAsset(part)) ? toElementText(former) : this._getMaterialText(part);
-		};
-		const ends = withEdited ? this._endsBeforeEdits : this._endsBeforeReloads;
-		const end = ends.get(material) ?? toFileEnd(this._collectMaterials(material, getFormerText));
-		ends.set(material, end);
-		return end;
-	}
-
-	/** Whether others have taken a material off the mesh that was edited here, and no other file would have it. */
-	private _isLastCopy(material: Material | null, others: PlainRecord): boolean {
-		const { assetCopies, materials } = this._writer.files;
-		const worn = new Set([...(others.materials ?? []), ...(others.multiMaterials ?? [])].map(({ uniqueId }: PlainRecord) => uniqueId));
-		const isLost = ({ uniqueId }: Material) =>
-			!worn.has(uniqueId) &&
-			!materials.has(uniqueId) &&
-			toFileText(this._writer.assetCopies.get(uniqueId) ?? {}) !== toFileText(assetCopies.get(uniqueId) ?? {});
-		const parts = material && isMultiMaterial(material) ? [material, ...material.subMaterials] : [material];
-		return !this._safe.has(material) && parts.some((part) => part !== null && isLost(part));
-	}
-
-	/** Null also for other parts of a multi-material: the file of others may lack these. */
-	private _joinMaterials(others: PlainRecord): PlainRecord | null {
-		const { assetCopies, materials } = this._writer.files;
-		const joined = { ...others };
-		for (const key of ["materials", "multiMaterials"]) {
-			for (const [index, theirs] of ((others[key] ?? []) as PlainRecord[]).entries()) {
-				const [own, former] = [this._writer.assetCopies, assetCopies].map((copies) => toFileText(copies.get(theirs.uniqueId) ?? theirs));
-				if (own === former || own === toFileText(theirs)) {
-					continue;
-				}
-				// What is in a material's own file counts, and that has our version by now.
-				if (key === "multiMaterials" || (former !== toFileText(theirs) && !materials.has(theirs.uniqueId))) {
-					return null;
-				}
-				joined[key] = joined[key].with(index, this._writer.assetCopies.get(theirs.uniqueId));
-			}
+	/** Gives a merged file the materials that its meshes wear by now: those of others come from their version. */
+	private _dress(master: Mesh, file: PlainRecord, theirs: PlainRecord) {
+		if (file.isCollisionMesh) {
+			return { record: file, contested: [] };
 		}
-		return joined;
+		const { material } = master;
+		const [mesh, ...others]: PlainRecord[] = file.meshes;
+		const isContested = material !== null && mesh!.materialUniqueId !== material.uniqueId && this._isLastCopy(material);
+		const worn = isContested ? { ...mesh, materialId: material.id, materialUniqueId: material.uniqueId } : mesh!;
+		const known: PlainRecord[] = [...(theirs.materials ?? []), ...(theirs.multiMaterials ?? [])];
+		const find = (uniqueId: number): PlainRecord[] => {
+			const own = this._byNumber.get(uniqueId);
+			return own ? [this._getRecord(own)] : known.filter((record) => record.uniqueId === uniqueId);
+		};
+		const roots = [worn, ...others].flatMap(({ materialUniqueId }) => find(materialUniqueId));
+		const multiMaterials = roots.filter(({ materialsUniqueIds }) => materialsUniqueIds);
+		const parts = multiMaterials.flatMap(({ materialsUniqueIds }) => (materialsUniqueIds as number[]).flatMap(find));
+		const materials = [...new Set([...roots.filter((record) => !multiMaterials.includes(record)), ...parts])];
+		return { record: { ...file, meshes: [worn, ...others], materials, multiMaterials }, contested: isContested ? [["material"]] : [] };
+	}
+
+	/** Whether a material was edited here that no other file would have. */
+	private _isLastCopy(material: Material): boolean {
+		const { assetCopies, materials } = this._writer.files;
+		const isEdited = (part: Material | null) =>
+			part !== null && !materials.has(part.uniqueId) && !isSame(this._getRecord(part), assetCopies.get(part.uniqueId)?.stored);
+		return !this._safe.has(material) && (isMultiMaterial(material) ? [material, ...material.subMaterials] : [material]).some(isEdited);
 	}
 
 	private _collectMaterials(
@@ -204,17 +190,22 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	}
 
 	private _getMaterialText(material: Material): string {
-		let text = this._materialTexts.get(material);
-		if (text === undefined) {
-			const record = material.serialize();
-			raiseLightCount(material, record);
-			writeBaseSizes(record, readBaseSizes(material.getActiveTextures()));
-			restoreMissingReferences(material, record);
-			this._writer.assetCopies.set(material.uniqueId, record);
-			text = toElementText(record);
-			this._materialTexts.set(material, text);
-		}
+		const text = this._materialTexts.get(material) ?? toElementText(this._getRecord(material));
+		this._materialTexts.set(material, text);
 		return text;
+	}
+
+	private _getRecord(material: Material): PlainRecord {
+		let record = this._records.get(material);
+		if (!record) {
+			const own = material.serialize();
+			raiseLightCount(material, own);
+			writeBaseSizes(own, readBaseSizes(material.getActiveTextures()));
+			restoreMissingReferences(material, own);
+			record = this._writer.mergeMaterial(own);
+			this._records.set(material, record);
+		}
+		return record;
 	}
 }
 

@@ -325,7 +325,7 @@ class MeshImporter {
 				this._compareVersions(record);
 				continue;
 			}
-			this._loading.files.assetCopies.set(record.uniqueId, record);
+			this._loading.files.assetCopies.set(record.uniqueId, { ours: record, stored: record });
 			const newest = this._loading.getNewest(record);
 			// Where the material has a file of its own, all meshes show that, whatever their copies say.
 			if (newest === record) {

@@ -2,7 +2,7 @@ import { chooseFirstVersion, parseJson } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { findPackage, isAsset } from "../../assets/index.ts";
-import { merge } from "../../kinds/files/merge/merge.ts";
+import { merge, nameValues } from "../../kinds/files/merge/merge.ts";
 import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -73,7 +73,7 @@ async function readObjects(projectFolder: string, ids: string[]): Promise<Map<st
 interface Merged {
 	text: string;
 	/** Names of values that both have changed differently. */
-	conflicts: string[];
+	conflicts: string;
 	/** What messages call it. */
 	words: string;
 }
@@ -91,7 +91,7 @@ function mergeVersions(name: string, marked: string, texts: (string | undefined)
 	const label = record.name ?? record.meshes?.[0]?.name;
 	return {
 		text: withLineEndsOf(marked, toTextAsRead(record, indent) + (marked.endsWith("\n") ? "\n" : "")),
-		conflicts: [...new Set(conflicts.map((path) => path.at(-1) ?? ""))],
+		conflicts: nameValues(conflicts),
 		words: typeof label === "string" ? `${label} (${name})` : name,
 	};
 }
@@ -129,7 +129,7 @@ async function mergeFiles(
 					moves,
 				);
 				if (merged) {
-					await (merged.conflicts.length > 0 ? replaceOthers(path, merged.text) : files.write(path, merged.text));
+					await (merged.conflicts ? replaceOthers(path, merged.text) : files.write(path, merged.text));
 					done.push(merged);
 				}
 			} catch (error) {
@@ -165,12 +165,12 @@ export async function mergeConflicts(projectFolder: string, console: Log): Promi
 		const merged = await mergeFiles(projectFolder, unmerged, (name, error) =>
 			console.warn(`Git could not merge "${name}", and it can't be done here: ${reasonOf(error)}`),
 		);
-		const contested = merged.filter(({ conflicts }) => conflicts.length > 0);
+		const contested = merged.filter(({ conflicts }) => conflicts);
 		if (merged.length > contested.length) {
-			console.log(`Merged what git could not: ${enumerate(merged.filter(({ conflicts }) => conflicts.length === 0))}`);
+			console.log(`Merged what git could not: ${enumerate(merged.filter(({ conflicts }) => !conflicts))}`);
 		}
 		if (contested.length > 0) {
-			const list = enumerate(contested.map(({ words, conflicts }) => ({ words: `${words}: ${conflicts.join(", ")}` })));
+			const list = enumerate(contested.map(({ words, conflicts }) => ({ words: `${words}: ${conflicts}` })));
 			console.warn(
 				`Two people have changed the same, and git could not merge it. The first version stays, and files with both are in the trash. ${list}`,
 			);

@@ -111,13 +111,17 @@ export class SceneReader implements SceneLoading {
 	}
 
 	/** Remembers the content, so that a save can tell whether the file must change. */
-	parse(name: string, content: Uint8Array | Error, unordered: readonly string[] = []): PlainRecord {
+	parse(name: string, content: Uint8Array | Error): PlainRecord {
 		// In the whole text at once: the next save forgets the moves, and whatever still had an old path would write it again.
-		const record = parseVersions(replaceMovedPaths(decodeText(content), this.moves), unordered);
+		const text = replaceMovedPaths(decodeText(content), this.moves);
+		const record = parseVersions(text);
 		if (typeof record !== "object" || record === null || Array.isArray(record)) {
 			throw new Error("it contains no JSON object");
 		}
-		this.files.digests.set(name, digestFile(name, content as Uint8Array)); // an error was thrown above
+		if (!this._linked) {
+			this.files.digests.set(name, digestFile(name, content as Uint8Array)); // an error was thrown above
+			this.files.rememberText(name, text);
+		}
 		this._separateCopy(name, record);
 		return record;
 	}

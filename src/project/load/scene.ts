@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { type PlainRecord, type Scene, SceneLoader } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { toFileText } from "../../kinds/files/records.ts";
 import { type MovedAssets, onAssetsMovedObservable } from "../../tools/asset-broadcasts.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
 import { listen } from "../../tools/listen.ts";
@@ -16,7 +17,7 @@ import { rememberMaterials } from "../material-files.ts";
 import { followMovesInScene } from "../moves/follow.ts";
 import { followPath, listMovedNames } from "../moves/follow-in-window.ts";
 import { recordMovesInGit } from "../moves/moves-in-git.ts";
-import { serializeSceneSettings } from "../save/settings.ts";
+import { serializeSceneSettings, settingsName } from "../save/settings.ts";
 import { checkScenePath, getRelativeScenePath } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { readSceneView } from "../scene-view.ts";
@@ -104,12 +105,9 @@ export async function fillScene(editor: EditorWindow, reader: SceneReader): Prom
 	// Effects can refer to what links show.
 	applyCameraEffects(scene, settings, (error) => reader.fail("configuration", "config.json", error));
 	// A new scene has settings from its first save on.
-	const { newScene, ...stored } = settings;
-	const { editorCamera } = stored;
-	reader.files.settings = {
-		stored: newScene ? { ...(editorCamera && { editorCamera }) } : stored,
-		before: serializeSceneSettings(editor, scene),
-	};
+	if (!settings.newScene) {
+		reader.files.rememberText(settingsName, toFileText(serializeSceneSettings(editor, scene)));
+	}
 }
 
 async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: SceneReader): Promise<PlainRecord> {

@@ -1,13 +1,11 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord, Scene } from "korvale";
-import { digestFile } from "../../tools/digest.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { findMovedPaths } from "./asset-moves.ts";
 import { followMovesInScene } from "./follow.ts";
 import { listMovedNames } from "./follow-in-window.ts";
-import { type MovedPath, replaceMovedPaths } from "./rewrite/replace-paths.ts";
 
 // Nobody tells this window what a pull or another application has moved. Its save would write the old paths.
 
@@ -18,8 +16,6 @@ export async function followListedMoves(scene: Scene, projectFolder: string): Pr
 		const named = moves.map(([oldPath, { newRelativePath }]): [string, string] => [oldPath, newRelativePath]);
 		followMovesInScene(scene, listMovedNames({ projectFolder, named }));
 	}
-	// Only now: the old paths in this list would have become new ones, too.
-	getSceneFiles(scene).movedByOthers = moves.map(([oldPath, { newRelativePath }]) => [newRelativePath, { newRelativePath: oldPath }]);
 }
 
 /** Then only the files of the scene tell where an image is now: its textures have the same numbers there. */
@@ -57,16 +53,6 @@ export async function followSavedMoves(scene: Scene, projectFolder: string, scen
 		return;
 	}
 	followMovesInScene(scene, listMovedNames({ projectFolder, named }));
-
-	// Files in which nothing else has changed are no work of others.
-	const back = named.map(([oldName, present]): MovedPath => [present, { newRelativePath: oldName }]);
-	known.movedByOthers.push(...back);
-	for (const [name, text] of texts) {
-		if (digestFile(name, new TextEncoder().encode(replaceMovedPaths(text, back))) === known.digests.get(name)) {
-			known.digests.set(name, known.theirs.get(name)!); // others have changed it
-			known.theirs.delete(name);
-		}
-	}
 }
 
 /** By the numbers of their textures. */

@@ -96,10 +96,12 @@ export const listUndone = (): object[] => stack.flatMap(({ objects = [], kept = 
 
 /** All that the open scene holds, and what an undo could bring back. Keys are paths in the project and absolute ones. */
 export function followMovesInScene(scene: Scene, moves: Moves): void {
+	const files = getSceneFiles(scene);
+	files.follow(moves);
 	const listed = listNames.flatMap((name) => listShown(scene, name) as object[]);
 	const showsMoved = (material: Material) => material.getActiveTextures().some(({ name }) => moves.has(name));
 	changeUnnoticed(scene, showsMoved, () =>
-		followMoves([scene, getSceneFiles(scene), ...listed, ...listed.flatMap(getHeldBack), ...listUndone()], moves),
+		followMoves([scene, files.assetCopies, ...listed, ...listed.flatMap(getHeldBack), ...listUndone()], moves),
 	);
 	const unread = new Map<BaseTexture, string>();
 	for (const texture of listShown(scene, "textures")) {

@@ -26,11 +26,8 @@ export function noteRewritten({ state, layout: { preview } }: EditorWindow, { sc
 				}
 			}
 		}
-		if (material && known.materialRecords.has(material.before)) {
-			known.materialRecords.add(material.after);
-			if (known.materialContents.get(material.uniqueId) === material.before) {
-				known.materialContents.set(material.uniqueId, material.after);
-			}
+		if (material && known.materialContents.get(material.uniqueId) === material.before) {
+			known.materialContents.set(material.uniqueId, material.after);
 		}
 	}
 }

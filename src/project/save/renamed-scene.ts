@@ -33,8 +33,6 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
 	}
 	if (isFollowing) {
 		await followInWindow(editor, { projectFolder, moves: [{ from: loadedScenePath, to: found }], named: [[oldName, name]] });
-		// Only now: in all that the window knows, the old path has become the new one.
-		getSceneFiles(scene!).previousPath = oldName;
 		await moveSceneView(projectFolder, loadedScenePath, found);
 	} else {
 		await files.createFolder(loadedScenePath);

@@ -9,9 +9,9 @@ import { readObjectName } from "../parse-versions.ts";
 interface MetFiles {
 	/** Changed by others alone: their versions stay. */
 	left: string[];
-	/** Changed by others, and assets in them here: the files have both. */
+	/** Changed on both sides: the files have both. */
 	joined: string[];
-	/** Changed on both sides: their versions go to the trash. */
+	/** The same was changed on both sides: their versions go to the trash. */
 	replaced: string[];
 	/** Damaged files that this save has replaced: they go to the trash. */
 	unreadable: string[];
@@ -23,18 +23,29 @@ interface MetFiles {
 
 type ChangeReport = { [K in keyof MetFiles]: { name: string; words: string }[] };
 
-/** Looks up what the objects in these files are called. */
-export async function describeFiles(scenePath: string, names: string[]): Promise<ChangeReport["left"]> {
+/** Looks up what the objects in these files are called. `contested`: names of values that both have changed, by file. */
+export async function describeFiles(
+	scenePath: string,
+	names: string[],
+	contested: ReadonlyMap<string, string> = new Map(),
+): Promise<ChangeReport["left"]> {
 	// Data says nothing that its object doesn't.
 	const texts = names.filter((name) => name.endsWith(".json"));
 	const told = texts.length > 0 ? texts : names;
 	const contents = await files.readMany(told.map((name) => paths.join(scenePath, name)));
-	return told.map((name, index) => ({ name, words: describeFile(name, contents[index]!) }));
+	return told.map((name, index) => {
+		const values = contested.get(name);
+		return { name, words: describeFile(name, contents[index]!) + (values ? `: ${values}` : "") };
+	});
 }
 
 /** Call it before the files may go. */
-export async function describeExternalChanges(scenePath: string, met: MetFiles): Promise<ChangeReport> {
-	const entries = Object.entries(met).map(async ([kind, names]) => [kind, await describeFiles(scenePath, names)]);
+export async function describeExternalChanges(
+	scenePath: string,
+	met: MetFiles,
+	contested: ReadonlyMap<string, string>,
+): Promise<ChangeReport> {
+	const entries = Object.entries(met).map(async ([kind, names]) => [kind, await describeFiles(scenePath, names, contested)]);
 	return Object.fromEntries(await Promise.all(entries)) as ChangeReport; // of the same keys
 }
 
@@ -65,9 +76,7 @@ export function reportExternalChanges(editor: EditorWindow, report: ChangeReport
 		);
 	}
 	if (joined.length > 0) {
-		console.warn(
-			`Objects changed by another program, and their materials here. Both were saved; open the scene again to see it: ${enumerate(joined)}`,
-		);
+		console.warn(`Changed here and by another program. Both were saved; open the scene again to see it: ${enumerate(joined)}`);
 	}
 	if (replaced.length > 0) {
 		console.warn(`Changed here and by another program. This version was saved, the other one is in the trash: ${enumerate(replaced)}`);

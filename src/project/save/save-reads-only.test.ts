@@ -2,7 +2,6 @@ import { expect, test, vi } from "vitest";
 import { buildEveryKind } from "../../../tests/support/every-kind.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import { project, scenePath, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
-import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index.ts";
 import { saveScene } from "./scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -36,8 +35,6 @@ test("a save reads the scene and changes nothing in it", async () => {
 	for (const bone of scene.skeletons.flatMap(({ bones }) => bones)) {
 		bone.getLocalMatrix();
 	}
-	// The first save begins to note the effects of the active camera, until the scene ends.
-	saveRenderingConfigurationForCamera(scene.activeCamera!);
 	const before = describe(scene);
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	const after = describe(scene);

@@ -1,36 +1,24 @@
 import { type FileInfo, files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import type {
-	AssetCopies,
-	AssetRecords,
-	CopiesInFile,
-	FileText,
-	Need,
-	OthersVersion,
-	SceneSaving,
-} from "../../kinds/files/scene-file-kind.ts";
-import { isRecord } from "../../kinds/files/unread-values.ts";
+import type { AssetRecords, CompleteFile, FileText, Need, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
 import { digestBytes, digestFile, digestText } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { Yielder } from "../../tools/yielder.ts";
 import { detectExternalChanges, type ExternalChanges } from "../external-changes.ts";
 import { FolderTransaction, NothingWritableError } from "../folder-transaction.ts";
-import { isUntouched } from "../material-files.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
-import { replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
-import { parseVersions } from "../parse-versions.ts";
 import { readAssets } from "../read-assets.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, standingFiles } from "../scene-folder.ts";
-import { ExternalVersions } from "./external-versions.ts";
+import { OthersVersions, toText } from "./others-versions.ts";
 import { describeExternalChanges, describeFiles, reportEmptiedFolder, reportExternalChanges } from "./report-external-changes.ts";
+import { settingsName } from "./settings.ts";
 import { findStaleFiles } from "./stale-files.ts";
 
 const writesAtOnce = 32;
 
 const digestPieces = (text: FileText) => (typeof text === "string" ? digestText(text) : digestText(...text));
-
-const toText = (text: FileText) => (typeof text === "string" ? text : text[0] + new TextDecoder().decode(text[1]));
 
 /** No file is to blame, and none can be written. */
 function endsAll(error: unknown): error is Error {
@@ -38,29 +26,41 @@ function endsAll(error: unknown): error is Error {
 	return error instanceof NothingWritableError || /^(ENOSPC|EDQUOT|EROFS)\b/.test(code ?? message);
 }
 
+/** Counts once the staged files are in place. */
+interface KnownFile {
+	/** What this window says, and its digest. Data is known by that alone. */
+	text?: FileText;
+	digest: number;
+	/** Of the file, which may also hold what others have changed; null where it is gone. */
+	onDisk: number | null;
+}
+
 /**
  * Collects what a save wants the scene folder to hold, and changes the files that differ. A file that can't be written
- * costs only itself. What others have written since this window last looked stays where nobody has edited the object here;
- * where somebody has, it goes to the trash.
+ * costs only itself. Files that others have changed since this window last looked get what both have made of them.
  */
 export class SceneWriter implements SceneSaving {
 	/** Names that the scene needs, written or not. */
 	readonly savedFiles = new Set<string>();
 	hasFailures = false;
 	readonly yielder = new Yielder();
-	readonly assetCopies: AssetCopies = new Map();
-	readonly isAsInAsset = isUntouched;
 
 	private readonly _transaction: FolderTransaction;
 	private readonly _running = new Set<Promise<void>>();
 	private _changes!: ExternalChanges;
-	/** Digests that are right once the staged files are in place. */
-	private readonly _staged = new Map<string, number>();
+	private readonly _known = new Map<string, KnownFile>();
 	private readonly _onStored = new Map<string, () => void>();
 	private readonly _foreign = new Set<string>();
 	/** Their previous versions stay. */
 	private readonly _failed = new Set<string>();
-	private readonly _others: ExternalVersions;
+	/** Writes data that others have changed or removed, and nobody here. */
+	private readonly _leftData = new Map<string, () => Promise<void>>();
+	private readonly _others: OthersVersions;
+	/** Files with something that this window doesn't show: as others have left them, and with something of both. */
+	private readonly _left = new Set<string>();
+	private readonly _joined = new Set<string>();
+	/** By file: names of values that both have changed. */
+	private readonly _contested = new Map<string, string>();
 	private _endsAll: Error | null = null;
 	private _wasEmptied = false;
 
@@ -72,7 +72,7 @@ export class SceneWriter implements SceneSaving {
 		private readonly _projectPath: string,
 	) {
 		this._transaction = new FolderTransaction(scenePath);
-		this._others = new ExternalVersions(scenePath, files.theirs);
+		this._others = new OthersVersions(files);
 	}
 
 	async open(): Promise<void> {
@@ -81,9 +81,10 @@ export class SceneWriter implements SceneSaving {
 		if ([...this._changes.present.keys()].every((name) => standingFiles.has(name))) {
 			// Nobody empties a scene object by object: the folder was lost, and gets everything anew.
 			this._wasEmptied = this.files.own.size > 0;
-			this.files.forget();
+			this.files.forgetAll();
 			this._changes = { ...this._changes, changed: [], gone: [], added: [] };
 		}
+		await this._others.read(this.scenePath, (name) => this._changes.present.has(name), this.yielder);
 	}
 
 	async readAssets(extension: string): Promise<AssetRecords> {
@@ -95,23 +96,12 @@ export class SceneWriter implements SceneSaving {
 		return this._changes.present.has(name) && this.files.own.has(name) && !this.files.theirs.has(name);
 	}
 
-	/** What others have made of a file since it was read or written here; null when nobody has changed it, or nobody can read it. */
-	async readOthersText(name: string): Promise<string | null> {
-		return this.files.theirs.get(name) == null ? null : files.readText(paths.join(this.scenePath, name)).catch(() => null);
+	getFormer(name: string): PlainRecord | undefined {
+		return this.files.getFormer(name);
 	}
 
-	async readOthers(name: string, unordered: readonly string[]): Promise<OthersVersion | null> {
-		const text = await this.readOthersText(name);
-		if (text === null) {
-			return null;
-		}
-		try {
-			const record = parseVersions(text, unordered);
-			const isPrevious = (text: string) => digestText(text) === this.files.digests.get(name);
-			return isRecord(record) ? { record, isPrevious, accept: () => this.acceptTheirs(name) } : null;
-		} catch {
-			return null;
-		}
+	mergeMaterial(record: PlainRecord): PlainRecord {
+		return this._others.mergeMaterial(record);
 	}
 
 	/** Of a file that can't be read nobody learns anything: it counts as missing. */
@@ -148,42 +138,53 @@ export class SceneWriter implements SceneSaving {
 		entry: string,
 		failure: string,
 		getText: (need: Need) => FileText,
-		copies?: CopiesInFile,
+		complete?: CompleteFile,
 	): Promise<void> {
 		await this.yielder.yieldIfDue();
 		try {
 			const name = folder ? this.getName(folder, entry) : entry;
 			this.savedFiles.add(name);
 			const data: Promise<void>[] = [];
-			const need = (needed: Promise<void>) => {
-				data.push(needed);
-				this._others.need(needed);
-			};
-			const text = this._others.collectNeeds(name, () => getText(need));
+			const text = getText((needed) => data.push(needed));
 			const digest = digestPieces(text);
-			const theirs = this.files.theirs.get(name);
-			const saysAsBefore = (withEdited: boolean) => this._saysAsBefore(name, copies?.getFormerText(withEdited) ?? null);
-			if (this._saysAsBefore(name, text, digest) || (theirs !== undefined && saysAsBefore(false))) {
-				this._keepAsUntouched(name, digest);
-			}
-			if (this._isUpToDate(name, digest)) {
+			if (this.files.digests.get(name) === digest && this.isStored(name) && !this._others.isConcerned(name, text)) {
+				if (this.files.hasMoves) {
+					this._known.set(name, { text, digest, onDisk: digest });
+				}
 				return;
 			}
-			const write = () => this._writeWith(data, name, digest, text).catch((error) => this._fail(name, failure, error));
-			if (this.files.theirs.has(name)) {
-				this._others.setText(name, () => toText(text));
-			}
-			if (this._isUntouched(name, digest)) {
-				this._others.leave(name, write);
-			} else if (copies?.join && theirs != null && theirs !== digest && saysAsBefore(true)) {
-				this._others.leave(name, write, { digest, join: copies.join });
-			} else {
-				await this._makeRoom();
-				this._track(write());
-			}
+			await this._makeRoom();
+			this._track(this._write(name, text, digest, data, complete).catch((error) => this._fail(name, failure, error)));
 		} catch (error) {
 			this.report(failure, error);
 		}
+	}
+
+	private async _write(name: string, text: FileText, digest: number, data: Promise<void>[], complete?: CompleteFile) {
+		const { theirs, digests } = this.files;
+		const merged = this._others.isConcerned(name, text)
+			? this._others.merge(name, text, complete)
+			: { text, contested: null, isShown: true, data: [] };
+		for (const removed of merged.data.filter((data) => theirs.get(data) === null)) {
+			await this._leftData.get(removed)?.();
+		}
+		const results = await Promise.allSettled(data);
+		if (results.some(({ status }) => status === "rejected")) {
+			this._failed.add(name);
+			return;
+		}
+		if (!merged.isShown) {
+			(merged.text === null ? this._left : this._joined).add(name);
+		}
+		if (merged.text === null) {
+			this._known.set(name, { text, digest, onDisk: (theirs.has(name) ? theirs : digests).get(name) ?? null });
+			return;
+		}
+		if (merged.contested !== null) {
+			this._contested.set(name, merged.contested);
+		}
+		const content = toText(merged.text);
+		await this._stage(name, content, { text, digest, onDisk: digestText(content) }, merged.contested !== null);
 	}
 
 	/** Writes data that other files need. `onStored` runs when they are in the folder for good. */
@@ -191,12 +192,17 @@ export class SceneWriter implements SceneSaving {
 		const write = async () => {
 			const bytes = getBytes();
 			const digest = digestBytes(bytes);
+			this._others.ownData.set(name, digest);
+			const { theirs, digests } = this.files;
+			const isLeft = theirs.has(name) && digests.get(name) === digest;
 			const store = async () => {
-				await this._write(name, digest, bytes);
+				if (digests.get(name) !== digest || !this.isStored(name)) {
+					await this._stage(name, bytes, { digest, onDisk: digest }, theirs.has(name) && !isLeft);
+				}
 				this._onStored.set(name, onStored);
 			};
-			if (this._isUntouched(name, digest)) {
-				this._others.leave(name, () => store().catch((error) => this._fail(name, failure, error)));
+			if (isLeft) {
+				this._leftData.set(name, store);
 			} else {
 				await store();
 			}
@@ -206,7 +212,7 @@ export class SceneWriter implements SceneSaving {
 			throw error;
 		});
 		this._track(result.catch(() => {}));
-		return this._others.nameData(name, result);
+		return result;
 	}
 
 	/** Waits for all writes that were started. Throws when nothing can be written. */
@@ -220,32 +226,21 @@ export class SceneWriter implements SceneSaving {
 	/** Puts everything in place, and takes out what the scene no longer needs. */
 	async finish(): Promise<void> {
 		await this.settle();
-		await this._others.joinEdits(async (name) => (await this.readOthers(name, []))?.record ?? null);
-		await this._others.settle((name) => this._staged.has(name));
-		await this.settle();
-		const joined = this._others.getJoined();
-		for (const [name, { text }] of joined) {
-			if (digestText(text) !== this.files.theirs.get(name)) {
-				await this._stageJoined(name, text).catch((error) => this._fail(name, `"${name}" could not be saved`, error));
-			}
-		}
-		await this.settle();
 		const { present } = this._changes;
 		const unwanted = [...present.keys()].filter((name) => !this.savedFiles.has(name) && !standingFiles.has(name));
-		const left = this._others.getLeft();
-		const stale = await findStaleFiles(this.scenePath, unwanted, this.files, [...left, ...this._failed]);
-		// Damaged since before the scene was opened. Of all damaged files, saves replace only this one.
-		const isUnread = (name: string) =>
-			name === "config.json" && !this.files.digests.has(name) && !this.files.theirs.has(name) && !this._changes.added.includes(name);
+		const stale = await findStaleFiles(this.scenePath, unwanted, this.files, [...this._left, ...this._joined, ...this._failed]);
+		// Of all damaged files, saves replace only this one.
+		const isUnread = (name: string) => name === settingsName && this._others.areSettingsDamaged;
 		const isNews = (name: string) => this._changes.changed.includes(name) || this._changes.gone.includes(name);
-		const report = await describeExternalChanges(this.scenePath, {
-			left: left.filter((name) => !joined.has(name) && isNews(name)),
-			joined: [...joined.keys()].filter(isNews),
+		const met = {
+			left: [...this._left].filter(isNews),
+			joined: [...this._joined].filter((name) => isNews(name) && !this._foreign.has(name)),
 			replaced: [...[...this._foreign].filter((name) => !isUnread(name)), ...stale.contested],
 			unreadable: [...this._foreign].filter(isUnread),
 			added: stale.added,
 			dropped: stale.foreign,
-		});
+		};
+		const report = await describeExternalChanges(this.scenePath, met, this._contested);
 		const removed = [...stale.removed, ...stale.contested, ...stale.foreign];
 		const foreign = new Set([...this._foreign, ...stale.contested, ...stale.foreign]);
 		const { written, failures, overtaken } = await this._transaction.commit(present, removed, foreign);
@@ -271,18 +266,6 @@ export class SceneWriter implements SceneSaving {
 		await this._transaction.close();
 	}
 
-	/** Others' version of a file has become part of ours, and may be replaced. */
-	acceptTheirs(name: string): void {
-		this.files.digests.set(name, this.files.theirs.get(name) ?? Number.NaN);
-		this.files.theirs.delete(name);
-	}
-
-	/** What can be read of a file has become part of ours. The file itself goes to the trash. */
-	replaceDamaged(name: string): void {
-		this.files.digests.delete(name);
-		this.files.theirs.delete(name);
-	}
-
 	private _track(write: Promise<unknown>) {
 		const running: Promise<void> = write.then(() => void this._running.delete(running));
 		this._running.add(running);
@@ -294,50 +277,8 @@ export class SceneWriter implements SceneSaving {
 		}
 	}
 
-	/**
-	 * Whether the file held this when it was last read or written here. Records name assets, and files beside them with the scene's
-	 * folder: these may have had other names.
-	 */
-	private _saysAsBefore(name: string, text: FileText | null, digest = text && digestPieces(text)): boolean {
-		const { previousPath, movedByOthers, digests, theirs } = this.files;
-		const known = digests.get(name);
-		const moves = theirs.has(name) ? movedByOthers : [];
-		if (text === null || known === digest || (previousPath === null && moves.length === 0)) {
-			return text !== null && known === digest;
-		}
-		const present = toText(text);
-		const renamed = previousPath === null ? present : present.replaceAll(this.relativeScenePath, previousPath);
-		return digestText(replaceMovedPaths(renamed, moves)) === known;
-	}
-
-	private _keepAsUntouched(name: string, digest: number) {
-		const { theirs, digests } = this.files;
-		digests.set(name, digest);
-		if (theirs.get(name) === digest) {
-			theirs.delete(name);
-		}
-	}
-
-	private _isUpToDate(name: string, digest: number): boolean {
-		return this.files.digests.get(name) === digest && this._changes.present.has(name) && !this.files.theirs.has(name);
-	}
-
-	/** Somebody else has changed the file, and nobody here the object. A scene without settings is none. */
-	private _isUntouched(name: string, digest: number): boolean {
-		return this.files.theirs.has(name) && this.files.digests.get(name) === digest && name !== "config.json";
-	}
-
-	private async _writeWith(data: Promise<void>[], name: string, digest: number, text: FileText) {
-		const results = await Promise.allSettled(data);
-		if (results.every(({ status }) => status === "fulfilled")) {
-			await this._write(name, digest, toText(text));
-		} else {
-			this._failed.add(name);
-		}
-	}
-
-	private async _write(name: string, digest: number, content: string | Uint8Array) {
-		if (this._isUpToDate(name, digest) || this._endsAll) {
+	private async _stage(name: string, content: string | Uint8Array, known: KnownFile, isContested: boolean) {
+		if (this._endsAll) {
 			return;
 		}
 		let isForeign = false;
@@ -345,35 +286,29 @@ export class SceneWriter implements SceneSaving {
 			const path = paths.join(this.scenePath, name);
 			const [present, status] = await Promise.all([files.read(path).catch(() => null), files.stat(path)]);
 			const presentDigest = present && digestFile(name, present);
-			if (presentDigest === digest) {
-				this._staged.set(name, digest);
+			if (presentDigest === known.onDisk) {
+				this._known.set(name, known);
 				return;
 			}
 			if (status?.isReadOnly) {
 				throw new Error(`"${name}" is read-only`);
 			}
+			const { theirs, digests, kept } = this.files;
 			// What was never read here may be anybody's work.
-			isForeign =
-				status !== null && !isMergedDecalFile(name) && (presentDigest !== this.files.digests.get(name) || this.files.kept.has(name));
+			const isKnown = presentDigest === (theirs.has(name) ? theirs.get(name) : digests.get(name)) && !kept.has(name);
+			isForeign = status !== null && !isMergedDecalFile(name) && (isContested || !isKnown);
 		}
 		await this._transaction.stage(name, content);
-		this._staged.set(name, digest);
+		this._known.set(name, known);
 		// Only now: without something to replace it with, the other version must stay.
 		if (isForeign) {
 			this._foreign.add(name);
 		}
 	}
 
-	private async _stageJoined(name: string, text: string) {
-		if ((await files.stat(paths.join(this.scenePath, name)))?.isReadOnly) {
-			throw new Error("it is read-only");
-		}
-		await this._transaction.stage(name, text);
-	}
-
 	private _fail(name: string, message: string, error: unknown) {
 		this._failed.add(name);
-		this._staged.delete(name);
+		this._known.delete(name);
 		this._onStored.delete(name);
 		this.report(message, error);
 	}
@@ -384,16 +319,20 @@ export class SceneWriter implements SceneSaving {
 		for (const onStored of this._onStored.values()) {
 			onStored();
 		}
-		for (const [name, digest] of this._staged) {
-			files.digests.set(name, digest);
-			files.own.add(name);
-			files.theirs.delete(name);
-			files.kept.delete(name);
-		}
-		for (const [name, { digest, text }] of this._others.getJoined()) {
-			if (!this._failed.has(name)) {
-				files.digests.set(name, digest);
-				files.theirs.set(name, digestText(text));
+		for (const [name, { text, digest, onDisk }] of this._known) {
+			// The scene says only a part of what its settings hold.
+			files.digests.set(name, name === settingsName ? onDisk! : digest);
+			if (text) {
+				files.rememberText(name, typeof text === "string" ? text : `${text[0]}\n}`);
+			}
+			if (onDisk !== null) {
+				files.own.add(name);
+				files.kept.delete(name);
+			}
+			if (onDisk !== files.digests.get(name) || this._left.has(name) || this._joined.has(name)) {
+				files.theirs.set(name, onDisk);
+			} else {
+				files.theirs.delete(name);
 			}
 		}
 		const seen = new Map(this._changes.present);
@@ -404,14 +343,11 @@ export class SceneWriter implements SceneSaving {
 		const gone = [...files.own].filter((name) => !this.savedFiles.has(name) && !this._changes.present.has(name));
 		for (const name of [...gone, ...removed.filter((name) => !this._failed.has(name))]) {
 			seen.delete(name);
-			files.digests.delete(name);
-			files.own.delete(name);
-			files.theirs.delete(name);
+			files.forget(name);
 		}
 		files.seen = seen;
-		files.previousPath = null;
-		files.movedByOthers = [];
-		files.assetCopies = this.assetCopies;
+		files.forgetMoves();
+		files.assetCopies = this._others.assetCopies;
 		for (const name of added) {
 			files.added.add(name);
 		}

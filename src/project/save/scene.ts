@@ -1,12 +1,10 @@
-import { chooseFirstVersion } from "desktop-shell/json";
 import { files } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { keepOrder } from "../../kinds/files/merge/merge.ts";
 import { toFileText } from "../../kinds/files/records.ts";
-import { isRecord } from "../../kinds/files/unread-values.ts";
 import { kinds } from "../../kinds/index.ts";
 import type { ObjectKind } from "../../kinds/kind.ts";
-import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index.ts";
 import { endPreviews } from "../../tools/scene/animation-preview.ts";
 import { keepOwn } from "../../tools/scene/contents.ts";
 import { mergeConflicts } from "../git/merge-conflicts.ts";
@@ -25,7 +23,7 @@ import { saveMergedDecals } from "./merged-decals.ts";
 import { type SaveSceneProgressComponent, showSaveSceneProgressDialog } from "./progress.ts";
 import { followRenamedGroups } from "./renamed-groups.ts";
 import { SceneWriter } from "./scene-writer.ts";
-import { findContestedSettings, joinSceneSettings, serializeEditorCamera, serializeSceneSettings } from "./settings.ts";
+import { serializeEditorCamera, serializeSceneSettings, settingsName } from "./settings.ts";
 
 /**
  * Writes the scene of the viewport into its folder: one file for each object, and only those that differ. Returns
@@ -123,38 +121,11 @@ async function writeScene(editor: EditorWindow, scene: Scene, writer: SceneWrite
 	await saveMergedDecals(editor, scene, writer);
 }
 
-/** What others have made of the settings, as a load would read it; null when nobody has changed them, or nobody can read them. */
-async function readOthersSettings(writer: SceneWriter) {
-	const text = await writer.readOthersText("config.json");
-	if (text === null) {
-		return null;
-	}
-	const firstVersion = chooseFirstVersion(text);
-	try {
-		const settings: unknown = JSON.parse(firstVersion);
-		return isRecord(settings) ? { settings, isInConflict: firstVersion !== text } : null;
-	} catch {
-		return null;
-	}
-}
-
-/** Others may have changed settings that nobody has touched here: both belong into the file. */
 async function saveSettings(editor: EditorWindow, scene: Scene, writer: SceneWriter) {
-	const { files } = writer;
-	if (scene.activeCamera) {
-		saveRenderingConfigurationForCamera(scene.activeCamera);
-	}
+	const former = writer.getFormer(settingsName);
 	const now = serializeSceneSettings(editor, scene);
-	const others = await readOthersSettings(writer);
-	if (others) {
-		if (others.isInConflict) {
-			writer.replaceDamaged("config.json");
-		} else if (findContestedSettings(now, files.settings, others.settings).length === 0) {
-			writer.acceptTheirs("config.json");
-		}
-		files.settings = { ...files.settings, stored: others.settings };
-	}
-	const stored = joinSceneSettings(now, files.settings);
-	await writer.save(null, "config.json", "Failed to write configuration.", () => toFileText(stored));
-	files.settings = { stored, before: now };
+	// The view that a file has stays in it, wherever the user looks from now: effects know the camera by the id in there.
+	const editorCamera = former?.editorCamera ?? now.editorCamera;
+	const settings = keepOrder(former, { ...now, ...(editorCamera && { editorCamera }) });
+	await writer.save(null, settingsName, "Failed to write configuration.", () => toFileText(settings));
 }

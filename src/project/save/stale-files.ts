@@ -1,4 +1,5 @@
 import { files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
 import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, isObjectFile, isPartFile, mayNameParts } from "../scene-folder.ts";
 
@@ -48,14 +49,15 @@ export async function findStaleFiles(scenePath: string, names: string[], known: 
 async function findObjects(scenePath: string, names: string[]): Promise<(name: string) => boolean> {
 	const texts = names.filter((name) => isObjectFile(name) && isText(name));
 	const contents = await readTexts(scenePath, texts);
-	const objects = new Set(texts.filter((_, index) => holdsObject(contents[index]!)));
+	const objects = new Set(texts.filter((_, index) => mayHoldObject(contents[index]!)));
 	return (name) => objects.has(name) || (isObjectFile(name) && isData(name));
 }
 
-function holdsObject(text: string | null): boolean {
+export const holdsObject = (record: PlainRecord | null): boolean => Boolean(record?.uniqueId ?? record?.id ?? record?.meshes?.length);
+
+function mayHoldObject(text: string | null): boolean {
 	try {
-		const record = JSON.parse(text ?? "");
-		return Boolean(record?.uniqueId ?? record?.id ?? record?.meshes?.length);
+		return holdsObject(JSON.parse(text ?? ""));
 	} catch {
 		// Cut off or in conflict, it may still have been one.
 		return text === null || text.trim() !== "";

@@ -25,6 +25,9 @@ export function merge(versions: Versions, rules: MergeRules = mergeRules): Merge
 	return { value: merger.merge(versions, []), conflicts: merger.conflicts };
 }
 
+/** As messages tell of conflicts. */
+export const nameValues = (conflicts: string[][]): string => [...new Set(conflicts.map((path) => path.at(-1)))].join(", ");
+
 const none: ReadonlySet<string> = new Set();
 
 /** Compares JSON values without allocating: thousands of meshes may share a material. */
@@ -46,6 +49,17 @@ export const isEdited = (before: unknown, now: unknown, rules = mergeRules): boo
 /** Files may have keys such as "constructor". */
 const get = (value: unknown, key: string): unknown => (isRecord(value) && Object.hasOwn(value, key) ? value[key] : undefined);
 
+/** Lists whose order means nothing keep the one that they had: when two people each append an element, git can't merge their work. */
+export const keepOrder = (former: unknown, now: PlainRecord, rules = mergeRules): PlainRecord =>
+	Object.fromEntries(
+		Object.entries(now).map(([key, value]) => {
+			const known = get(former, key) ?? [];
+			const isUnordered = rules.unordered.has(key) && Array.isArray(value);
+			const sorted = isUnordered && new Merger(rules).mergeLists({ before: known, theirs: known, ours: value }, [], true);
+			return [key, sorted || (isRecord(value) ? keepOrder(known, value, rules) : value)];
+		}),
+	);
+
 const getAt = (value: unknown, path: string): unknown => path.split(".").reduce(get, value);
 
 const getFileName = (path: unknown) => (typeof path === "string" ? path.slice(path.lastIndexOf("/") + 1) : path);
@@ -60,7 +74,7 @@ class Merger {
 		const { before, theirs, ours } = versions;
 		const { unordered, derived, fileNames } = this._rules;
 		if (unordered.has(key) && Array.isArray(theirs) && Array.isArray(ours)) {
-			return this._mergeLists(versions, path, true) ?? this._choose(versions, path);
+			return this.mergeLists(versions, path, true) ?? this._choose(versions, path);
 		}
 		if (isSame(theirs, ours) || isSame(before, theirs)) {
 			return ours;
@@ -78,7 +92,7 @@ class Merger {
 		if (isRecord(theirs) && isRecord(ours)) {
 			return this._mergeRecords(before, theirs, ours, path);
 		}
-		return this._mergeLists(versions, path, false) ?? this._choose(versions, path);
+		return this.mergeLists(versions, path, false) ?? this._choose(versions, path);
 	}
 
 	/** For values that are no sum of others. */
@@ -110,7 +124,9 @@ class Merger {
 
 	/** The one side with what the other gives. */
 	private _follow(before: unknown, leading: PlainRecord, following: PlainRecord, followers: RegExp, path: string[]): PlainRecord {
-		const keys = Object.keys({ ...following, ...leading }).filter((key) => followers.test(key));
+		const isSameFile = (key: string) =>
+			this._rules.fileNames.has(key) && getFileName(get(following, key)) === getFileName(get(leading, key));
+		const keys = Object.keys({ ...following, ...leading }).filter((key) => followers.test(key) && !isSameFile(key));
 		for (const key of keys.filter((key) => !this._rules.derived.has(key))) {
 			const value = get(following, key);
 			if (!isSame(value, get(before, key)) && !isSame(value, get(leading, key))) {
@@ -121,7 +137,7 @@ class Merger {
 	}
 
 	/** Undefined where nobody can tell which elements of the lists are the same. */
-	private _mergeLists({ before, theirs, ours }: Versions, path: string[], isUnordered: boolean): unknown[] | undefined {
+	mergeLists({ before, theirs, ours }: Versions, path: string[], isUnordered: boolean): unknown[] | undefined {
 		if (!Array.isArray(theirs) || !Array.isArray(ours)) {
 			return undefined;
 		}

@@ -2,7 +2,7 @@
 export interface MergeRules {
 	/** Lists whose order means nothing. */
 	unordered: ReadonlySet<string>;
-	/** Made from other values, or no work that anybody would miss: never in conflict. */
+	/** Made from other values, or no work that anybody would miss: never in conflict, and no reason to write a file. */
 	derived: ReadonlySet<string>;
 	/** Paths in which only the file's name counts. */
 	fileNames: ReadonlySet<string>;
@@ -12,6 +12,10 @@ export interface MergeRules {
 
 /** Add it beside the name of a data file, in all three versions: a digest of what the file holds there. */
 export const dataDigestKey = "dataDigest";
+
+/** Where a data file has each of its arrays. */
+export const layoutKeys =
+	/^(dataDigest|_binaryInfo|geometry(Unique)?Id|delayLoadingFile|subMeshes|has[A-Z].*|boundingBox.*|.*(Offset|Count))$/;
 
 export const mergeRules: MergeRules = {
 	unordered: new Set(["renderList", "includedOnlyMeshesIds", "excludedMeshesIds", "lights", "rendering"]),
@@ -24,10 +28,6 @@ export const mergeRules: MergeRules = {
 	groups: [
 		{ leaders: ["metadata.parentId"], followers: /^(position|rotation|rotationQuaternion|scaling)$/ },
 		{ leaders: ["rotationQuaternion"], followers: /^rotation$/ },
-		// Where the data file has each of its arrays.
-		{
-			leaders: [dataDigestKey, "_binaryInfo"],
-			followers: /^(dataDigest|_binaryInfo|subMeshes|has[A-Z].*|boundingBox.*|.*(Offset|Count))$/,
-		},
+		{ leaders: [dataDigestKey, "_binaryInfo"], followers: layoutKeys },
 	],
 };

@@ -1,0 +1,35 @@
+import type { PlainRecord } from "korvale";
+import { dataDigestKey, layoutKeys } from "./rules.ts";
+
+/** Records of meshes and morph targets in a file of a scene folder that leave their numbers to data files. */
+const listOwners = (file: PlainRecord): PlainRecord[] =>
+	[...(file.meshes ?? []), ...(file.targets ?? [])].filter((record) => typeof record.delayLoadingFile === "string");
+
+/** Its name in the scene folder, such as "geometries/box.korvalebinarymeshdata". */
+const getDataName = ({ delayLoadingFile }: PlainRecord): string => delayLoadingFile.split("/").slice(-2).join("/");
+
+export const listDataNames = (file: PlainRecord): string[] => listOwners(file).map(getDataName);
+
+/** Notes in a version of a file what the data files hold that it names: records only fit with their own version of the data. */
+export function addDataDigests(file: PlainRecord, getDigest: (name: string) => number | null | undefined): PlainRecord {
+	for (const record of listOwners(file)) {
+		record[dataDigestKey] = getDigest(getDataName(record));
+	}
+	return file;
+}
+
+export function removeDataDigests(file: PlainRecord): PlainRecord {
+	for (const record of listOwners(file)) {
+		delete record[dataDigestKey];
+	}
+	return file;
+}
+
+/** Several meshes may share a data file. Those that speak of a version which is gone learn from `others` what is in the present one. */
+export function followData(file: PlainRecord, isGone: (name: string, digest: number) => boolean, others: Iterable<PlainRecord>): void {
+	for (const record of listOwners(file).filter((record) => isGone(getDataName(record), record[dataDigestKey]))) {
+		for (const other of [...others].flatMap(listOwners).filter((other) => getDataName(other) === getDataName(record))) {
+			Object.assign(record, Object.fromEntries(Object.entries(other).filter(([key]) => layoutKeys.test(key))));
+		}
+	}
+}

@@ -1,0 +1,187 @@
+import { chooseFirstVersion } from "desktop-shell/json";
+import type { PlainRecord } from "korvale";
+import { addDataDigests, followData, listDataNames, removeDataDigests } from "../../kinds/files/merge/data-digests.ts";
+import { isEdited, isSame, merge, nameValues } from "../../kinds/files/merge/merge.ts";
+import { mergeRules } from "../../kinds/files/merge/rules.ts";
+import type { AssetCopies, CompleteFile, FileText } from "../../kinds/files/scene-file-kind.ts";
+import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
+import type { Yielder } from "../../tools/yielder.ts";
+import { decodeText, readFiles } from "../load/read-files.ts";
+import { parseVersions } from "../parse-versions.ts";
+import type { SceneFiles } from "../scene-files.ts";
+import { settingsName } from "./settings.ts";
+import { holdsObject } from "./stale-files.ts";
+
+export interface MergedFile {
+	/** Null where the file stays as others have left it, or removed. */
+	text: FileText | null;
+	/** Names of values that both have changed differently; empty where nobody can tell which. Null: there are none. */
+	contested: string | null;
+	/** Whether the window shows all of it. */
+	isShown: boolean;
+	/** Data files that it names. */
+	data: string[];
+}
+
+export const toText = (text: FileText): string => (typeof text === "string" ? text : text[0] + new TextDecoder().decode(text[1]));
+
+const toStart = (text: FileText): string => (typeof text === "string" ? text : text[0]);
+
+const dataNames = /[^"/]+\/[^"/]+\.korvalebinary\w+(?=")/g;
+
+/** Lists of ids name objects that others have added, and the save tells of these. */
+const untold = new Set([...mergeRules.derived, ...mergeRules.unordered].filter((key) => key !== "rendering"));
+
+const listMaterials = (file: PlainRecord | null): PlainRecord[] => [...(file?.materials ?? []), ...(file?.multiMaterials ?? [])];
+
+/** Each is merged once for all files. */
+const withoutMaterials = ({ materials, multiMaterials, ...file }: PlainRecord): PlainRecord => file;
+
+/** What others have made of the files of a scene since this window last read or wrote them. */
+export class OthersVersions {
+	/** Null for what nobody can read. */
+	private readonly _records = new Map<string, PlainRecord | null>();
+	/** Files whose texts say something else than their records: they name what has moved by old paths, or hold two versions. */
+	private readonly _outdated = new Set<string>();
+	/** By the number of a material. */
+	private readonly _materials = new Map<number, PlainRecord>();
+	/** Materials with values that both have changed, and those of which this window doesn't show all. */
+	private readonly _contested = new Map<number, string>();
+	private readonly _hidden = new Set<number>();
+	readonly assetCopies: AssetCopies = new Map();
+	/** Digests of data that this save has looked at. */
+	readonly ownData = new Map<string, number>();
+	/** They can't be read, or only in part. */
+	areSettingsDamaged = false;
+
+	constructor(private readonly _files: SceneFiles) {}
+
+	/** Only files that others have changed are read. */
+	async read(scenePath: string, isPresent: (name: string) => boolean, yielder: Yielder): Promise<void> {
+		const names = new Set([settingsName, ...this._files.theirs.keys()]);
+		const changed = [...names].filter((name) => name.endsWith(".json") && isPresent(name));
+		for await (const { name, content } of readFiles(scenePath, changed)) {
+			const record = this._parse(name, content);
+			this._records.set(name, record);
+			for (const material of listMaterials(record)) {
+				this._noteMaterial(material);
+			}
+			await yielder.yieldIfDue();
+		}
+	}
+
+	private _parse(name: string, content: Uint8Array | Error): PlainRecord | null {
+		const isSettings = name === settingsName;
+		try {
+			const text = decodeText(content);
+			const whole = isSettings ? chooseFirstVersion(text) : text;
+			const present = this._files.nameByPresentPaths(whole);
+			const record = parseVersions(present);
+			this.areSettingsDamaged ||= whole !== text;
+			if (isRecord(record) && (isSettings || holdsObject(record))) {
+				if (chooseFirstVersion(present) !== text) {
+					this._outdated.add(name);
+				}
+				return addDataDigests(record, (data) => this._getTheirDigest(data));
+			}
+		} catch {
+			// The merge says what becomes of it.
+		}
+		this.areSettingsDamaged ||= isSettings;
+		return null;
+	}
+
+	private _getTheirDigest(data: string): number | null | undefined {
+		const { theirs, digests } = this._files;
+		return theirs.has(data) ? theirs.get(data) : digests.get(data);
+	}
+
+	private _noteMaterial(record: PlainRecord): void {
+		const { uniqueId } = record;
+		const stored = this._files.assetCopies.get(uniqueId)?.stored;
+		if (!isSame(stored, record)) {
+			const other = this._materials.get(uniqueId);
+			this._materials.set(uniqueId, other ? (merge({ before: stored, theirs: other, ours: record }).value as PlainRecord) : record); // merging records gives a record
+		}
+	}
+
+	/** What the files of meshes say of a material: it is merged once for all of them. */
+	mergeMaterial(ours: PlainRecord): PlainRecord {
+		const { uniqueId } = ours;
+		if (uniqueId === undefined) {
+			return ours; // one that can't be read, and stays as it is
+		}
+		const known = this._files.assetCopies.get(uniqueId);
+		const theirs = this._materials.get(uniqueId) ?? known?.stored ?? ours;
+		const { value, conflicts } = merge({ before: known?.ours, theirs, ours });
+		const stored = value as PlainRecord; // merging records gives a record
+		this.assetCopies.set(uniqueId, { ours, stored });
+		if (conflicts.length > 0) {
+			this._contested.set(uniqueId, nameValues(conflicts));
+		}
+		if (!isSame(ours, stored)) {
+			this._hidden.add(uniqueId);
+		}
+		return stored;
+	}
+
+	/** Whether others have changed the file, or data that it names. Settings always hold more than the scene knows. */
+	isConcerned(name: string, text: FileText): boolean {
+		const { theirs } = this._files;
+		const namesTheirs = () => [...toStart(text).matchAll(dataNames)].some(([data]) => theirs.has(data));
+		return name === settingsName || theirs.has(name) || (theirs.size > 0 && namesTheirs());
+	}
+
+	/** `text`: what this window says. */
+	merge(name: string, text: FileText, complete?: CompleteFile): MergedFile {
+		const { theirs, digests } = this._files;
+		const isSettings = name === settingsName;
+		const former = this._files.getFormer(name);
+		const before = former && addDataDigests(former, (data) => digests.get(data));
+		const ours = withoutMaterials(JSON.parse(toText(text)));
+		addDataDigests(ours, (data) => this.ownData.get(data) ?? digests.get(data));
+		const others =
+			theirs.has(name) || isSettings
+				? this._records.get(name)
+				: before && addDataDigests(structuredClone(before), (data) => this._getTheirDigest(data));
+		if (others === null || (isSettings && !others)) {
+			const isOurs = isSettings || isEdited(before, ours);
+			return { text: isOurs ? text : null, contested: isOurs ? "" : null, isShown: isOurs, data: [] };
+		}
+		const { value, conflicts } = merge({ before, theirs: others && withoutMaterials(others), ours });
+		if (!isRecord(value)) {
+			return { text: null, contested: null, isShown: false, data: [] };
+		}
+		const isGone = (data: string, digest: number) => digest === digests.get(data) && typeof theirs.get(data) === "number";
+		followData(value, isGone, [...this._records.values()].filter(isRecord));
+		const { record, contested } = others && complete ? complete(value, others) : { record: value, contested: [] };
+		const isAsTheirs = others && isSame(record, others, mergeRules.derived) && !this._outdated.has(name);
+		const isAsOurs = isSame(ours, withoutMaterials(record));
+		return {
+			...this._tell(name, ours, record, [...conflicts, ...contested]),
+			data: listDataNames(record),
+			text: isAsTheirs ? null : isAsOurs ? text : toTextAsRead(removeDataDigests(record), toStart(text).includes("\n") ? 4 : undefined),
+		};
+	}
+
+	private _tell(name: string, ours: PlainRecord, merged: PlainRecord, conflicts: string[][]): Pick<MergedFile, "contested" | "isShown"> {
+		const isChanged = this._files.theirs.has(name);
+		if (name === settingsName) {
+			const shown = Object.fromEntries(Object.keys(ours).map((key) => [key, merged[key]]));
+			const contested = this.areSettingsDamaged ? "" : isChanged && conflicts.length > 0 ? nameValues(conflicts) : null;
+			return { contested, isShown: !isChanged || isSame(ours, shown, untold) };
+		}
+		// One file speaks for all that have the same material.
+		const numbers = listMaterials(merged).map(({ uniqueId }) => uniqueId);
+		const inMaterials = numbers.flatMap((uniqueId) => this._contested.get(uniqueId) ?? []);
+		const areMaterialsShown = numbers.filter((uniqueId) => this._hidden.delete(uniqueId)).length === 0;
+		for (const uniqueId of numbers) {
+			this._contested.delete(uniqueId);
+		}
+		const values = [...(conflicts.length > 0 ? [nameValues(conflicts)] : []), ...inMaterials];
+		return {
+			contested: isChanged && values.length > 0 ? values.join(", ") : null,
+			isShown: areMaterialsShown && isSame(ours, withoutMaterials(merged), untold),
+		};
+	}
+}
