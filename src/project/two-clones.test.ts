@@ -640,3 +640,24 @@ test("fog that could not be saved is there after the next save, though a colleag
 	expect(await save()).toBe(true);
 	expect(await mine.read("config.json")).toMatchObject({ ambientColor: [0.5, 0, 0], fog: { fogDensity: 0.75 } });
 });
+
+test("the viewport shows a colleague's fog, sky and image-based light after the next save, and the notice tells of the rest", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const { scene, save, lines } = await mine.open();
+	await theirs.edit((scene) => {
+		Object.assign(scene, { fogDensity: 0.75, iblIntensity: 3 });
+		scene.clearColor.set(1, 0, 0, 1);
+	});
+	pull(mine);
+	scene.fogStart = 12;
+	expect(await save()).toBe(true);
+	expect([scene.fogDensity, scene.iblIntensity, scene.fogStart, ...scene.clearColor.asArray()]).toEqual([0.75, 3, 12, 1, 0, 0, 1]);
+	expect(trouble(lines)).toEqual([]);
+
+	theirs.git("pull", "-q", "--no-rebase", "origin", "main");
+	await theirs.edit((scene) => chooseGameCamera(scene, "camera-2"));
+	mine.commit();
+	pull(mine);
+	expect(await save()).toBe(true);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/open the scene again to see it: config\.json$/)]);
+});

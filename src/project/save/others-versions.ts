@@ -70,6 +70,10 @@ export class OthersVersions {
 		}
 	}
 
+	getSettings(): PlainRecord | null {
+		return this._files.theirs.has(settingsName) ? (this._records.get(settingsName) ?? null) : null;
+	}
+
 	private _parse(name: string, content: Uint8Array | Error): PlainRecord | null {
 		const isSettings = name === settingsName;
 		try {

@@ -100,6 +100,11 @@ export class SceneWriter implements SceneSaving {
 		return this.files.getFormer(name);
 	}
 
+	/** Null where nobody else has changed them, or they can't be read. */
+	readOthersSettings(): PlainRecord | null {
+		return this._others.getSettings();
+	}
+
 	mergeMaterial(record: PlainRecord): PlainRecord {
 		return this._others.mergeMaterial(record);
 	}

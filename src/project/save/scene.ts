@@ -1,10 +1,12 @@
 import { files } from "desktop-shell/page";
-import type { Scene } from "korvale";
+import type { PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { keepOrder } from "../../kinds/files/merge/merge.ts";
+import { keepOrder, merge, type Versions } from "../../kinds/files/merge/merge.ts";
 import { toFileText } from "../../kinds/files/records.ts";
+import { findWrongValues, leaveOut } from "../../kinds/files/unread-values.ts";
 import { kinds } from "../../kinds/index.ts";
 import type { ObjectKind } from "../../kinds/kind.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { endPreviews } from "../../tools/scene/animation-preview.ts";
 import { keepOwn } from "../../tools/scene/contents.ts";
 import { mergeConflicts } from "../git/merge-conflicts.ts";
@@ -15,6 +17,7 @@ import { recordMovesInGit } from "../moves/moves-in-git.ts";
 import { finishMoves, rewriteScene } from "../moves/rewrite-references.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
+import { applySceneFields } from "../scene-fields.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, ensureSceneFolders, getRelativeScenePath } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
@@ -123,9 +126,23 @@ async function writeScene(editor: EditorWindow, scene: Scene, writer: SceneWrite
 
 async function saveSettings(editor: EditorWindow, scene: Scene, writer: SceneWriter) {
 	const former = writer.getFormer(settingsName);
+	const theirs = writer.readOthersSettings();
+	if (theirs) {
+		showOthersFields(editor, scene, { before: former, theirs, ours: serializeSceneSettings(editor, scene) });
+	}
 	const now = serializeSceneSettings(editor, scene);
 	// The view that a file has stays in it, wherever the user looks from now: effects know the camera by the id in there.
 	const editorCamera = former?.editorCamera ?? now.editorCamera;
 	const settings = keepOrder(former, { ...now, ...(editorCamera && { editorCamera }) });
 	await writer.save(null, settingsName, "Failed to write configuration.", () => toFileText(settings));
+}
+
+/** The user sees a colleague's fog and sky from now on. What else the settings hold waits for the next opening, as textures would. */
+function showOthersFields(editor: EditorWindow, scene: Scene, versions: Versions & { ours: PlainRecord }) {
+	const merged = merge(versions).value as PlainRecord; // merging records gives a record
+	const { environment, ...sound } = leaveOut(merged, findWrongValues(merged, versions.ours));
+	const { environmentTexture: _, ...light } = environment ?? {};
+	applySceneFields(scene, { ...sound, environment: light }, "", (error) =>
+		editor.layout.console.warn(`Others have changed the settings of the scene: ${reasonOf(error)}`),
+	);
 }

@@ -40,10 +40,7 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 	if (editorCamera) {
 		settings["editorCamera"] = editorCamera;
 	}
-	const gameCamera = getGameCamera(scene);
-	if (gameCamera) {
-		settings.gameCamera = gameCamera.id;
-	}
+	settings["gameCamera"] = getGameCamera(scene)?.id ?? null;
 	settings.animations = scene.animations.map((animation) => animation.serialize());
 	const container = preview.clusteredLightContainer;
 	if (container) {
