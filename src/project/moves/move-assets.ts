@@ -60,7 +60,7 @@ export async function moveAssetsNow(editor: EditorWindow, moves: readonly AssetM
 	const projectFolder = paths.dirname(editor.state.projectPath!); // a move was planned in it
 	const done: PlannedMove[] = [];
 	const moveFiles = async () => {
-		const followInModels = await readMovedModels(projectFolder, named.keys());
+		const followInModels = await readMovedModels(projectFolder, named);
 		const moved = await forEach(planned, async (move) => {
 			await files.move(move.from, move.to);
 			return move;

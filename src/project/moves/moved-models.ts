@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { isAsset } from "../../assets/index.ts";
-import { replaceGltfNames } from "../../loader/gltf-names.ts";
-import { listFolder, listNamedFiles, listOnce } from "../../loader/named-files.ts";
+import { listGltfNames, replaceGltfNames } from "../../loader/gltf-names.ts";
+import { findNamedFile, listFolder, listOnce } from "../../loader/named-files.ts";
 import { forEachPooled } from "../../tools/pool.ts";
 import type { Moves } from "./follow.ts";
 
@@ -11,48 +11,49 @@ const modelsAtOnce = 50;
  * A ".gltf" file names others relative to itself: another folder can hold other files of the same names. So this is to be called
  * before such files move, and its answer right after, with the moves that have happened: then the models name the same files as before.
  */
-export async function readMovedModels(projectFolder: string, moved: Iterable<string>): Promise<(moves: Moves) => Promise<void>> {
+export async function readMovedModels(projectFolder: string, moving: Moves): Promise<(moves: Moves) => Promise<void>> {
+	const inProject = (path: string) => paths.join(projectFolder, path);
 	const list = listOnce(listFolder);
-	const models = new Map<string, ReadonlyMap<string, string | null>>();
+	/** By the path of the model: what it names, by its names. All are paths in the project. */
+	const models = new Map<string, Map<string, string>>();
+	const read = async (model: string) => {
+		const named = new Map<string, string>();
+		// One that can't be read moves as it is.
+		for (const name of listGltfNames(await files.readText(inProject(model)).catch(() => ""))) {
+			const path = paths.join(paths.dirname(model), name);
+			// Most move together with their models.
+			const found = moving.has(path) ? inProject(path) : await findNamedFile(inProject(model), name, list);
+			if (found) {
+				named.set(name, paths.relative(projectFolder, found));
+			}
+		}
+		models.set(model, named);
+	};
 	await forEachPooled(
-		[...moved].filter((path) => isAsset(path, "gltf")),
+		[...moving.keys()].filter((path) => isAsset(path, "gltf")),
 		modelsAtOnce,
-		async (path) => models.set(path, await listNamedFiles(paths.join(projectFolder, path), list)),
+		read,
 	);
 	return (moves) =>
-		forEachPooled(models, modelsAtOnce, async ([oldPath, named]) => {
-			const newPath = moves.get(oldPath);
-			if (newPath !== undefined) {
-				await rename(paths.join(projectFolder, newPath), findNewNames(projectFolder, named, [oldPath, newPath], moves));
+		forEachPooled(models, modelsAtOnce, async ([model, named]) => {
+			const present = moves.get(model) ?? model;
+			const names = findNewNames(model, present, named, moves);
+			if (names.size > 0) {
+				const text = await files.readText(inProject(present));
+				const renamed = replaceGltfNames(text, (name) => names.get(name) ?? name);
+				await files.write(inProject(present), renamed);
 			}
 		});
 }
 
-/** Old name → new name. */
-function findNewNames(
-	projectFolder: string,
-	named: ReadonlyMap<string, string | null>,
-	[oldPath, newPath]: [string, string],
-	moves: Moves,
-): Map<string, string> {
+/** Old name → new name, of those that differ. */
+function findNewNames(model: string, present: string, named: ReadonlyMap<string, string>, moves: Moves): Map<string, string> {
 	const names = new Map<string, string>();
 	for (const [name, path] of named) {
-		const before = path && paths.relative(projectFolder, path);
-		if (before) {
-			const present = paths.relative(paths.dirname(newPath), moves.get(before) ?? before);
-			if (present !== paths.relative(paths.dirname(oldPath), before)) {
-				names.set(name, present);
-			}
+		const newName = paths.relative(paths.dirname(present), moves.get(path) ?? path);
+		if (newName !== paths.relative(paths.dirname(model), path)) {
+			names.set(name, newName);
 		}
 	}
 	return names;
-}
-
-async function rename(path: string, names: ReadonlyMap<string, string>): Promise<void> {
-	if (names.size > 0) {
-		await files.write(
-			path,
-			replaceGltfNames(await files.readText(path), (name) => names.get(name) ?? name),
-		);
-	}
 }
