@@ -7,5 +7,7 @@ export const leavesTerminal = (event: KeyboardEvent): boolean => arePressed(leav
 
 /** For the bar of a panel with a terminal. */
 export const LeaveTerminalHint = () => (
-	<span className="shrink-0 font-normal text-muted-foreground text-xs">{describeKeys(leaveTerminalKeys)} to leave</span>
+	<span title="The viewport gets the keyboard" className="shrink-0 font-normal text-muted-foreground text-xs">
+		{describeKeys(leaveTerminalKeys)} to leave
+	</span>
 );

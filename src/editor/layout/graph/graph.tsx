@@ -127,7 +127,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		}
 	}
 
-	/** Whoever changes the selection also redraws the tree. */
+	/** Each change of the selection, or of what is selected, redraws the tree. */
 	override componentDidUpdate() {
 		const selected = this.getSelectedNodes().map(({ nodeData }) => nodeData);
 		outlineObjects(this.props.editor.layout.preview.selectionOutlineLayer, selected);
