@@ -66,6 +66,23 @@ async function areEqual(path: string, other: string): Promise<boolean> {
 	return bytes.every((byte, index) => byte === otherBytes[index]);
 }
 
+/** Models of other kits, which lie there already, may need other files of the same names. */
+async function needsOwnFolder(source: string, companions: string[], target: string, overwrite: boolean): Promise<boolean> {
+	if (extensionOf(target) === ".gltf") {
+		return companions.length > 0;
+	}
+	if (overwrite && (await files.exists(target))) {
+		return false; // its earlier version lies there with its own files
+	}
+	const areTaken = await Promise.all(
+		companions.map(async (companion) => {
+			const path = paths.join(paths.dirname(target), companion);
+			return (await files.exists(path)) && !(await areEqual(paths.join(paths.dirname(source), companion), path));
+		}),
+	);
+	return areTaken.includes(true);
+}
+
 const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", name, overwrite = false }, { editor, signal }) => {
 	const project = getProjectFolder();
 	const source = await findSource(project, sourcePath);
@@ -90,16 +107,7 @@ const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", nam
 	// The agent may have stopped waiting for the user's answer, and asked again.
 	signal?.throwIfAborted();
 
-	const isReplaced = overwrite && (await files.exists(paths.join(target, `${base}${extension}`)));
-	/** Models of other kits may need files of the same names. */
-	const isTaken = async (companion: string) => {
-		const path = paths.join(target, companion);
-		return (await files.exists(path)) && !(await areEqual(from(companion), path));
-	};
-	const needsFolder =
-		extension.toLowerCase() === ".gltf"
-			? companions.length > 0
-			: !isReplaced && (await Promise.all(companions.map(isTaken))).includes(true);
+	const needsFolder = await needsOwnFolder(source, companions, paths.join(target, `${base}${extension}`), overwrite);
 	const own = needsFolder ? paths.join(target, overwrite ? base : await findAvailableFilename(target, base, "")) : target;
 	const copy = paths.join(own, overwrite ? `${base}${extension}` : await findAvailableFilename(own, base, extension));
 	const newcomers = new AssetCopier(project);
