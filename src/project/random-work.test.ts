@@ -1,17 +1,21 @@
-import { copyFile, readdir, readFile, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { basename, join, relative } from "node:path";
 import { Mesh, MeshBuilder, type Scene, Tools, TransformNode } from "korvale";
 import { expect, test, vi } from "vitest";
-import { shell } from "../../tests/support/file-shell.ts";
+import { clean, shell } from "../../tests/support/file-shell.ts";
 import { gitIn } from "../../tests/support/git.ts";
 import { createRandom } from "../../tests/support/random-edits.ts";
+import { editAtRandom, findLosses, look as lookAtAll } from "../../tests/support/random-pairs.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { openScene, project, scenePath, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
+import { pull, startTwoClones } from "../../tests/support/two-clones.ts";
+import { isProjectTrusted } from "../tools/project-trust.ts";
 import { loadScene } from "./load/scene.ts";
 import { saveScene } from "./save/scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
+vi.mock("../tools/project-trust.ts", () => ({ isProjectTrusted: vi.fn() }));
 
 startWithSceneFolder();
 
@@ -64,14 +68,16 @@ function setRows(mesh: Mesh, rows: number) {
 const git = (...args: string[]) => gitIn(project(), ...args);
 
 /** False when it fails, as merges do that end in conflicts. */
-function tryGit(...args: string[]): boolean {
+function tryGitIn(folder: string, ...args: string[]): boolean {
 	try {
-		git(...args);
+		gitIn(folder, ...args);
 		return true;
 	} catch {
 		return false;
 	}
 }
+
+const tryGit = (...args: string[]) => tryGitIn(project(), ...args);
 
 /** What git makes of two people's work: it joins their changes line by line. Where it can't, `theirs` counts. */
 function mergeThings(base: Things, ours: Things, theirs: Things, contested: ReadonlySet<string>): Things {
@@ -343,14 +349,19 @@ class Work {
 	}
 }
 
+/** Files are read in their order. */
+function numberIds() {
+	let lastId = 0;
+	vi.spyOn(Tools, "RandomId").mockImplementation(() => `id-${1000 + lastId++}`);
+}
+
 const seeds = process.env.KORVALE_SEEDS?.split(",").map(Number) ?? [1, 2, 3, 4];
 
 test.each(seeds.map((seed, index) => (index === 0 ? [500, 25, seed] : [30, 60, seed])))(
 	"whatever happens to a scene folder of %i objects in %i steps, none is lost, doubled or mixed (seed %i)",
 	async (size, stepCount, seed) => {
 		const random = createRandom(seed);
-		let lastId = 0;
-		vi.spyOn(Tools, "RandomId").mockImplementation(() => `id-${1000 + lastId++}`);
+		numberIds();
 		const work = new Work(random);
 		await work.begin(size);
 		const steps: Record<string, () => unknown> = {
@@ -382,6 +393,54 @@ test.each(seeds.map((seed, index) => (index === 0 ? [500, 25, seed] : [30, 60, s
 		}
 		await work.mend();
 		await work.open();
+	},
+	300_000,
+);
+
+test.each(seeds)(
+	"whatever two people change in one scene, it has the changes of both after they have merged their work (seed %i)",
+	async (seed) => {
+		vi.mocked(isProjectTrusted).mockResolvedValue(true);
+		const random = createRandom(seed);
+		numberIds();
+		const [mine, theirs] = await startTwoClones();
+		let number = 10;
+		for (let round = 0; round < 8; round++) {
+			const isOpenMeanwhile = random.chance() && !process.env.GITONLY;
+			const before = lookAtAll((await mine.open()).scene);
+			const done: string[] = [];
+			const work = async (clone: typeof mine, who: string) => {
+				const window = await clone.open();
+				for (let count = 0; count < 3; count++) {
+					done.push(`${who} ${editAtRandom(window.scene, random, ++number)}`);
+				}
+				return { ...window, look: lookAtAll(window.scene) };
+			};
+			const others = await work(theirs, "they");
+			expect(await others.save()).toBe(true);
+			theirs.commit();
+			const own = await work(mine, "I");
+			if (!isOpenMeanwhile) {
+				expect(await own.save()).toBe(true);
+				mine.commit();
+			}
+			tryGitIn(mine.folder, "pull", "-q", "--no-rebase", "--no-edit", "origin", "main");
+			const told = `round ${round}, ${isOpenMeanwhile ? "pulled while open" : "merged by git"}: ${done.join(", ")}`;
+			for (const save of isOpenMeanwhile ? [own.save, own.save] : []) {
+				expect(await save(), told).toBe(true);
+			}
+			for (let opening = 0; opening < 2; opening++) {
+				const opened = await mine.open();
+				const { losses, contested } = findLosses(before, others.look, own.look, lookAtAll(opened.scene));
+				expect(losses, told).toEqual([]);
+				expect(contested.size > 0 || (await readdir(join(project(), "trash"))).length === 0, `${told}: nothing is in the trash`).toBe(true);
+				expect(await opened.save(), told).toBe(true);
+			}
+			mine.commit();
+			pull(theirs);
+			await clean(join(project(), "trash"));
+			await mkdir(join(project(), "trash"));
+		}
 	},
 	300_000,
 );

@@ -40,7 +40,7 @@ export class Clone {
 
 	commit() {
 		this.git("add", "-A");
-		this.git("commit", "-q", "-m", "Work");
+		this.git("commit", "-q", "--allow-empty", "-m", "Work");
 	}
 
 	/** Opens the scene, saves what `edit` makes of it, and commits. */

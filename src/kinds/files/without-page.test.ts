@@ -68,6 +68,7 @@ async function load(files: Files, scene: Scene): Promise<unknown[]> {
 		copies: new Map(),
 		splats: new Map(),
 		getNewest: (material) => material,
+		agreeOnMaterial: async () => false,
 		rememberData() {},
 		claim() {},
 		awaitParent() {},

@@ -18,6 +18,7 @@ import { raiseLightCount } from "../../tools/material/lights.ts";
 import { isMissing } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { createScratch, isVisibleName } from "../files/file-for-each.ts";
+import { isSame } from "../files/merge/merge.ts";
 import { passOnMissingReferences, rememberMissingReference } from "../files/missing-references.ts";
 import type { SceneLoading } from "../files/scene-file-kind.ts";
 import { SceneMark } from "../files/scene-mark.ts";
@@ -98,24 +99,13 @@ export async function loadMeshes(names: readonly string[], loading: SceneLoading
 	}
 	importer.importMerged();
 	importer.agreeOnShapes();
-}
-
-/** Compares JSON values without allocating: thousands of meshes may share a material. */
-function areEqual(a: unknown, b: unknown): boolean {
-	if (a === b || typeof a !== "object" || typeof b !== "object" || !a || !b) {
-		return a === b;
-	}
-	const keys = Object.keys(a);
-	return keys.length === Object.keys(b).length && keys.every((key) => areEqual((a as PlainRecord)[key], (b as PlainRecord)[key]));
+	await importer.agreeOnMaterials();
 }
 
 class MeshImporter {
 	private readonly _materials = new Map<number, Material>();
-	/**
-	 * The records that materials were created from, and the mesh that each came with. Materials of which another version was
-	 * found are removed.
-	 */
-	private readonly _versions = new Map<number, { record: PlainRecord; mesh: string }>();
+	/** By the number of a material: the different records that files have of it. It was created from the first, which came with this mesh. */
+	private readonly _versions = new Map<number, { records: PlainRecord[]; mesh: string }>();
 	private readonly _geometries = new Map<string, LoadedGeometry>();
 	/** Geometry files that were asked for. Each is read once, however many meshes share it. */
 	private readonly _requested = new Set<string>();
@@ -329,7 +319,7 @@ class MeshImporter {
 			const newest = this._loading.getNewest(record);
 			// Where the material has a file of its own, all meshes show that, whatever their copies say.
 			if (newest === record) {
-				this._versions.set(record.uniqueId, { record, mesh: file.meshes[0].name });
+				this._versions.set(record.uniqueId, { records: [record], mesh: file.meshes[0].name });
 			}
 			const fail = (error: Error) => this._loading.fail("material", record.name, error);
 			let material = materialWatch.read(newest, (sound) => Material.Parse(sound, this._scene, this._loading.rootUrl), fail);
@@ -342,17 +332,25 @@ class MeshImporter {
 		}
 	}
 
+	private _compareVersions(record: PlainRecord) {
+		const records = this._versions.get(record.uniqueId)?.records;
+		if (records?.every((known) => !isSame(known, record))) {
+			records.push(record);
+		}
+	}
+
 	/**
 	 * Each mesh's file has a copy. They differ after a merge in which one side changed the material, and the other gave it to
 	 * more meshes.
 	 */
-	private _compareVersions(record: PlainRecord) {
-		const first = this._versions.get(record.uniqueId);
-		if (first && !areEqual(first.record, record)) {
-			this._versions.delete(record.uniqueId);
-			this._loading.warn(
-				`The files of this scene hold different versions of the material "${record.name}", as after a merge. All its meshes show that of "${first.mesh}", and the next save gives it to them.`,
-			);
+	async agreeOnMaterials(): Promise<void> {
+		for (const [uniqueId, { records, mesh }] of this._versions) {
+			const material = this._materials.get(uniqueId)!; // set with its first version
+			if (records.length > 1 && !(await this._loading.agreeOnMaterial(material, records))) {
+				this._loading.warn(
+					`The files of this scene hold different versions of the material "${material.name}", as after a merge. All its meshes show that of "${mesh}", and the next save gives it to them.`,
+				);
+			}
 		}
 	}
 

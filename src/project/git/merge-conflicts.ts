@@ -2,7 +2,8 @@ import { chooseFirstVersion, parseJson } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { findPackage, isAsset } from "../../assets/index.ts";
-import { merge, nameValues } from "../../kinds/files/merge/merge.ts";
+import { isEdited, merge, nameValues } from "../../kinds/files/merge/merge.ts";
+import { type MergeRules, mergeRules } from "../../kinds/files/merge/rules.ts";
 import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -70,42 +71,60 @@ async function readObjects(projectFolder: string, ids: string[]): Promise<Map<st
 	return new Map(ids.map((id, index) => [id, texts[index]!.slice(texts[index]!.indexOf("\n") + 1)]));
 }
 
+const copies = ["materials", "multiMaterials"];
+
+/** Each file of a mesh has copies of its materials, which are edited for all meshes at once. */
+const rulesForObjects: MergeRules = { ...mergeRules, derived: new Set([...mergeRules.derived, ...copies]) };
+
 interface Merged {
-	text: string;
-	/** Names of values that both have changed differently. */
-	conflicts: string;
+	/** Null for an object that one has removed, when the other has not edited more than its material. */
+	text: string | null;
+	/** Paths of values that both have changed differently. */
+	conflicts: string[][];
 	/** What messages call it. */
 	words: string;
 }
 
-/** Null where git doesn't have both. `moves`: a renamed texture is no edit of the objects that show it. */
-function mergeVersions(name: string, marked: string, texts: (string | undefined)[], moves: MovedPath[]): Merged | null {
+/** `texts`: of all sides that have the file. `moves`: who has renamed a texture has edited none of the objects that show it. */
+function mergeVersions(name: string, present: string, texts: (string | undefined)[], moves: MovedPath[]): Merged | null {
 	const versions = texts.map((text) => text && parseJson(replaceMovedPaths(chooseFirstVersion(text), moves)));
 	const [before, ours, theirs] = versions;
-	if (!isRecord(ours) || !isRecord(theirs)) {
+	const record = ours ?? theirs;
+	if (!isRecord(record)) {
 		return null;
 	}
-	const { value, conflicts } = merge({ before, theirs, ours });
-	const record = value as PlainRecord; // merging records gives a record
-	const [, indent] = /^\{\r?\n([\t ]+)/.exec(marked) ?? [];
 	const label = record.name ?? record.meshes?.[0]?.name;
+	const words = typeof label === "string" ? `${label} (${name})` : name;
+	if (!isRecord(ours) || !isRecord(theirs)) {
+		return isRecord(before) && !isEdited(before, record, rulesForObjects) ? { text: null, conflicts: [], words } : null;
+	}
+	const { value, conflicts } = merge({ before, theirs, ours });
+	const [, indent] = /^\{\r?\n([\t ]+)/.exec(present) ?? [];
+	const text = toTextAsRead(value as PlainRecord, indent); // merging records gives a record
 	return {
-		text: withLineEndsOf(marked, toTextAsRead(record, indent) + (marked.endsWith("\n") ? "\n" : "")),
-		conflicts: nameValues(conflicts),
-		words: typeof label === "string" ? `${label} (${name})` : name,
+		text: withLineEndsOf(present, present.endsWith("\n") ? `${text}\n` : text),
+		conflicts,
+		words,
 	};
 }
 
-/** Files whose marks somebody has already taken out stay as they are. */
-async function findMarked(projectFolder: string, names: string[]): Promise<{ name: string; text: string }[]> {
-	const marked: { name: string; text: string }[] = [];
-	for await (const { name, content } of readFiles(projectFolder, names)) {
+interface OpenFile {
+	name: string;
+	text: string;
+	versions: Versions;
+}
+
+/** Files with marks, and those that one side has removed. Where somebody has taken the marks out, nothing is left to do. */
+async function readOpen(projectFolder: string, unmerged: ReadonlyMap<string, Versions>): Promise<OpenFile[]> {
+	const open: OpenFile[] = [];
+	for await (const { name, content } of readFiles(projectFolder, [...unmerged.keys()].filter(isOwnFormat))) {
 		const text = content instanceof Error ? "" : decodeText(content);
-		if (chooseFirstVersion(text) !== text) {
-			marked.push({ name, text });
+		const versions = unmerged.get(name)!; // as listed
+		if (chooseFirstVersion(text) !== text || (text && !isWhole(versions))) {
+			open.push({ name, text, versions });
 		}
 	}
-	return marked;
+	return open;
 }
 
 async function mergeFiles(
@@ -113,23 +132,19 @@ async function mergeFiles(
 	unmerged: ReadonlyMap<string, Versions>,
 	fail: (name: string, error: unknown) => void,
 ): Promise<Merged[]> {
-	const marked = await findMarked(projectFolder, [...unmerged.keys()].filter(isOwnFormat));
-	const moves = marked.length > 0 ? await findMovesInGit(projectFolder).catch(() => []) : []; // a long history takes too long
+	const open = await readOpen(projectFolder, unmerged);
+	const moves = open.length > 0 ? await findMovesInGit(projectFolder).catch(() => []) : []; // a long history takes too long
 	const done: Merged[] = [];
-	for (let next = 0; next < marked.length; next += filesAtOnce) {
-		const some = marked.slice(next, next + filesAtOnce).map((file) => ({ ...file, versions: unmerged.get(file.name)! })); // as listed
+	for (let next = 0; next < open.length; next += filesAtOnce) {
+		const some = open.slice(next, next + filesAtOnce);
 		const texts = await readObjects(projectFolder, [...new Set(some.flatMap(({ versions }) => Object.values(versions).filter(Boolean)))]);
 		for (const { name, text, versions } of some) {
-			const path = paths.join(projectFolder, name);
 			try {
-				const merged = mergeVersions(
-					name,
-					text,
-					sides.map((side) => texts.get(versions[side] ?? "")),
-					moves,
-				);
+				const ownTexts = sides.map((side) => texts.get(versions[side] ?? ""));
+				const merged = mergeVersions(name, text, ownTexts, moves);
 				if (merged) {
-					await (merged.conflicts ? replaceOthers(path, merged.text) : files.write(path, merged.text));
+					merged.conflicts = await dropWorn(projectFolder, name, merged.conflicts);
+					await putInPlace(paths.join(projectFolder, name), merged);
 					done.push(merged);
 				}
 			} catch (error) {
@@ -138,6 +153,27 @@ async function mergeFiles(
 		}
 	}
 	return done;
+}
+
+/** Nothing is lost of a material that one has changed, when the other has taken it off one of several meshes. */
+async function dropWorn(projectFolder: string, name: string, conflicts: string[][]): Promise<string[][]> {
+	const isLost = async ([list = "", id, ...inside]: string[]) => {
+		if (!copies.includes(list) || id === undefined || inside.length > 0) {
+			return true;
+		}
+		const search = ["grep", "-l", "-z", "--fixed-strings", `"id": ${JSON.stringify(id)}`, "--", paths.dirname(name)];
+		const found = await runGit(projectFolder, search).catch(() => ""); // it fails when there is none
+		return found.split("\0").every((other) => !other || other === name);
+	};
+	const lost = await Promise.all(conflicts.map(isLost));
+	return conflicts.filter((_, index) => lost[index]);
+}
+
+function putInPlace(path: string, { text, conflicts }: Merged): Promise<void> {
+	if (text === null) {
+		return files.remove(path);
+	}
+	return conflicts.length > 0 ? replaceOthers(path, text) : files.write(path, text);
 }
 
 type Log = Pick<Console, "log" | "warn">;
@@ -165,12 +201,12 @@ export async function mergeConflicts(projectFolder: string, console: Log): Promi
 		const merged = await mergeFiles(projectFolder, unmerged, (name, error) =>
 			console.warn(`Git could not merge "${name}", and it can't be done here: ${reasonOf(error)}`),
 		);
-		const contested = merged.filter(({ conflicts }) => conflicts);
+		const contested = merged.filter(({ conflicts }) => conflicts.length > 0);
 		if (merged.length > contested.length) {
-			console.log(`Merged what git could not: ${enumerate(merged.filter(({ conflicts }) => !conflicts))}`);
+			console.log(`Merged what git could not: ${enumerate(merged.filter(({ conflicts }) => conflicts.length === 0))}`);
 		}
 		if (contested.length > 0) {
-			const list = enumerate(contested.map(({ words, conflicts }) => ({ words: `${words}: ${conflicts}` })));
+			const list = enumerate(contested.map(({ words, conflicts }) => ({ words: `${words}: ${nameValues(conflicts)}` })));
 			console.warn(
 				`Two people have changed the same, and git could not merge it. The first version stays, and files with both are in the trash. ${list}`,
 			);

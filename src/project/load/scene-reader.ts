@@ -1,17 +1,20 @@
 import { paths } from "desktop-shell/page";
-import { type AssetContainer, type Node, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
+import { type AssetContainer, type Material, type Node, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { merge } from "../../kinds/files/merge/merge.ts";
 import type { AssetRecords, ReadFile, SceneLoading, StoredData } from "../../kinds/files/scene-file-kind.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { digestBytes, digestFile } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { Yielder } from "../../tools/yielder.ts";
+import { readFormerMaterial } from "../git/former-material.ts";
 import { withOwnNames } from "../material-files.ts";
 import { nameByPresentPaths } from "../moves/asset-moves.ts";
 import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import { parseVersions } from "../parse-versions.ts";
 import { readAssets } from "../read-assets.ts";
+import { changeLook } from "../reload/replace-material.ts";
 import { getSceneFiles, SceneFiles } from "../scene-files.ts";
 import type { LoadSceneProgressComponent } from "./progress.ts";
 import { decodeText, readFiles } from "./read-files.ts";
@@ -129,6 +132,17 @@ export class SceneReader implements SceneLoading {
 	getNewest(material: PlainRecord): PlainRecord {
 		const stored = this.materials.get(material.uniqueId);
 		return stored ? withOwnNames(keepNumbers(nameByPresentPaths(stored, this.moves), material), material) : material;
+	}
+
+	async agreeOnMaterial(material: Material, versions: PlainRecord[]): Promise<boolean> {
+		const before = await readFormerMaterial(this.projectPath, material.uniqueId);
+		if (before) {
+			changeLook(
+				material,
+				versions.reduce((ours, theirs) => merge({ before, theirs, ours }).value as PlainRecord),
+			); // merging records gives a record
+		}
+		return before !== undefined;
 	}
 
 	/**

@@ -1,0 +1,154 @@
+import {
+	type AbstractMesh,
+	ClusteredLightContainer,
+	Color3,
+	CreateGroundVertexData,
+	InstancedMesh,
+	type Light,
+	type Material,
+	Mesh,
+	MeshBuilder,
+	type PBRMaterial,
+	type PointLight,
+	type Scene,
+	type StandardMaterial,
+	type TransformNode,
+	Vector3,
+} from "korvale";
+import { isCollisionMesh } from "../../src/tools/guards/nodes.ts";
+import type { Random } from "./random-edits.ts";
+
+// What two people change in one scene, each in a clone of the project, and what must have become of it afterwards.
+
+const getColor = (material: Material): Color3 | undefined =>
+	(material as StandardMaterial).diffuseColor ?? (material as PBRMaterial).albedoColor; // a multi-material has none
+
+/** Values by object and name, as texts. */
+export type Look = Map<string, Map<string, string>>;
+
+/** Levels of detail and colliders follow the mesh to which they belong. */
+const listMeshes = (scene: Scene) => {
+	const isOwn = (mesh: AbstractMesh) =>
+		!("_masterMesh" in mesh && mesh._masterMesh) &&
+		!isCollisionMesh(mesh) &&
+		!(mesh instanceof InstancedMesh && isCollisionMesh(mesh.sourceMesh));
+	return scene.meshes.filter(isOwn);
+};
+const listLights = (scene: Scene) => scene.lights.filter((light) => !(light instanceof ClusteredLightContainer));
+const listNodes = (scene: Scene) => [...scene.transformNodes, ...listMeshes(scene), ...listLights(scene)];
+
+export function look(scene: Scene): Look {
+	const found: Look = new Map();
+	const note = (id: string, values: object) =>
+		found.set(id, new Map(Object.entries(values).map(([name, value]) => [name, JSON.stringify(value) ?? "none"])));
+	for (const node of listNodes(scene)) {
+		const { position, rotation, scaling, rotationQuaternion } = node as TransformNode; // lights lack some
+		const { material, visibility, sourceMesh } = node as AbstractMesh & { sourceMesh?: Mesh };
+		const { intensity, range, diffuse } = node as PointLight;
+		const mesh = node instanceof Mesh ? { material: material?.id, visibility, vertices: node.getTotalVertices() } : {};
+		const light = diffuse ? { intensity, range, diffuse: diffuse.asArray() } : {};
+		const turn = (rotationQuaternion ?? rotation)?.asArray().map((value) => Math.round(value * 1000));
+		const place = { parent: node.parent?.id, position: position?.asArray(), turn, scaling: scaling?.asArray() };
+		note(node.id, { name: node.name, isEnabled: node.isEnabled(false), ...place, ...mesh, ...light, source: sourceMesh?.id });
+	}
+	for (const material of listMeshes(scene).flatMap(({ material }) => material ?? [])) {
+		note(`material ${material.id}`, { alpha: material.alpha, color: getColor(material)?.asArray() });
+	}
+	const { fogDensity, fogStart, ambientColor, iblIntensity } = scene;
+	note("scene", { fogDensity, fogStart, ambient: ambientColor.asArray(), iblIntensity });
+	return found;
+}
+
+/** One of them each time; `number` is a new value. */
+const edits: Record<string, (scene: Scene, random: Random, number: number) => unknown> = {
+	rename: (scene, random, number) => (random.pick(listNodes(scene)).name = `Name ${number}`),
+	move: (scene, random, number) => (random.pick(listMeshes(scene)).position = new Vector3(number, 0, 0)),
+	turn: (scene, random, number) => (random.pick(scene.transformNodes).rotation = new Vector3(0, 1 / number, 0)),
+	scale: (scene, random, number) => random.pick(listMeshes(scene)).scaling.set(number, 1, number),
+	fade: (scene, random, number) => (random.pick(listMeshes(scene)).visibility = 1 / number),
+	switchOff: (scene, random) => random.pick(listLights(scene)).setEnabled(false),
+	reparent: (scene, random) => {
+		const parent = random.pick(scene.transformNodes);
+		const children = listMeshes(scene).filter((mesh) => mesh !== parent.parent && !parent.isDescendantOf(mesh));
+		random.pick(children).parent = parent;
+	},
+	paint: (scene, random) => (random.pick(listOwnMeshes(scene)).material = random.pick(listMaterials(scene))),
+	tint: (scene, random, number) => random.pick(listMaterials(scene).flatMap((material) => getColor(material) ?? [])).set(1 / number, 0, 0),
+	makeClear: (scene, random, number) => (random.pick(listMaterials(scene)).alpha = 1 / number),
+	dim: (scene, random, number) => (random.pick<Light>(listLights(scene)).intensity = 1 / number),
+	light: (scene, random, number) => (random.pick<Light>(listLights(scene)).diffuse = new Color3(1, 1 / number, 0)),
+	fog: (scene, _, number) => (scene.fogDensity = 1 / number),
+	fogStart: (scene, _, number) => (scene.fogStart = number),
+	brighten: (scene, _, number) => (scene.ambientColor = new Color3(0, 0, 1 / number)),
+	create: (scene, random, number) => {
+		const box = MeshBuilder.CreateBox(`Box ${number}`, { size: number }, scene);
+		box.material = random.pick(listMaterials(scene));
+	},
+	createInstance: (scene, random, number) => random.pick(listOwnMeshes(scene)).createInstance(`Instance ${number}`),
+	reshape: (scene, random, number) =>
+		CreateGroundVertexData({ width: number, height: 1, subdivisions: random.pick([1, 2, 3, 4]) }).applyToGeometry(
+			random.pick(listOwnMeshes(scene)).geometry!, // as listed
+		),
+	remove: (scene, random) => {
+		const isFree = (node: AbstractMesh) => node.getChildren().length === 0 && !(node instanceof Mesh && node.instances.length > 0);
+		random.pick(listMeshes(scene).filter(isFree)).dispose();
+	},
+};
+
+/** Effects and sprites have none. */
+const listOwnMeshes = (scene: Scene) => listMeshes(scene).flatMap((mesh) => (mesh instanceof Mesh && mesh.geometry ? [mesh] : []));
+const listMaterials = (scene: Scene): Material[] => [...new Set(listMeshes(scene).flatMap(({ material }) => material ?? []))];
+
+/** Returns what was done. */
+export function editAtRandom(scene: Scene, random: Random, number: number): string {
+	const name = random.pick(Object.keys(edits));
+	edits[name]!(scene, random, number);
+	return name;
+}
+
+/** Values that whoever changes the parent gives. */
+const placed = new Set(["position", "turn", "scaling"]);
+
+/** Compares a scene with what both have made of it. Returns what is wrong, and which objects both have changed in the same place. */
+export function findLosses(before: Look, theirs: Look, ours: Look, merged: Look): { losses: string[]; contested: Set<string> } {
+	const losses: string[] = [];
+	const contested = new Set<string>();
+	const toText = (values?: Map<string, string>) => JSON.stringify([...(values ?? [])]);
+	for (const id of new Set([...before.keys(), ...theirs.keys(), ...ours.keys(), ...merged.keys()])) {
+		const [then, there, here, now] = [before, theirs, ours, merged].map((state) => state.get(id));
+		if (id.startsWith("material ") && !(now && there && here)) {
+			continue; // it goes with the last mesh that wears it
+		}
+		if (!there || !here) {
+			const left = there ?? here;
+			const [side] = there ? [theirs] : [ours];
+			const hasNewInstance = [...side].some(([other, values]) => !before.has(other) && values.get("source") === JSON.stringify(id));
+			const isEdited = toText(then) !== toText(left) || hasNewInstance;
+			if (then && isEdited) {
+				contested.add(id);
+			} else if (Boolean(now) !== Boolean(left && !then)) {
+				losses.push(`${id} is ${now ? "back" : "gone"}`);
+			}
+			continue;
+		}
+		if (!now) {
+			losses.push(`${id} is gone`);
+			continue;
+		}
+		const changesParent = (side: Map<string, string>) => side.get("parent") !== then?.get("parent");
+		for (const [name, value] of now) {
+			const [was, their, own] = [then, there, here].map((state) => state?.get(name));
+			const isPlacedByOne = placed.has(name) && changesParent(there) !== changesParent(here);
+			const leader = isPlacedByOne ? (changesParent(there) ? their : own) : their === was ? own : their;
+			const isContested = their !== was && own !== was && their !== own;
+			if (isContested) {
+				contested.add(id);
+			}
+			const isOrphan = name === "parent" && leader !== undefined && leader !== "none" && !merged.has(JSON.parse(leader));
+			if (value !== leader && !(isContested && !isPlacedByOne && value === own) && !isOrphan) {
+				losses.push(`${id}.${name} is ${value}: it was ${was}, theirs ${their}, ours ${own}`);
+			}
+		}
+	}
+	return { losses, contested };
+}
