@@ -41,7 +41,3 @@ export function chooseFirstVersion(text: string): string {
 	});
 	return lines.join("");
 }
-
-const conflict = /^<{7}.*\r?\n([\s\S]*?)(?:^\|{7}[\s\S]*?)?^={7}\r?\n([\s\S]*?)^>{7}.*(?:\r?\n)?/gm;
-
-export const chooseSecondVersion = (text: string): string => text.replace(conflict, "$2");

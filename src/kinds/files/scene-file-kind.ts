@@ -1,4 +1,4 @@
-import type { Node, ObjectLists, PlainRecord, Scene } from "korvale";
+import type { Material, Node, ObjectLists, PlainRecord, Scene } from "korvale";
 
 // The interfaces between kinds of objects and scene folders. Nothing here needs a page: the editor reads and writes folders
 // through its window, and the packer does so in Node.js.

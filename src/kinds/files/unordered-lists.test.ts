@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { joinList } from "./unordered-lists.ts";
+import { keepOrder } from "./merge/merge.ts";
 
 test.each([
 	["a sorted list stays sorted", ["b", "d", "f"], ["f", "g", "a", "d", "b", "c", "e"], ["a", "b", "c", "d", "e", "f", "g"]],
@@ -7,5 +7,5 @@ test.each([
 	["an older one is not shuffled for one new element", ["f", "b", "d"], ["f", "b", "d", "c"], ["f", "b", "c", "d"]],
 	["nor for one that leaves", ["f", "b", "d"], ["d", "f"], ["f", "d"]],
 ])("%s", (_, stored, now, expected) => {
-	expect(joinList(stored, stored, now)).toEqual(expected);
+	expect(keepOrder({ renderList: stored }, { renderList: now }).renderList).toEqual(expected);
 });

@@ -20,22 +20,3 @@ export function sortInto<T>(list: readonly T[], added: readonly T[], getKey: (el
 }
 
 const byKey = (a: { key: string }, b: { key: string }) => (a.key < b.key ? -1 : Number(a.key > b.key));
-
-/**
- * Merges a list of ids three ways. `stored` is in the file now, `before` is what the scene held when the file was last read or
- * written here: what was added and removed since then is this window's work, everything else may be that of others.
- */
-export function joinList(stored: unknown, before: unknown, now: unknown): unknown {
-	if (!Array.isArray(now)) {
-		return now;
-	}
-	const present = new Set<string>(now);
-	if (!Array.isArray(stored)) {
-		return sortInto([], [...present]);
-	}
-	const [known, then] = [new Set<string>(stored), new Set<string>(Array.isArray(before) ? before : [])];
-	return sortInto(
-		stored.filter((id: string) => present.has(id) || !then.has(id)),
-		[...present].filter((id) => !known.has(id) && !then.has(id)),
-	);
-}

@@ -1,4 +1,3 @@
-import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
@@ -11,7 +10,6 @@ import { recoverInterruptedTransaction } from "../recover-transaction.ts";
 import { getRelativeScenePath, getSceneSubfolders, listSceneFiles } from "../scene-folder.ts";
 import { createNewSceneDefaultNodes, identifyDefaultNodes } from "./default-nodes.ts";
 import { nameTextures, resolveParents } from "./finish.ts";
-import { decodeText } from "./read-files.ts";
 import type { SceneReader } from "./scene-reader.ts";
 
 /** The files of each subfolder, in their order. */
@@ -89,18 +87,6 @@ async function readSettings(reader: SceneReader, willBeSaved: boolean): Promise<
 		const reason = reasonOf(error).replace(/\.$/, "");
 		const outlook = willBeSaved ? " The next save writes a new one and moves this version to the trash." : "";
 		reader.fail("configuration", "config.json", `${reason}.${outlook}`);
-		return content instanceof Error ? {} : readFirstVersion(content!, reader);
-	}
-}
-
-/** With conflicting settings either side will do: the scene then looks as it did for one of the two users. */
-function readFirstVersion(content: Uint8Array, reader: SceneReader): PlainRecord {
-	const text = chooseFirstVersion(decodeText(content));
-	try {
-		const record = reader.parse("config.json", new TextEncoder().encode(text));
-		reader.files.digests.delete("config.json");
-		return record;
-	} catch {
 		return {};
 	}
 }

@@ -1,3 +1,4 @@
+import { chooseFirstVersion } from "desktop-shell/json";
 import { paths } from "desktop-shell/page";
 import { type AssetContainer, type Material, type Node, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
@@ -12,7 +13,6 @@ import { readFormerMaterial } from "../git/former-material.ts";
 import { withOwnNames } from "../material-files.ts";
 import { nameByPresentPaths } from "../moves/asset-moves.ts";
 import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
-import { parseVersions } from "../parse-versions.ts";
 import { readAssets } from "../read-assets.ts";
 import { changeLook } from "../reload/replace-material.ts";
 import { getSceneFiles, SceneFiles } from "../scene-files.ts";
@@ -116,13 +116,18 @@ export class SceneReader implements SceneLoading {
 	/** Remembers the content, so that a save can tell whether the file must change. */
 	parse(name: string, content: Uint8Array | Error): PlainRecord {
 		// In the whole text at once: the next save forgets the moves, and whatever still had an old path would write it again.
-		const text = replaceMovedPaths(decodeText(content), this.moves);
-		const record = parseVersions(text);
+		const present = replaceMovedPaths(decodeText(content), this.moves);
+		const text = chooseFirstVersion(present);
+		const record = JSON.parse(text);
 		if (typeof record !== "object" || record === null || Array.isArray(record)) {
 			throw new Error("it contains no JSON object");
 		}
+		if (text !== present) {
+			this.warn(`"${name}" holds two versions that git could not merge. This scene shows the first one.`);
+		}
 		if (!this._linked) {
-			this.files.digests.set(name, digestFile(name, content as Uint8Array)); // an error was thrown above
+			// With the second version, the file is not what this window knows: a save moves it to the trash.
+			this.files.digests.set(name, text === present ? digestFile(name, content as Uint8Array) : Number.NaN); // an error was thrown above
 			this.files.rememberText(name, text);
 		}
 		this._separateCopy(name, record);

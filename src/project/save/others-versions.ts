@@ -1,4 +1,4 @@
-import { chooseFirstVersion } from "desktop-shell/json";
+import { chooseFirstVersion, parseJson } from "desktop-shell/json";
 import type { PlainRecord } from "korvale";
 import { addDataDigests, followData, listDataNames, removeDataDigests } from "../../kinds/files/merge/data-digests.ts";
 import { isEdited, isSame, merge, nameValues } from "../../kinds/files/merge/merge.ts";
@@ -7,7 +7,6 @@ import type { AssetCopies, CompleteFile, FileText } from "../../kinds/files/scen
 import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import type { Yielder } from "../../tools/yielder.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
-import { parseVersions } from "../parse-versions.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import { settingsName } from "./settings.ts";
 import { holdsObject } from "./stale-files.ts";
@@ -80,7 +79,7 @@ export class OthersVersions {
 			const text = decodeText(content);
 			const whole = isSettings ? chooseFirstVersion(text) : text;
 			const present = this._files.nameByPresentPaths(whole);
-			const record = parseVersions(present);
+			const record = parseJson(present);
 			this.areSettingsDamaged ||= whole !== text;
 			if (isRecord(record) && (isSettings || holdsObject(record))) {
 				if (chooseFirstVersion(present) !== text) {

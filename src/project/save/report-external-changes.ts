@@ -3,7 +3,6 @@ import { files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toast } from "../../ui/toaster.tsx";
 import type { TransactionFailures } from "../folder-transaction.ts";
-import { readObjectName } from "../parse-versions.ts";
 
 /** What a save has met of other people's work, by the names of files. */
 interface MetFiles {
@@ -47,6 +46,16 @@ export async function describeExternalChanges(
 ): Promise<ChangeReport> {
 	const entries = Object.entries(met).map(async ([kind, names]) => [kind, await describeFiles(scenePath, names, contested)]);
 	return Object.fromEntries(await Promise.all(entries)) as ChangeReport; // of the same keys
+}
+
+function readObjectName(text: string): string | null {
+	try {
+		const record = JSON.parse(chooseFirstVersion(text));
+		const name: unknown = record.name ?? record.meshes?.[0]?.name;
+		return typeof name === "string" ? name : null;
+	} catch {
+		return null;
+	}
 }
 
 function describeFile(name: string, content: Uint8Array | Error): string {
