@@ -406,7 +406,7 @@ test.each(seeds)(
 		const [mine, theirs] = await startTwoClones();
 		let number = 10;
 		for (let round = 0; round < 8; round++) {
-			const isOpenMeanwhile = random.chance() && !process.env.GITONLY;
+			const isOpenMeanwhile = random.chance();
 			const before = lookAtAll((await mine.open()).scene);
 			const done: string[] = [];
 			const work = async (clone: typeof mine, who: string) => {

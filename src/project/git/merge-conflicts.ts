@@ -3,7 +3,6 @@ import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import { isEdited, merge, nameValues } from "../../kinds/files/merge/merge.ts";
-import { type MergeRules, mergeRules } from "../../kinds/files/merge/rules.ts";
 import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -12,6 +11,7 @@ import { decodeText, readFiles } from "../load/read-files.ts";
 import { findMovesInGit } from "../moves/moves-in-git.ts";
 import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import { replaceOthers } from "../replace-others.ts";
+import { withoutMaterials } from "../save/others-versions.ts";
 import { enumerate } from "../save/report-external-changes.ts";
 import { chooseData } from "./choose-data.ts";
 import { mayAskGit, runGit } from "./git.ts";
@@ -73,9 +73,6 @@ async function readObjects(projectFolder: string, ids: string[]): Promise<Map<st
 
 const copies = ["materials", "multiMaterials"];
 
-/** Each file of a mesh has copies of its materials, which are edited for all meshes at once. */
-const rulesForObjects: MergeRules = { ...mergeRules, derived: new Set([...mergeRules.derived, ...copies]) };
-
 interface Merged {
 	/** Null for an object that one has removed, when the other has not edited more than its material. */
 	text: string | null;
@@ -96,7 +93,7 @@ function mergeVersions(name: string, present: string, texts: (string | undefined
 	const label = record.name ?? record.meshes?.[0]?.name;
 	const words = typeof label === "string" ? `${label} (${name})` : name;
 	if (!isRecord(ours) || !isRecord(theirs)) {
-		return isRecord(before) && !isEdited(before, record, rulesForObjects) ? { text: null, conflicts: [], words } : null;
+		return isRecord(before) && !isEdited(withoutMaterials(before), withoutMaterials(record)) ? { text: null, conflicts: [], words } : null;
 	}
 	const { value, conflicts } = merge({ before, theirs, ours });
 	const [, indent] = /^\{\r?\n([\t ]+)/.exec(present) ?? [];

@@ -34,7 +34,7 @@ const untold = new Set([...mergeRules.derived, ...mergeRules.unordered].filter((
 const listMaterials = (file: PlainRecord | null): PlainRecord[] => [...(file?.materials ?? []), ...(file?.multiMaterials ?? [])];
 
 /** Each is merged once for all files. */
-const withoutMaterials = ({ materials, multiMaterials, ...file }: PlainRecord): PlainRecord => file;
+export const withoutMaterials = ({ materials, multiMaterials, ...file }: PlainRecord): PlainRecord => file;
 
 /** What others have made of the files of a scene since this window last read or wrote them. */
 export class OthersVersions {
@@ -133,6 +133,13 @@ export class OthersVersions {
 		const { theirs } = this._files;
 		const namesTheirs = () => [...toStart(text).matchAll(dataNames)].some(([data]) => theirs.has(data));
 		return name === settingsName || theirs.has(name) || (theirs.size > 0 && namesTheirs());
+	}
+
+	/** Whether others have done more to an object than to change its material, of which other files have copies. */
+	hasEdited(name: string): boolean {
+		const [record, former] = [this._records.get(name), this._files.getFormer(name)];
+		const before = former && addDataDigests(former, (data) => this._files.digests.get(data));
+		return !record || isEdited(before, withoutMaterials(record));
 	}
 
 	/** `text`: what this window says. */

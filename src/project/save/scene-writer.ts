@@ -233,7 +233,8 @@ export class SceneWriter implements SceneSaving {
 		await this.settle();
 		const { present } = this._changes;
 		const unwanted = [...present.keys()].filter((name) => !this.savedFiles.has(name) && !standingFiles.has(name));
-		const stale = await findStaleFiles(this.scenePath, unwanted, this.files, [...this._left, ...this._joined, ...this._failed]);
+		const staying = [...this._left, ...this._joined, ...this._failed];
+		const stale = await findStaleFiles(this.scenePath, unwanted, this.files, staying, (name) => this._others.hasEdited(name));
 		// Of all damaged files, saves replace only this one.
 		const isUnread = (name: string) => name === settingsName && this._others.areSettingsDamaged;
 		const isNews = (name: string) => this._changes.changed.includes(name) || this._changes.gone.includes(name);

@@ -18,8 +18,17 @@ export interface StaleFiles {
 const isText = (name: string) => name.endsWith(".json");
 const isData = (name: string) => /\.korvalebinary\w+$/.test(name);
 
-/** `names` are those that the scene doesn't want. The previous versions of `staying` files stay, and what they name with them. */
-export async function findStaleFiles(scenePath: string, names: string[], known: SceneFiles, staying: string[]): Promise<StaleFiles> {
+/**
+ * `names` are those that the scene doesn't want. The previous versions of `staying` files stay, and what they name with them. Not
+ * everything that others have changed is `edited`.
+ */
+export async function findStaleFiles(
+	scenePath: string,
+	names: string[],
+	known: SceneFiles,
+	staying: string[],
+	isEdited: (name: string) => boolean,
+): Promise<StaleFiles> {
 	const stale: StaleFiles = { removed: [], contested: [], foreign: [], added: [] };
 	const kept: string[] = [];
 	const strange: string[] = [];
@@ -29,7 +38,7 @@ export async function findStaleFiles(scenePath: string, names: string[], known: 
 			? stale.removed
 			: known.kept.has(name) || known.added.has(name)
 				? kept
-				: isOwn && known.theirs.has(name)
+				: isOwn && known.theirs.has(name) && isEdited(name)
 					? stale.contested
 					: isOwn
 						? stale.removed
