@@ -23,7 +23,7 @@ export interface Thumbnail {
  * Change these when thumbnails look different. Older versions showed waves in black on the small sphere of materials, and stayed
  * white when the images of a model came after it.
  */
-const cacheVersions = { material: "1 m", mesh: "with late pictures" };
+const cacheVersions = { material: "1 m", mesh: "with late textures" };
 
 export interface ThumbnailOptions {
 	type: "material" | "mesh";

@@ -38,12 +38,12 @@ beforeEach(() => {
 
 const cases: [what: string, moves: [from: string, to: string][], model: string, text: string][] = [
 	[
-		"a picture of it gets another name",
+		"a texture of it gets another name",
 		[["city/my colors/all#1.png", "city/my colors/50% blue.png"]],
 		"city/cars/car.gltf",
 		car("car.bin", "../my%20colors/50%25%20blue.png"),
 	],
-	["the folder of its pictures moves", [["city/my colors", "colors"]], "city/cars/car.gltf", car("car.bin", "../../colors/all%231.png")],
+	["the folder of its textures moves", [["city/my colors", "colors"]], "city/cars/car.gltf", car("car.bin", "../../colors/all%231.png")],
 	[
 		"it moves alone, to where another kit has files of the same names",
 		[["city/cars/car.gltf", "farm/tools/car.gltf"]],
@@ -73,7 +73,7 @@ test.each(cases)("a model finds its files when %s", async (_, pairs, model, text
 	expect(trouble(lines)).toEqual([]);
 });
 
-test("who removes a picture hears which models show it", async () => {
+test("models count as users of their textures", async () => {
 	expect(await findReferencingAssets(project(), [inAssets("city/my colors")])).toEqual(["assets/city/cars/car.gltf"]);
 	expect(await findReferencingAssets(project(), [inAssets("farm")])).toEqual([]);
 });
