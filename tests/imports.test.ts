@@ -1,4 +1,4 @@
-import { readdirSync, statSync, writeFileSync } from "node:fs";
+import { copyFileSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { StandardMaterial } from "korvale";
 import sharp from "sharp";
@@ -285,4 +285,17 @@ test("names of files may hold whatever the disk allows", async () => {
 		[true, true],
 		[true, true],
 	]);
+});
+
+test("a model can be dropped right after its data has got another name", async () => {
+	await viewport.reset();
+	for (const name of ["AnimatedMorphCube.gltf", "AnimatedMorphCube.bin"]) {
+		copyFileSync(join("packages/korvale-loaders/src/fixtures", name), asset(name));
+	}
+	const browser = new AssetsBrowser(editor);
+	await browser.browse("assets");
+	await browser.rename("AnimatedMorphCube.bin", "cube #1.bin");
+	await browser.cell("cube #1.bin").waitFor();
+	await viewport.dropAssets([0, 0, 0], asset("AnimatedMorphCube.gltf"));
+	await editor.page.getByRole("treeitem", { name: "AnimatedMorphCube.gltf", exact: true }).waitFor();
 });

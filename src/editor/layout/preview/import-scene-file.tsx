@@ -1,8 +1,11 @@
 import { paths } from "desktop-shell/page";
 import type { AssetContainer } from "korvale";
 import { createRef } from "react";
+import { isAsset } from "../../../assets/index.ts";
 import { loadImportedSceneFile, type OnMissing } from "../../../loader/import.ts";
 import { remoteExtensions, tryConvertSceneFile } from "../../../loader/model-converter/remote.ts";
+import { waitForRewriting } from "../../../project/moves/rewrite-references.ts";
+import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
 import { EditorPreviewConvertProgress } from "./convert-progress.tsx";
@@ -22,6 +25,10 @@ export async function importSceneFile(
 	const path = isRemote ? await convertRemotely(editor, absolutePath) : absolutePath;
 	const hide = preview.showInformation(`Importing scene "${paths.basename(path)}"...`);
 	try {
+		if (isAsset(path, "gltf") && projectConfiguration.path) {
+			// After a move, the model may still name its textures by their old paths.
+			await waitForRewriting(paths.dirname(projectConfiguration.path));
+		}
 		return scene && !scene.isDisposed ? await loadImportedSceneFile(scene, path, editor, onMissing) : null;
 	} finally {
 		hide();
