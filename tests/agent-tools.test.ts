@@ -687,6 +687,16 @@ test("what the user has selected stays selected while an agent builds", async ()
 	await editor.select("Beam");
 	await make("Roof");
 	expect(await listSelected()).toEqual(["Beam"]);
+	// Their presses in the inspector count, too: fields that are redrawn in between get no click.
+	const { x, y } = (await editor.page.getByTestId("inspector").getByRole("switch", { name: "Visible" }).boundingBox())!;
+	const building = (async () => {
+		for (let count = 0; count < 20; count++) {
+			await agent.call("set_node_transform", { nodeName: "Roof", position: [0, count, 0] });
+		}
+	})();
+	await editor.page.mouse.click(x + 5, y + 5, { delay: 300 });
+	await building;
+	expect(await agent.call("get_node", { nodeName: "Beam" })).toMatchObject({ isVisible: false });
 	await agent.call("select_node", { nodeName: "Roof" });
 	expect(await listSelected()).toEqual(["Roof"]);
 	await batch(...["Brick", "Tile", "Beam", "Roof"].map((nodeName): [string, PlainRecord] => ["delete_node", { nodeName }]));

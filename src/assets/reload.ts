@@ -33,7 +33,7 @@ export async function reloadAsset(editor: EditorWindow, absolutePath: string): P
 
 function tellPanels(reloaded: unknown): void {
 	if (typeof reloaded === "number" && reloaded > 0) {
-		onEditedObservable.notify({ isShown: false });
+		onEditedObservable.notify({ isShown: false, isFromElsewhere: true });
 	}
 }
 

@@ -43,11 +43,11 @@ function hasUserSelected({ layout: { graph, inspector, preview } }: Editor): boo
 }
 
 /**
- * Selects now what would otherwise be selected with the next frame, for tools that return the selection. While the user types a
- * value, its object stays selected.
+ * Selects now what would otherwise be selected with the next frame, for tools that return the selection. While the user works
+ * in the inspector, its object stays selected.
  */
 export function showNow(editor: Editor): void {
-	if (!next || editor.layout.inspector.isTypedIn) {
+	if (!next || editor.layout.inspector.isInUse) {
 		return;
 	}
 	const { object, select, isWanted } = next;
@@ -80,28 +80,26 @@ export function showObject(editor: Editor, object: GraphObject, options?: { isWa
 	showNext(editor, object, () => selectObject(editor, object), options?.isWanted);
 }
 
-/** Notifies everything that follows edits of a tool's change. Only a field in which the user types is not redrawn. */
-export function tellChanged({ layout }: Editor): void {
-	noteOtherEdit({ isShown: layout.inspector.isTypedIn });
-}
+/** Notifies everything that follows edits of a tool's change. */
+export const tellChanged = (): void => noteOtherEdit({ isFromElsewhere: true });
 
 /**
  * For values that an animation or a cinematic may be previewing, and for copies of them: a value that is set during a preview is
  * lost when the preview ends. Notifies of the change at the end, even if `work` fails halfway.
  */
-export function changeWithoutPreview<T>(editor: Editor, change: () => T): T {
+export function changeWithoutPreview<T>(change: () => T): T {
 	onBeforeStepObservable.notify(null);
 	try {
 		return change();
 	} finally {
-		tellChanged(editor);
+		tellChanged();
 	}
 }
 
 /** Shows what a tool has created or changed. */
 export function showChanged(editor: Editor, object: GraphObject): void {
 	showObject(editor, object);
-	tellChanged(editor);
+	tellChanged();
 }
 
 /** For objects without a row in the tree, and for the scene, whose row says little. */

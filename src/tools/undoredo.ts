@@ -26,6 +26,8 @@ export interface UndoRedoConfiguration {
 	onLost?: () => void;
 	/** Registering performs the edit. */
 	executeRedo?: boolean;
+	/** An agent or another program makes the edit. Whatever the user is doing in the inspector goes on first. */
+	isFromElsewhere?: boolean | undefined;
 	/** Nothing that belongs to the scene changes, and its panels have nothing to follow. */
 	isAside?: boolean;
 	source?: StepSource | undefined;
@@ -49,6 +51,7 @@ export const stack: UndoRedoConfiguration[] = [];
 export interface AppliedEdit {
 	/** The caller has made the change already, in a field or with the gizmo. */
 	isShown: boolean;
+	isFromElsewhere?: boolean | undefined;
 	/** Nothing that belongs to the scene has changed. */
 	isAside?: boolean | undefined;
 	/** The entry of the history that was made, undone or redone. */
@@ -139,7 +142,8 @@ function run(entry: UndoRedoConfiguration, step: "undo" | "redo"): void {
 /** To be called once the history counts the step: a panel that can't show it doesn't undo it. */
 function tell(entry: UndoRedoConfiguration): void {
 	// Before the action, which may look for what has just come.
-	onEditedObservable.notify({ isShown: false, isAside: entry.isAside, step: entry });
+	const { isFromElsewhere, isAside } = entry;
+	onEditedObservable.notify({ isShown: false, isFromElsewhere, isAside, step: entry });
 	entry.action?.();
 }
 
@@ -192,11 +196,11 @@ export function registerSimpleUndoRedo(configuration: SimpleUndoRedoConfiguratio
 }
 
 /** Something of the scene has changed by what is no step of the history. A game's object loses nothing when the window closes. */
-export function noteOtherEdit({ isShown = false, object = null }: { isShown?: boolean; object?: unknown } = {}): void {
+export function noteOtherEdit({ isShown = false, isFromElsewhere, object = null }: Partial<AppliedEdit> & { object?: unknown } = {}): void {
 	if (!isOfGame(object)) {
 		otherEdits++;
 	}
-	onEditedObservable.notify({ isShown });
+	onEditedObservable.notify({ isShown, isFromElsewhere });
 }
 
 /** What undo or redo would act on now. */

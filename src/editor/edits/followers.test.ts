@@ -2,6 +2,7 @@ import { MeshBuilder, ParticleSystem, PointLight, ShadowGenerator, Skeleton, Spr
 import { expect, test, vi } from "vitest";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
+import { noteOtherEdit } from "../../tools/undoredo.ts";
 import { followEdits } from "./followers.ts";
 import { renameObject } from "./rename.ts";
 import { keepSelectionTogether } from "./select-object.ts";
@@ -73,4 +74,33 @@ test("the inspector lets go of what an undo has taken away, whatever it is", () 
 		keepSelectionTogether(editor);
 		expect(shown).toHaveBeenCalledExactlyOnceWith(null);
 	}
+});
+
+test("what an agent changes is shown once the user has let go of the inspector", () => {
+	const frames: (() => void)[] = [];
+	const draw = () => {
+		for (const frame of frames.splice(0)) {
+			frame();
+		}
+	};
+	vi.stubGlobal("requestAnimationFrame", (frame: () => void) => frames.push(frame));
+	const { editor } = createSelectingEditor();
+	const inspector = { state: { editedObject: null }, isInUse: false, refresh: vi.fn() };
+	Object.assign(editor.layout, { inspector, animations: { refresh() {} } });
+	followEdits(editor);
+	noteOtherEdit({ isFromElsewhere: true });
+	inspector.isInUse = true; // since the edit
+	draw();
+	noteOtherEdit({ isFromElsewhere: true });
+	draw();
+	expect(inspector.refresh).not.toHaveBeenCalled();
+	inspector.isInUse = false;
+	draw();
+	expect(inspector.refresh).toHaveBeenCalledOnce();
+	// The user's own undo is shown at once.
+	inspector.isInUse = true;
+	noteOtherEdit();
+	draw();
+	expect(inspector.refresh).toHaveBeenCalledTimes(2);
+	expect(frames).toEqual([]);
 });

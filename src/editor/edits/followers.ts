@@ -1,3 +1,4 @@
+import { flushSync } from "react-dom";
 import { followMaterials } from "../../project/reload/material-copies.ts";
 import { completeLinks } from "../../project/reload/scene-links.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
@@ -40,16 +41,37 @@ const followers: Record<string, Follower> = {
 /** Notifies the followers of all edits, once per frame. */
 export function followEdits(editor: EditorWindow): void {
 	let areShown = true;
+	let areElsewhere = false;
 	let objects: Set<object> | null = new Set();
 	let isWaiting = false;
 
+	let isPostponed = false;
+	/** Redrawn fields lose the keyboard, the click on a button and their open menus, and the next key would mean the scene. */
+	const showWhenFree = () => {
+		isPostponed = editor.layout.inspector.isInUse;
+		if (isPostponed) {
+			requestAnimationFrame(showWhenFree);
+		} else {
+			// Within this frame: a button that is pressed before React draws it anew gets no click.
+			flushSync(() => {
+				keepSelectionTogether(editor);
+				editor.layout.inspector.refresh();
+			});
+		}
+	};
+
 	const tell = () => {
 		const edits = { areShown, objects };
+		const isDue = areShown && areElsewhere && !isPostponed;
 		areShown = true;
+		areElsewhere = false;
 		objects = new Set();
 		isWaiting = false;
 		for (const follow of Object.values(followers)) {
 			follow(editor, edits);
+		}
+		if (isDue) {
+			showWhenFree();
 		}
 	};
 	const wait = () => {
@@ -58,9 +80,10 @@ export function followEdits(editor: EditorWindow): void {
 			requestAnimationFrame(tell);
 		}
 	};
-	onEditedObservable.add(({ isShown, isAside, step }) => {
+	onEditedObservable.add(({ isShown, isFromElsewhere = false, isAside, step }) => {
 		if (!isAside) {
-			areShown &&= isShown;
+			areShown &&= isShown || isFromElsewhere;
+			areElsewhere ||= isFromElsewhere;
 			objects = objects && step?.objects ? new Set([...objects, ...step.objects]) : null;
 			wait();
 		}

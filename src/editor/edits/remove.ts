@@ -4,7 +4,7 @@ import { isMesh, isNode } from "../../tools/guards/nodes.ts";
 import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
-import { runEdit } from "./edit.ts";
+import { type Edit, runEdit } from "./edit.ts";
 import { takeOut } from "./take-out.ts";
 import { listUppermost } from "./uppermost.ts";
 
@@ -27,7 +27,11 @@ function listInstancesElsewhere(objects: readonly GraphObject[]): InstancedMesh[
 }
 
 /** Removes objects as one undo step. Returns a message about instances elsewhere that were removed, too; empty if there are none. */
-export function removeObjects(editor: EditorWindow, objects: readonly GraphObject[]): string {
+export function removeObjects(
+	editor: EditorWindow,
+	objects: readonly GraphObject[],
+	{ isFromElsewhere }: Pick<Edit, "isFromElsewhere"> = {},
+): string {
 	const { graph, preview, inspector } = editor.layout;
 	const scene = preview.scene;
 	if (!scene || objects.length === 0) {
@@ -41,7 +45,11 @@ export function removeObjects(editor: EditorWindow, objects: readonly GraphObjec
 			putBack = takeOut(editor, objects);
 		},
 		undo: () => putBack(),
+		isFromElsewhere,
 		action: () => {
+			if (isFromElsewhere) {
+				return;
+			}
 			// When this runs for an undo or redo, something else may be selected.
 			const selected = graph.getSelectedNodes()[0]?.nodeData ?? null;
 			preview.gizmo.setAttachedObject(selected);

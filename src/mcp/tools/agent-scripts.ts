@@ -163,7 +163,7 @@ export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 		});
 		checkIsOpen(editor, scene);
 		// Objects stay in the scene, unsaved, even if the script that made them failed or was cancelled.
-		const result = await guard(compiled, signal, () => main(editor)).finally(() => tellChanged(editor));
+		const result = await guard(compiled, signal, () => main(editor)).finally(() => tellChanged());
 		await refreshPanels(editor);
 		return { ran: true, script: path, result: ["string", "number", "boolean"].includes(typeof result) ? result : null };
 	},

@@ -97,7 +97,7 @@ export const animationsHandlers: HandlersOf<typeof animationsTools> = {
 		if (previous) {
 			removeGroup(scene, previous);
 		}
-		const group = changeWithoutPreview(editor, () => {
+		const group = changeWithoutPreview(() => {
 			rotateByEulerAngles(node, targetProperty);
 			return new AnimationGroup(name, scene);
 		});

@@ -216,7 +216,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 	set_active_camera(scene, { nodeId, nodeName }, { editor }) {
 		const camera = requireCamera(resolveOwnNode(scene, nodeId, nodeName));
 		editor.layout.preview.switchToCamera(camera);
-		tellChanged(editor);
+		tellChanged();
 		return { activeCamera: camera.name };
 	},
 
@@ -246,7 +246,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 			effect.slotOf(camera).effect = null;
 		}
 		saveRenderingConfigurationForCamera(camera);
-		tellChanged(editor);
+		tellChanged();
 		const config = effect.configurations.get(camera) ?? null;
 		const unknown = config ? Object.keys(properties ?? {}).filter((name) => !(name in config)) : [];
 		return { camera: camera.name, type, enabled: Boolean(enabled), config, ...tellUnknown(unknown) };

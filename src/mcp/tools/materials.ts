@@ -53,7 +53,7 @@ const create: MCPToolHandler = async (scene, { type, name, folder }, { editor })
 	const text = toMaterialText(material);
 	const path = await writeNewFile(editor, target, toFileName(material.name), ".material", text);
 	rememberMaterial(material, JSON.parse(text));
-	tellChanged(editor);
+	tellChanged();
 	void editor.layout.assets.refresh();
 	return { id: material.id, name: material.name, path: paths.relative(getProjectFolder(), path) };
 };
@@ -67,7 +67,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 
 	set_material_properties(scene, { materialId, properties }, { editor }) {
 		const material = resolveOwnMaterial(scene, materialId);
-		const report = changeWithoutPreview(editor, () => deepSetAll(material, properties));
+		const report = changeWithoutPreview(() => deepSetAll(material, properties));
 		showInInspector(editor, material);
 		return { ...describe(material), ...report };
 	},
@@ -79,7 +79,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 		checkIsThere(material);
 		(material as unknown as Record<string, unknown>)[channel] = loadTexture(scene, path, channel === "reflectionTexture"); // any slot of its class
 		showInInspector(editor, material);
-		tellChanged(editor);
+		tellChanged();
 		return { ...describe(material), channel, texture: paths.basename(path) };
 	},
 
@@ -96,7 +96,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 			giveNewIds(skybox);
 			giveNewIds(skybox.material!); // it comes with one
 		}
-		tellChanged(editor);
+		tellChanged();
 		return { ok: true };
 	},
 };

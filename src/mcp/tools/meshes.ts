@@ -147,7 +147,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 		const parent = resolveOptionalParent(scene, named);
 		const values = readTransforms(transforms ?? []);
 		const wanted = countInstances(count, values, countParts(source));
-		const instances = changeWithoutPreview(editor, () => {
+		const instances = changeWithoutPreview(() => {
 			const made = createInstances(editor, source, wanted);
 			for (const [index, instance] of made.entries()) {
 				if (name) {
@@ -167,7 +167,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 		const isWhole = isModel(source);
 		const options = { doNotCloneChildren: !isWhole, shareGeometry: !cloneGeometry, shareSkeleton: true };
 		const clone =
-			isMesh(source) || isWhole ? changeWithoutPreview(editor, () => cloneNode(editor, source, options)) : refuseSource(source, "cloned");
+			isMesh(source) || isWhole ? changeWithoutPreview(() => cloneNode(editor, source, options)) : refuseSource(source, "cloned");
 		if (!clone) {
 			throw new Error(`Source node "${source.name}" cannot be cloned.`);
 		}
@@ -193,7 +193,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 		} else if (!isModel(node)) {
 			requireMesh(node);
 		}
-		changeWithoutPreview(editor, () => {
+		changeWithoutPreview(() => {
 			node.setEnabled(isEnabled ?? node.isEnabled(false));
 			if (isAbstractMesh(node)) {
 				node.isVisible = isVisible ?? node.isVisible;

@@ -103,12 +103,12 @@ export const particlesAndSoundsHandlers: HandlersOf<typeof particlesAndSoundsToo
 	instantiate_particle_system: instantiate,
 	list_sound_assets: () => list([".mp3", ".ogg", ".wav"], (path) => paths.basename(path)),
 	create_sound: createSound,
-	set_sound_properties(scene, { nodeId, nodeName, ...data }, { editor }) {
+	set_sound_properties(scene, { nodeId, nodeName, ...data }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
 		if (!isSoundNode(node)) {
 			throw new Error(`Node "${node.name}" is not a SoundNode.`);
 		}
-		changeWithoutPreview(editor, () => applySoundProperties(node, data));
+		changeWithoutPreview(() => applySoundProperties(node, data));
 		return toNodeSummary(node);
 	},
 };

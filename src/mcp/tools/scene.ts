@@ -123,9 +123,9 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	get_scene_settings: (scene) => describeSettings(scene),
 
-	set_scene_settings(scene, { properties }, { editor }) {
+	set_scene_settings(scene, { properties }) {
 		checkAreSettings(scene, properties);
-		const news = changeWithoutPreview(editor, () => deepSetAll(scene, properties));
+		const news = changeWithoutPreview(() => deepSetAll(scene, properties));
 		return { ...describeSettings(scene), ...news };
 	},
 
@@ -147,7 +147,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	set_node_transform(scene, { nodeId, nodeName, ...values }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
-		if (!changeWithoutPreview(editor, () => setTransformValues(node, values))) {
+		if (!changeWithoutPreview(() => setTransformValues(node, values))) {
 			throw new Error(`Node "${node.name}" does not support any of the provided transform properties (${transformNames.join(", ")}).`);
 		}
 		showObject(editor, node);
@@ -156,7 +156,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	set_node_properties(scene, { nodeId, nodeName, properties }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
-		const news = changeWithoutPreview(editor, () => {
+		const news = changeWithoutPreview(() => {
 			for (const path of Object.keys(properties ?? {})) {
 				rotateByEulerAngles(node, path);
 			}
@@ -172,7 +172,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		if (parent && isEquipment(node)) {
 			throw new Error(`"${node.name}" belongs to the editor, which keeps it at the scene's root.`);
 		}
-		changeWithoutPreview(editor, () => {
+		changeWithoutPreview(() => {
 			if (isAround(node, parent)) {
 				return;
 			}
@@ -207,7 +207,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		}
 		checkCanDelete();
 		const groups = [...listShown(scene, "animationGroups")];
-		const message = removeObjects(editor, [node]);
+		const message = removeObjects(editor, [node], { isFromElsewhere: true });
 		const left = new Set(listShown(scene, "animationGroups"));
 		const deletedAnimationGroups = groups.filter((group) => !left.has(group)).map(({ name }) => name);
 		return { deleted: true, ...(message && { message }), ...(deletedAnimationGroups.length > 0 && { deletedAnimationGroups }) };

@@ -66,7 +66,7 @@ export async function reloadChangedAssets(editor: EditorWindow, projectFolder: s
 		count += await followFiles(editor, kind, kind.listShown(scene), projectFolder, moves);
 	}
 	if (count > 0) {
-		onEditedObservable.notify({ isShown: false });
+		onEditedObservable.notify({ isShown: false, isFromElsewhere: true });
 	}
 }
 

@@ -14,11 +14,10 @@ export async function showReturned(editor: EditorWindow): Promise<void> {
 
 /** The same, and what other programs have made of images. These may still be writing while the assets browser lists a folder. */
 export async function showChangedFiles(editor: EditorWindow): Promise<void> {
-	const { inspector, preview } = editor.layout;
+	const { preview } = editor.layout;
 	if (preview.scene && !isRenderingVideo()) {
 		if ((await reloadChangedImages(preview.scene)) > 0) {
-			// The window may have got the focus by a click into a field.
-			onEditedObservable.notify({ isShown: inspector.isTypedIn });
+			onEditedObservable.notify({ isShown: false, isFromElsewhere: true });
 		}
 		await showReturned(editor);
 	}

@@ -41,7 +41,7 @@ export async function showReturnedScenes(editor: EditorWindow): Promise<void> {
 	const returned = links.filter((_, index) => areThere[index]);
 	if (returned.length > 0) {
 		await readAnew(editor, returned);
-		onEditedObservable.notify({ isShown: false });
+		onEditedObservable.notify({ isShown: false, isFromElsewhere: true });
 	}
 }
 
@@ -66,7 +66,7 @@ export async function reloadChangedLinks(editor: EditorWindow): Promise<number> 
 export async function completeLinks(editor: EditorWindow): Promise<void> {
 	const returned = takeReturned(editor.layout.preview.scene!);
 	if (returned.length > 0) {
-		void readAnew(editor, returned).then(() => onEditedObservable.notify({ isShown: false }));
+		void readAnew(editor, returned).then(() => onEditedObservable.notify({ isShown: false, isFromElsewhere: true }));
 	}
 	while (running.size > 0) {
 		await Promise.all(running);

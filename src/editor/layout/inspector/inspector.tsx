@@ -21,6 +21,9 @@ import { EditorDecalsInspector } from "./decals/decals.tsx";
 import { findInspectors } from "./object-inspector.ts";
 import { SelectionNotice } from "./selection-notice.tsx";
 
+/** What has opened a list, a menu or a palette. Sections are expanded, too, but have no popup. */
+const openMenus = ":is([role=combobox], [aria-haspopup])[aria-expanded=true]";
+
 /** Shows the properties of one object. It is refreshed after every edit that was made elsewhere. */
 export class EditorInspector extends Component<{ editor: Editor }, { editedObject: unknown; search: string; tab: string }> {
 	override state = { editedObject: null as unknown, search: inspectorSearch, tab: "entity" };
@@ -54,7 +57,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 
 	/** If a field of the inspector moves the camera, it isn't redrawn during the edit. */
 	private _showFlown(): void {
-		if (!this.isTypedIn && !this._fields.current?.matches(":active")) {
+		if (!this.isInUse) {
 			this.refresh();
 		}
 	}
@@ -82,9 +85,15 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		this.forceUpdate();
 	}
 
-	/** The user is typing, so the fields must not be redrawn. */
+	/** The user is typing in a field. */
 	get isTypedIn(): boolean {
 		return isDomTextInputFocused() && this._fields.current?.contains(document.activeElement) === true;
+	}
+
+	/** The same, or a button is pressed, or a menu of a field is open. */
+	get isInUse(): boolean {
+		const fields = this._fields.current;
+		return this.isTypedIn || (fields !== null && (fields.matches(":active") || fields.querySelector(openMenus) !== null));
 	}
 
 	/**
