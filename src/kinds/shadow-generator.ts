@@ -1,7 +1,7 @@
 import { CascadedShadowGenerator, type Node, type PlainRecord, RenderTargetTexture, type Scene, ShadowGenerator } from "korvale";
 import { isSpriteMapNode } from "../tools/guards/sprites.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
-import { findOwn, getOwner, keepOwn, listShown } from "../tools/scene/contents.ts";
+import { byAge, findOwn, getOwner, keepOwn, listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements, restoreMissingReferences } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
@@ -35,7 +35,7 @@ export function listStoredCasters(generator: ShadowGenerator): Node[] | null {
 	const owner = getOwner(light);
 	const maps = listShown(light.getScene(), "transformNodes").filter(isSpriteMapNode);
 	const planes = new Set<Node | null>(maps.map(({ outputPlane }) => outputPlane));
-	return [...casters.filter((mesh) => !planes.has(mesh)), ...maps.filter((map) => !owner || getOwner(map) === owner)];
+	return [...casters.filter((mesh) => !planes.has(mesh)), ...maps.filter((map) => !owner || getOwner(map) === owner)].sort(byAge);
 }
 
 /** Without the meshes of linked scenes: a load adds these again, and their ids may be different then. */

@@ -50,10 +50,7 @@ export async function createSceneRecord(
 			if (object instanceof Node) {
 				completeNode(object, own);
 			} else if (object instanceof ShadowGenerator) {
-				own.renderList =
-					listStoredCasters(object)
-						?.sort(byAge)
-						.map(({ id }) => id) ?? null;
+				own.renderList = listStoredCasters(object)?.map(({ id }) => id) ?? null;
 			}
 			if (isUnseen(object)) {
 				hide(own);

@@ -94,9 +94,8 @@ export function previewMovement(scene: Scene, mover: object, preview: AnimationP
 export function stopPreviewsOf(scene: Scene, movers: Iterable<object>): void {
 	const scenePreviews = getScenePreviews(scene);
 	for (const mover of movers) {
-		const preview = scenePreviews.previews.get(mover);
+		scenePreviews.previews.get(mover)?.stop();
 		scenePreviews.previews.delete(mover);
-		preview?.stop();
 	}
 	const moved = new Map<object, Set<string>>();
 	for (const [object, path] of [...scenePreviews.previews.values()].flatMap((preview) => preview.moved)) {
@@ -126,6 +125,7 @@ export function previewAnimations(
 		const { loopAnimation, speedRatio } = group;
 		const playback = ownPlayback.get(group) ?? { loopAnimation, speedRatio };
 		ownPlayback.set(group, playback);
+		const end = () => stopPreviewsOf(group.getScene(), [group]);
 		previewMovement(group.getScene(), group, {
 			moved: group.targetedAnimations.map(({ animation, target }) => [target, animation.targetProperty]),
 			start() {
@@ -134,9 +134,10 @@ export function previewAnimations(
 				} else {
 					group.play(true);
 				}
-				group.onAnimationGroupEndObservable.addOnce(() => stopPreviewsOf(group.getScene(), [group]));
+				group.onAnimationGroupEndObservable.addOnce(end);
 			},
 			stop() {
+				group.onAnimationGroupEndObservable.remove(end);
 				group.stop();
 				Object.assign(group, playback);
 				ownPlayback.delete(group);
@@ -148,10 +149,10 @@ export function previewAnimations(
 /** Stops groups. Objects that were only animated for a preview get their own values back. */
 export function stopAnimations(scene: Scene, groups: Iterable<AnimationGroup> = listShown(scene, "animationGroups")): void {
 	const all = [...groups];
+	stopPreviewsOf(scene, all);
 	for (const group of all) {
 		group.stop();
 	}
-	stopPreviewsOf(scene, all);
 }
 
 /** Ends all previews and restores the user's values. */
