@@ -124,7 +124,8 @@ export function Timeline<Track extends object, Key extends object>(props: Timeli
 					role="grid"
 					aria-label={props.label}
 					tabIndex={-1}
-					className="isolate h-full select-none overflow-auto outline-none"
+					// A click into the panel changes `--selected`, which would restyle thousands of keys. None of them shows it.
+					className="isolate h-full select-none overflow-auto outline-none [--selected:var(--selection)]"
 					onPointerDown={(event) => {
 						if (event.button === 0 && isBesideNames(event.target)) {
 							props.press(event.nativeEvent, findKey(event), getFrame(event));
