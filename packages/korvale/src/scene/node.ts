@@ -9,7 +9,7 @@ import { Tools } from "../misc/tools.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { ListName } from "./objectLists.ts";
 import type { Scene } from "./scene.ts";
-import { startPass, WorldMatrix } from "./worldMatrix.ts";
+import { framePass, startPass, WorldMatrix } from "./worldMatrix.ts";
 
 export interface AnimationRange {
 	name: string;
@@ -207,14 +207,22 @@ export class Node {
 		return matrix;
 	}
 
-	/** The world matrix of the last frame or `getWorldMatrix` call, without checking for changes. */
+	/** The world matrix of the last frame or `getWorldMatrix` call: changes since then aren't looked for. */
 	get worldMatrix(): Matrix {
-		return this[links].world.matrix;
+		return this._frameWorld.matrix;
 	}
 
 	/** Increases whenever `worldMatrix` has changed. */
 	get worldVersion(): number {
-		return this[links].world.version;
+		return this._frameWorld.version;
+	}
+
+	private get _frameWorld(): WorldMatrix {
+		const { world } = this[links];
+		if (world.pass < framePass) {
+			this._refreshWorld(framePass);
+		}
+		return world;
 	}
 
 	/** Checks this node and its ancestors for changes, at most once for each `pass`. */

@@ -24,7 +24,7 @@ import { listNames } from "./objectLists.ts";
 import { SceneLists } from "./sceneLists.ts";
 import { ScenePointer } from "./scenePointer.ts";
 import { type MeshPredicate, service, type TrianglePredicate } from "./services.ts";
-import { refreshWorldMatrices } from "./worldMatrix.ts";
+import { startFramePass } from "./worldMatrix.ts";
 
 /** References and internal state, not enumerable: code that iterates over a scene's values must not follow them. */
 const inner = Symbol("inner");
@@ -294,10 +294,19 @@ export class Scene extends SceneLists {
 		}
 	}
 
-	/** Updates the transforms of all nodes and skeletons, and of an active camera that isn't in the scene's lists. */
+	/**
+	 * Updates what this frame needs of transforms: lights, skeletons, and cameras, also an active one that isn't in the scene's
+	 * lists. Those of other nodes are updated when they are first read.
+	 */
 	_settle(): void {
-		const { activeCamera } = this;
-		refreshWorldMatrices([this.transformNodes, this.meshes, this.lights, this.cameras, activeCamera ? [activeCamera] : []]);
+		const pass = startFramePass();
+		for (const light of this.lights) {
+			light._refreshWorld(pass);
+		}
+		for (const camera of this.cameras) {
+			camera._refreshWorld(pass);
+		}
+		this.activeCamera?._refreshWorld(pass);
 		for (const skeleton of this.skeletons) {
 			skeleton.prepare();
 		}

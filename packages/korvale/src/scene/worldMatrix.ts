@@ -29,7 +29,7 @@ export class WorldMatrix {
 	version = 0;
 	parent: Node | null = null;
 	parentVersion = 0;
-	/** The last pass over the whole scene in which this matrix was checked. */
+	/** The last pass in which this matrix was checked. */
 	pass = 0;
 	isFrozen = false;
 
@@ -89,14 +89,13 @@ export class WorldMatrix {
 
 let currentPass = 0;
 
-/** Updates the matrices of all these nodes, each node once. */
-export function refreshWorldMatrices(lists: readonly (readonly Node[])[]): void {
-	currentPass++;
-	for (const list of lists) {
-		for (const node of list) {
-			node._refreshWorld(currentPass);
-		}
-	}
+/** The pass of the present frame. Most nodes aren't checked before their matrix is read: nobody reads those of many. */
+export let framePass = 0;
+
+/** From now on, each matrix that is read is first checked for changes, once until the next frame. */
+export function startFramePass(): number {
+	framePass = ++currentPass;
+	return framePass;
 }
 
 /** A pass for one node and its ancestors. */
