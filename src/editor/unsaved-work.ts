@@ -78,17 +78,25 @@ async function findUnsaved(asked: readonly UnsavedWork[]): Promise<UnsavedWork[]
 	return asked.filter((_, index) => answers[index]);
 }
 
-let asking: Promise<boolean | null> | null = null;
+/** The open question. */
+let asking: { tab: string | undefined; answer: Promise<boolean | null> } | null = null;
 
 /**
  * Offers to save the unsaved work of one tab or of the whole window. False: the user has cancelled, or a save has failed. Null:
  * there was nothing to ask. For the whole window, true also means that its scene is being left: call `setLeavingScene` afterwards.
  */
-export function offerToSave(tab?: string): Promise<boolean | null> {
-	asking ??= ask(tab).finally(() => {
-		asking = null;
-	});
-	return asking;
+export async function offerToSave(tab?: string): Promise<boolean | null> {
+	while (asking && asking.tab !== tab) {
+		// The answer for a tab doesn't hold for the whole window.
+		await asking.answer.catch(() => {});
+	}
+	asking ??= {
+		tab,
+		answer: ask(tab).finally(() => {
+			asking = null;
+		}),
+	};
+	return asking.answer;
 }
 
 async function ask(tab?: string): Promise<boolean | null> {
