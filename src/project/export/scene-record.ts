@@ -17,7 +17,7 @@ import { listStoredCasters } from "../../kinds/shadow-generator.ts";
 import { isHDRCubeTexture } from "../../tools/guards/texture.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
-import { byAge, isLinked, listShown } from "../../tools/scene/contents.ts";
+import { byAge, countLinks, listShown } from "../../tools/scene/contents.ts";
 import { getGameCamera } from "../../tools/scene/game-camera.ts";
 import { listMenus } from "../../tools/scene/menus.ts";
 import { writeBaseSizes } from "../../tools/texture/base-size.ts";
@@ -38,15 +38,13 @@ export async function createSceneRecord(
 ): Promise<PlainRecord> {
 	const { isLeftOut, isUnseen } = findLeftOut(scene);
 	const writeIds = createIdWriter(scene);
-	const linked = new Set<object>();
+	const links = new Map<object, number>();
 	const record = await SceneSerializer.SerializeAsync(scene, {
 		filter: (object) => !isLeftOut(object),
 		withGeometries: false,
 		complete(object, own) {
 			writeIds(object, own);
-			if (isLinked(object)) {
-				linked.add(own);
-			}
+			links.set(own, countLinks(object));
 			if (object instanceof Node) {
 				completeNode(object, own);
 			} else if (object instanceof ShadowGenerator) {
@@ -88,7 +86,7 @@ export async function createSceneRecord(
 		return { name: gui.name, uniqueId: gui.uniqueId, content: gui.serializeContent() };
 	});
 	writeBaseSizes(record, await measureTextures(scene, projectFolder));
-	sortNamed(record, linked);
+	sortNamed(record, links);
 	return record;
 }
 
@@ -106,12 +104,13 @@ const namedLists = [
 
 /**
  * Scripts find objects by their names, and get the first. Parts of a model are often called like the whole. As in the editor, the
- * scene's own objects come before linked ones, and then the oldest, in whatever order the files were read.
+ * scene's own objects come before linked ones, these before what they link themselves, and then the oldest, in whatever order the
+ * files were read.
  */
-function sortNamed(record: PlainRecord, linked: ReadonlySet<object>) {
+function sortNamed(record: PlainRecord, links: ReadonlyMap<object, number>) {
 	const instances = record.meshes.map((mesh: PlainRecord) => mesh.instances ?? []);
 	for (const list of [...namedLists.map((name) => record[name]), ...instances] as { uniqueId: number }[][]) {
-		list.sort((a, b) => Number(linked.has(a)) - Number(linked.has(b)) || byAge(a, b));
+		list.sort((a, b) => (links.get(a) ?? 0) - (links.get(b) ?? 0) || byAge(a, b));
 	}
 }
 

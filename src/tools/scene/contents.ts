@@ -37,6 +37,12 @@ export const getOwner = (object: object): SceneLink | null => owners.get(getHold
 /** Whether an object of any kind belongs to a linked scene. The links of the edited scene itself don't. */
 export const isLinked = (object: object): boolean => getOwner(object) !== null;
 
+/** How many links lead to an object: none to those of the edited scene, two to those of a scene that a linked one links itself. */
+export function countLinks(object: object): number {
+	const owner = getOwner(object);
+	return owner ? 1 + countLinks(owner) : 0;
+}
+
 /**
  * The object itself, if it belongs to the edited scene; otherwise the scene's own link that shows it, directly or through further
  * links. `viewer`: a link, to ask the same for its scene instead of the edited one.
@@ -70,19 +76,19 @@ type Key = "id" | "name" | "uniqueId";
 export const byAge = (a: { uniqueId: number }, b: { uniqueId: number }): number => a.uniqueId - b.uniqueId;
 
 /**
- * The scene's own objects win over linked ones, which may have the same ids or names. Of several with one name, the oldest counts,
- * as in games: after a load, meshes are in the order of their files.
+ * The scene's own objects win over linked ones, which may have the same ids or names, and these over what they link themselves. Of
+ * several with one name, the oldest counts, as in games: after a load, meshes are in the order of their files.
  */
 function find(scene: Scene, names: readonly ListName[], key: Key, value: unknown, withLinked: boolean): object | null {
 	let linked: object | null = null;
 	for (const name of names) {
 		const objects: readonly { id?: unknown; name?: unknown; uniqueId: number }[] = scene[name];
-		const found = objects.filter((object) => object[key] === value).sort(byAge);
-		const own = found.find((object) => !isLinked(object));
-		if (own) {
-			return own;
+		const found = objects.filter((object) => object[key] === value);
+		const [first = null] = found.sort((a, b) => countLinks(a) - countLinks(b) || byAge(a, b));
+		if (first && !isLinked(first)) {
+			return first;
 		}
-		linked ??= found[0] ?? null;
+		linked ??= first;
 	}
 	return withLinked ? linked : null;
 }
