@@ -117,7 +117,9 @@ export function findLosses(before: Look, theirs: Look, ours: Look, merged: Look)
 	for (const id of new Set([...before.keys(), ...theirs.keys(), ...ours.keys(), ...merged.keys()])) {
 		const [then, there, here, now] = [before, theirs, ours, merged].map((state) => state.get(id));
 		if (id.startsWith("material ") && !(now && there && here)) {
-			continue; // it goes with the last mesh that wears it
+			// It goes with the last mesh that wears it, and with it what the other has made of it.
+			contested.add(id);
+			continue;
 		}
 		if (!there || !here) {
 			const left = there ?? here;

@@ -48,10 +48,6 @@ export function joinKeys(stored: PlainRecord, now: PlainRecord): string[] {
 	return [...first, ...Object.keys(stored).flatMap((key) => [key, ...(followers.get(key) ?? [])])];
 }
 
-/** What a file holds, with all that it lacks of `now`. */
-export const addMissingKeys = (stored: PlainRecord, now: PlainRecord): PlainRecord =>
-	Object.fromEntries(joinKeys(stored, now).map((key) => [key, (Object.hasOwn(stored, key) ? stored : now)[key]]));
-
 /**
  * Merges what a file holds with what the object serializes to `now`. `before` is what it serialized to when the file was read: if
  * nothing has changed since, the file's value stays.

@@ -122,4 +122,6 @@ test.each<Case>([
 test("a merged file keeps the order of keys that is on the disk, with new ones where they stand here", () => {
 	const { value } = merge({ before: { a: 1, c: 1 }, theirs: { c: 1, x: 1, a: 2 }, ours: { a: 1, b: 1, c: 1 } });
 	expect(JSON.stringify(value)).toBe('{"c":1,"x":1,"a":2,"b":1}');
+	const fog = { before: { fog: { end: 1, start: 0 } }, theirs: { fog: { end: 1, start: 0 } }, ours: { fog: { start: 5, end: 1 } } };
+	expect(JSON.stringify(merge(fog).value)).toBe('{"fog":{"end":1,"start":5}}');
 });

@@ -76,7 +76,12 @@ class Merger {
 		if (unordered.has(key) && Array.isArray(theirs) && Array.isArray(ours)) {
 			return this.mergeLists(versions, path, true) ?? this._choose(versions, path);
 		}
-		if (isSame(theirs, ours) || isSame(before, theirs)) {
+		const areRecords = isRecord(theirs) && isRecord(ours);
+		if (isSame(theirs, ours)) {
+			return theirs;
+		}
+		// Records keep the order of keys that they have in the file.
+		if (!areRecords && isSame(before, theirs)) {
 			return ours;
 		}
 		if (isSame(before, ours)) {
@@ -89,7 +94,7 @@ class Merger {
 			const [nameBefore, theirName, ownName] = [before, theirs, ours].map(getFileName);
 			return ours.slice(0, ours.lastIndexOf("/") + 1) + this._choose({ before: nameBefore, theirs: theirName, ours: ownName }, path);
 		}
-		if (isRecord(theirs) && isRecord(ours)) {
+		if (areRecords) {
 			return this._mergeRecords(before, theirs, ours, path);
 		}
 		return this.mergeLists(versions, path, false) ?? this._choose(versions, path);

@@ -20,7 +20,7 @@ export const layoutKeys =
 export const mergeRules: MergeRules = {
 	unordered: new Set(["renderList", "includedOnlyMeshesIds", "excludedMeshesIds", "lights", "rendering"]),
 	derived: new Set([
-		...["base64String", "editorCamera", "boundingBoxMinimum", "boundingBoxMaximum", "gizmoSnap", "version"],
+		...["base64String", "editorCamera", "boundingBoxMinimum", "boundingBoxMaximum", "gizmoSnap", "lastOpenedScene", "version"],
 		// A copy of an asset, which has a file of its own.
 		"nodeParticleSystemSet",
 	]),
