@@ -1,7 +1,6 @@
 import { chooseFirstVersion, parseJsonFile } from "desktop-shell/json";
-import { paths } from "desktop-shell/page";
+import { files } from "desktop-shell/page";
 import { isRecord } from "../kinds/files/unread-values.ts";
-import { readMerged } from "./git/merge-conflicts.ts";
 import type { ProjectFile } from "./save/project-file.ts";
 
 /** Those of a file that anybody may have written. */
@@ -18,8 +17,9 @@ export function parseProject(text: string): Partial<ProjectFile> | null {
 	}
 }
 
-export async function readProjectFile(path: string, log?: Pick<Console, "log" | "warn">): Promise<Partial<ProjectFile>> {
-	const text = await readMerged(path, paths.dirname(path), log);
+/** `readText`: the dashboard does without the code that merges what git could not. */
+export async function readProjectFile(path: string, readText = files.readText): Promise<Partial<ProjectFile>> {
+	const text = await readText(path);
 	const project = parseProject(text);
 	if (!project) {
 		parseJsonFile(path, chooseFirstVersion(text)); // says what is wrong

@@ -5,6 +5,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { finishReplacements, removeDrafts } from "../drafts.ts";
+import { readMerged } from "../git/merge-conflicts.ts";
 import { type CheckDependenciesOptions, checkDependencies, installingReason } from "../install/check-dependencies.ts";
 import { findNotedScene, findScene, noteOpenScene } from "../open-scene.ts";
 import { listPlugins, readProjectFile } from "../read-project-file.ts";
@@ -16,7 +17,7 @@ import { askForTrust, prepareOnceTrusted } from "./trust.ts";
 /** Turns the project file into the window's settings and shows the scene that was open last. Packages come beside it. */
 export async function loadProject(editor: EditorWindow, path: string): Promise<void> {
 	const directory = paths.dirname(path);
-	const project = await readProjectFile(path, editor.layout.console);
+	const project = await readProjectFile(path, () => readMerged(path, directory, editor.layout.console));
 	await finishReplacements(directory).catch((error) =>
 		editor.layout.console.error(`Failed to finish what was interrupted: ${reasonOf(error)}`),
 	);
