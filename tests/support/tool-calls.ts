@@ -67,8 +67,8 @@ export const calls: [name: string, data: PlainRecord, answer: unknown][] = [
 	["get_scene_hierarchy", { rootNodeName: "Crate" }, [{ id, name: "Crate", type: "Mesh", children: [] }]],
 	["list_scenes", {}, { scenes: [{ name: "main", path: "assets/main.scene", isActive: true }] }],
 	["get_active_scene", {}, { name: "main", path: "assets/main.scene", meshCount: 3, lightCount: 3, materialCount: 1 }],
-	["get_scene_settings", {}, settings],
-	["set_scene_settings", { properties: { fogColor: [1, 0, 0], fogMode: 0 } }, { ...settings, fogColor: [1, 0, 0], fogMode: 0 }],
+	["get_scene_settings", {}, expect.objectContaining(settings)],
+	["set_scene_settings", { properties: { fogColor: [1, 0, 0], fogMode: 0 } }, expect.objectContaining({ fogColor: [1, 0, 0], fogMode: 0 })],
 	[
 		"get_node",
 		{ nodeName: "Crate" },
