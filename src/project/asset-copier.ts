@@ -43,7 +43,7 @@ async function moveToTrash(path: string, what = "is there already"): Promise<voi
 
 const isPlainFile = async (path: string) => !(await isFolder(path)) && !(await isLink(path));
 
-/** A plain file is replaced without a moment in which there is none. A folder can't be: the old one has to be moved away first. */
+/** Replaces a plain file atomically. That isn't possible for a folder: the old one has to be moved away first. */
 async function replace(copy: string, target: string, previousPath: string): Promise<void> {
 	await files.createFolder(paths.dirname(previousPath));
 	if ((await isPlainFile(copy)) && (await isPlainFile(target))) {
@@ -72,7 +72,7 @@ export class AssetCopier {
 			throw new Error("a folder can't be copied into itself");
 		}
 		const folder = paths.dirname(target);
-		// Copied whole before it replaces anything: a source that vanishes halfway must not cost what was there.
+		// Copy everything before replacing anything, in case the source can't be read to its end.
 		const copy = getDraftPath(target);
 		const endWriting = noteWriting();
 		try {
@@ -128,7 +128,7 @@ export class AssetCopier {
 		this.arrived.set(target, isReplacing);
 	}
 
-	/** Two GUI files with the same id would be taken for one another by scenes and games. */
+	/** Gives copies ids of their own: scenes and games would confuse two GUI files with the same id. */
 	private async _separate(copy: string, target: string): Promise<void> {
 		if (!(await isFolder(copy))) {
 			await this._separateFile(copy, target);
@@ -186,7 +186,7 @@ export class AssetCopier {
 	}
 }
 
-/** Damaged files have no numbers, and stay as they are. */
+/** Null for damaged files, which are copied without changes. */
 function tryToParse(text: string): PlainRecord | null {
 	try {
 		const record = parseJson(text);

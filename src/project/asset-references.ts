@@ -9,7 +9,7 @@ import { type MovedPath, namesMovedPaths } from "./moves/rewrite/replace-paths.t
 export async function findReferencingAssets(projectFolder: string, named: readonly string[]): Promise<string[]> {
 	const present = named.map((path) => paths.relative(projectFolder, path));
 	const isNamed = (path: string) => present.some((name) => path === name || paths.isInside(name, path));
-	// Some may still know by its old name what was moved.
+	// Some files may still refer to moved assets by their old paths.
 	const moved = await findMovedPaths(projectFolder);
 	const oldPaths = moved.flatMap(([oldPath, { newRelativePath }]) => (isNamed(newRelativePath) ? [oldPath] : []));
 	// A file uses an asset if a move of the asset would change the file.
@@ -21,7 +21,7 @@ export async function findReferencingAssets(projectFolder: string, named: readon
 		await Promise.all(
 			chunk.map(async (name) => {
 				const user = `assets/${findPackage(name) ?? name}`;
-				// A file that can't be read tells nothing.
+				// A file that can't be read counts as having no references.
 				const text = users.has(user) ? "" : await files.readText(paths.join(assetsFolder, name)).catch(() => "");
 				if (namesMovedPaths(readNames(`assets/${name}`, text), moves)) {
 					users.add(user);

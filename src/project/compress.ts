@@ -8,7 +8,7 @@ import { allKtxFormats, getKtx2CompressedTextureFilename, getKtxCompressedTextur
 export interface CompressOptions {
 	/** Also when the compressed file is there already. */
 	force?: boolean;
-	/** Takes the compressed file when it is part of an export. */
+	/** During an export: the paths of the compressed files are added to this list. */
 	exportedAssets?: string[];
 	/** The source's own folder when left out. */
 	destinationFolder?: string;
@@ -120,13 +120,13 @@ async function compress(
 	return output;
 }
 
-/** Tells whether what was derived from a file is there and up to date. */
+/** Whether a file that was made from `source` exists and is up to date. */
 export async function isNewerThan(path: string, source: string): Promise<boolean> {
 	const [own, original] = await Promise.all([files.stat(path), files.stat(source)]);
 	return own !== null && (original === null || own.modified >= original.modified);
 }
 
-/** Only PNG files tell, in their header. */
+/** Reads the header of PNG files. Other formats count as opaque. */
 async function hasAlphaChannel(path: string): Promise<boolean> {
 	if (paths.extname(path).toLowerCase() !== ".png") {
 		return false;

@@ -22,8 +22,8 @@ export let processingCompressedTextures = false;
 export function initializeKtx2Decoder(_applicationPath: string): void {}
 
 /**
- * Shows compressed copies in the viewport, made anew where they are missing or older than their sources, or goes back
- * to the sources, as the project wants it. One check at a time: another call meanwhile does nothing.
+ * Lets the viewport's textures show compressed copies of their images, or the images themselves, depending on the project's
+ * settings. Missing and outdated copies are created. Calls during a check do nothing.
  */
 export async function checkProjectCachedCompressedTextures(editor: EditorWindow): Promise<void> {
 	if (processingCompressedTextures || !editor.state.projectPath) {
@@ -35,7 +35,7 @@ export async function checkProjectCachedCompressedTextures(editor: EditorWindow)
 		do {
 			scene = editor.layout.preview.scene;
 			await checkTextures(editor, editor.state.projectPath);
-			// Compressing takes time. A scene that was opened meanwhile has had its own check refused.
+			// If another scene was opened during the check, its own call did nothing.
 		} while (scene !== editor.layout.preview.scene);
 	} finally {
 		processingCompressedTextures = false;
@@ -56,7 +56,7 @@ async function checkTextures(editor: EditorWindow, projectFile: string): Promise
 	const projectFolder = paths.dirname(projectFile);
 	const switched = new Set<string>();
 
-	// Include textures that were added meanwhile: their own check was refused.
+	// This includes textures that are added during the check, when further calls do nothing.
 	for (const texture of listShown(scene, "textures")) {
 		if (!isTexture(texture) || !isCompressible(texture.name) || switched.has(texture.name) || !(await isLoaded(texture))) {
 			continue;
@@ -76,7 +76,7 @@ async function checkTextures(editor: EditorWindow, projectFile: string): Promise
 	await files.write(indexPath, JSON.stringify(index, null, "\t"));
 }
 
-/** What the texture should change to; null when it shows the right image, or the right one can't be had. */
+/** The file that the texture should show instead; null if it shows the right one, or that can't be created. */
 async function chooseTextureFile(editor: EditorWindow, texture: CheckedTexture): Promise<string | null> {
 	if (!editor.state.compressedTexturesEnabledInPreview) {
 		return texture.shown.startsWith(".ktx") ? texture.source : null;

@@ -1,12 +1,12 @@
 import { files, paths } from "desktop-shell/page";
 import { setTimeout } from "../tools/load-time-timers.ts";
 
-// What is being written lies in a hidden file beside its final path:
+// Files are first written to a hidden path beside their final one:
 //
 //     .wood.png.1a2b3c4d.tmp    may be incomplete. Single files are always written this way.
 //     .wood.png.1a2b3c4d.new    is whole, and about to replace something else.
 //
-// A crash leaves it there. The next opening of the project moves the second kind to its path where that is free, and removes all else.
+// After a crash, the next opening of the project moves ".new" files to their final paths if these are free, and removes all others.
 
 const nameDraft = (path: string, extension: string) =>
 	paths.join(paths.dirname(path), `.${paths.basename(path)}.${crypto.randomUUID().slice(0, 8)}.${extension}`);
@@ -14,7 +14,7 @@ const nameDraft = (path: string, extension: string) =>
 /** A path for a file or folder that is still being put together, and will be moved to this one. */
 export const getDraftPath = (path: string): string => nameDraft(path, "tmp");
 
-/** Replaces what `setAside` takes away with a whole draft. For a moment there is neither. */
+/** Moves a complete draft to its final path, after `setAside` has moved away what was there. */
 export async function takePlace(draft: string, path: string, setAside: () => Promise<void>): Promise<void> {
 	const whole = nameDraft(path, "new");
 	await files.rename(draft, whole);
@@ -46,13 +46,13 @@ async function find(projectFolder: string, ...extensions: string[]): Promise<str
 	return found.flatMap(([folder, names]) => names.filter(isDraft).map((name) => paths.join(folder, name)));
 }
 
-/** Finishes what a crash has cut off between two names. */
+/** Moves complete drafts to their final paths, if a crash has prevented that. */
 export async function finishReplacements(projectFolder: string): Promise<void> {
 	for (const whole of await find(projectFolder, ".new")) {
 		const [, replaced] = /^\.(.+)\.[0-9a-f]{8}\.new$/.exec(paths.basename(whole)) ?? [];
 		if (replaced) {
 			const path = paths.join(paths.dirname(whole), replaced);
-			// What is still at the path was never set aside, or is just about to be.
+			// If the path is taken, the old file was never moved away, or another application is about to do it.
 			if (!(await files.exists(path))) {
 				await files.move(whole, path);
 			}
@@ -60,7 +60,7 @@ export async function finishReplacements(projectFolder: string): Promise<void> {
 	}
 }
 
-/** How a draft lies on the disk: it changes as long as somebody writes it. */
+/** The size and date of a draft, which change as long as an application is writing it. */
 async function look(path: string): Promise<string> {
 	const status = await files.stat(path);
 	const content = status?.isFolder ? [...(await files.listTree(path))] : [];
@@ -70,7 +70,7 @@ async function look(path: string): Promise<string> {
 /** In milliseconds. */
 const silenceTimeout = 10_000;
 
-/** Removes what crashes have left half written, and nothing that somebody is still writing. */
+/** Removes drafts that crashes have left behind, but none that an application is still writing. */
 export async function removeDrafts(projectFolder: string, silence = silenceTimeout): Promise<void> {
 	const drafts = await find(projectFolder, ".tmp", ".new");
 	if (drafts.length === 0) {

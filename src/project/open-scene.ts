@@ -6,8 +6,8 @@ import { findMovedPaths } from "./moves/asset-moves.ts";
 import { findMovesInGit } from "./moves/moves-in-git.ts";
 import { checkScenePath, isLost } from "./scene-folder.ts";
 
-// With which scene a project opens is each one's own matter. The project file, which git brings to everybody, names the one for those
-// who open it for the first time.
+// Each user's copy of a project opens with the scene that they had open last. The project file, which is shared through git, only
+// names the scene for the first opening.
 
 const getNotePath = (projectFolder: string) => paths.join(projectFolder, temporaryDirectoryName, "open-scene.json");
 
@@ -31,7 +31,7 @@ export async function findNotedScene(projectFolder: string): Promise<string | nu
 	return typeof name === "string" ? findScene(projectFolder, name) : null;
 }
 
-/** Where the scene lies that had this name in the project. It may have been moved since; null when it is gone. */
+/** The present path of a scene that had this path in the project, and may have been moved since. Null if it was removed. */
 export async function findScene(projectFolder: string, name: string): Promise<string | null> {
 	const path = paths.join(projectFolder, name);
 	if (!(await isGone(projectFolder, path))) {
@@ -43,7 +43,7 @@ export async function findScene(projectFolder: string, name: string): Promise<st
 	return move ? paths.join(projectFolder, move[1].newRelativePath) : null;
 }
 
-/** What was never a scene is refused when it is loaded, and nobody looks through it. */
+/** False for folders that can't be a scene: their contents aren't read, and the loader reports the error. */
 async function isGone(projectFolder: string, scenePath: string): Promise<boolean> {
 	if (!(await files.exists(scenePath))) {
 		return true;

@@ -77,7 +77,7 @@ export class FileStates {
 	async findParts(scenePath: string): Promise<string[]> {
 		const moves = await findMovedPaths(this.projectFolder);
 		const parts = new Set([paths.relative(this.projectFolder, scenePath)]);
-		// Also over those that are found meanwhile.
+		// This also iterates over the scenes that are added during the loop.
 		for (const part of parts) {
 			const links = [...(this._scenes.get(part)?.keys() ?? [])].filter((file) => file.startsWith("sceneLinks/"));
 			for (const link of await Promise.all(links.map((file) => readRecord<PlainRecord>(paths.join(this.projectFolder, part, file))))) {
@@ -87,7 +87,7 @@ export class FileStates {
 		return [...parts];
 	}
 
-	/** Those that scenes may share, and that were not there in this state when a game was made. */
+	/** The shared assets that were added or changed since the game with these states was exported. */
 	listChanged({ shared }: SourceStates): string[] {
 		const known = new Set(shared);
 		return [...this._shared].filter(([, state]) => !known.has(state)).map(([name]) => paths.join(this.projectFolder, name));

@@ -7,8 +7,8 @@ import { type ExportedScene, getExportedName, getExportFolder, getGamePath, remo
 import { digestStates, FileStates, readRecord, type SourceStates, toState } from "./file-states.ts";
 import { listFiles } from "./files.ts";
 
-// Each export notes the state of the files of which it has made its game. "Play" and "Generate" make a game anew when they find
-// another state. They don't ask what is newer: copies, archives and git give files any date.
+// Each export stores the state (size and date) of the files that it has read. "Play" and "Generate" export a scene again when
+// this state has changed. They don't compare which file is newer, since copies, archives and git give files any date.
 
 interface GameNote extends SourceStates {
 	/** In the project. */
@@ -18,7 +18,7 @@ interface GameNote extends SourceStates {
 	/** Textures that the export has given files of their own, below the folder of all games. */
 	extracted: string[];
 	merging: string;
-	/** The console has named what is missing. "Generate" tries again, but no game waits for that. */
+	/** False if the export has left something out. "Generate" then exports the scene again, while "Play" uses the game as it is. */
 	isComplete: boolean;
 }
 
@@ -42,7 +42,7 @@ async function describeGame(projectFolder: string, scenePath: string, extracted:
 const describeMerging = ({ mergeDecals, mergeGeometries }: PackOptions) =>
 	`${mergeDecals ? "decals" : ""}${mergeGeometries ? "geometries" : ""}`;
 
-/** `states`: read before the export began. What has changed since then is not in the game. */
+/** `states` must be read before the export begins, so that later changes of the files are noticed. */
 export async function noteGame(
 	{ projectFolder, scenePath, name }: ExportedScene,
 	states: FileStates,
@@ -82,7 +82,7 @@ export async function removeGoneGames(projectFolder: string, present: readonly s
 	}
 }
 
-/** The game lacks something that its files hold: it is outdated from the beginning. */
+/** Makes the game count as outdated, for instance because its files contain changes that the exporting window didn't show. */
 export async function forgetGame(projectFolder: string, name: string): Promise<void> {
 	const path = getNotePath(projectFolder, name);
 	if (await files.exists(path)) {
@@ -93,10 +93,13 @@ export async function forgetGame(projectFolder: string, name: string): Promise<v
 /** By the names of games: the scenes from which they must be made anew. */
 type OutdatedGames = ReadonlyMap<string, string>;
 
-/** What was outdated before files began to learn new paths. */
+/** The games that were outdated before the paths of moved assets were replaced in the project's files. */
 let beforeRewriting: { projectFolder: string; games: OutdatedGames } | null = null;
 
-/** Files that learn new paths say the same as before: games that were up to date stay so. Call it before the first file. */
+/**
+ * Replacing the paths of moved assets in files doesn't make games outdated. Call this before the first file changes, and `end`
+ * after the last.
+ */
 export async function keepGames(projectFolder: string): Promise<{ note: FileStates["note"]; end(): Promise<void> }> {
 	const states = await new FileStates(projectFolder).read();
 	const games = await compareGames(states);
@@ -108,7 +111,7 @@ export async function keepGames(projectFolder: string): Promise<{ note: FileStat
 			beforeRewriting = null;
 			const present = await readNotes(projectFolder);
 			for (const [name, note] of notes) {
-				// One that was made meanwhile has a note of its own.
+				// A game that was exported meanwhile has a newer note.
 				if (!games.has(name) && JSON.stringify(present.get(name)) === JSON.stringify(note)) {
 					const scenePath = paths.join(projectFolder, note.scenePath);
 					const { scenes, shared } = await states.describe(scenePath);
@@ -159,12 +162,12 @@ async function isOutdated(states: FileStates, name: string, scenePath: string, o
 		return true;
 	}
 	const changed = states.listChanged(note);
-	// Each part is asked by its own game: in those of others its materials have other numbers.
+	// A linked scene's materials have other numbers in the games of scenes that link to it, so its own game is searched.
 	const parts = changed.length > 0 ? await states.findParts(scenePath) : [];
 	return (await Promise.all(parts.map((part) => usesAny(getGamePath(projectFolder, part), changed)))).includes(true);
 }
 
-/** A game knows best what it was made of: in the scene's folder each mesh has a file. */
+/** Searches the game, which is a single file, since the scene's folder has one for each mesh. */
 async function usesAny(gamePath: string, assets: readonly string[]): Promise<boolean> {
 	const game = await readRecord<PlainRecord>(gamePath);
 	const { materials = [], multiMaterials = [], guis = [], meshes = [] } = game ?? {};

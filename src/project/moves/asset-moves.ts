@@ -5,11 +5,11 @@ import { projectConfiguration } from "../../tools/project-root.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { type MovedPath, replaceMovedPaths } from "./rewrite/replace-paths.ts";
 
-// Where assets went that somebody has moved or renamed since the last save. The project's files learn the new paths at once, in
-// the background (moves/rewrite-references.ts). Until then, this list translates old paths in a load that has
-// begun, in another application, and in files that an interrupted rewriting has not reached. All windows and applications share it.
+// The list of assets that were moved or renamed since the last save, which all windows and applications share. References in the
+// project's files are updated in the background (rewrite-references.ts). Until that is complete, this list translates
+// old paths in what is loaded and saved.
 
-/** Old path in the project → the new one, as each move was recorded: what went on from there has a line of its own. */
+/** Old path in the project → new path, with an entry for each move. An asset that was moved twice has two. */
 type Lines = ReadonlyMap<string, string>;
 
 const getListPath = (projectFolder: string) => paths.join(projectFolder, "assets/.assets-cache.json");
@@ -31,7 +31,7 @@ async function readLines(projectFolder: string): Promise<Lines> {
 	return lastRead.lines;
 }
 
-/** Empty when nobody can tell any more. */
+/** Empty if the list is damaged. */
 function parse(text: string): Lines {
 	try {
 		const saved: Record<string, { newRelativePath?: unknown } | null> = JSON.parse(text);
@@ -53,12 +53,12 @@ async function writeLines(projectFolder: string, lines: Lines): Promise<void> {
 	lastRead = { path, version: await getVersion(path), lines };
 }
 
-/** Windows and applications change the list one after the other: the later one would otherwise write over the lines of the first. */
+/** Only one window or application changes the list at a time, since it would overwrite the changes of the others. */
 const withLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> => withSceneLock(paths.join(projectFolder, "assets"), work);
 
 /**
- * Runs moves of assets. They are listed before they happen, so that an interrupted editor still finds where everything went.
- * `move` answers the old paths of those that did not happen.
+ * Runs `move`, which returns the old paths of assets that it couldn't move. The moves are listed before, so that references can
+ * still be updated after a crash.
  */
 export function recordMoves(projectFolder: string, moves: Lines, move: () => Promise<Iterable<string>>): Promise<void> {
 	return withLock(projectFolder, async () => {
@@ -67,18 +67,18 @@ export function recordMoves(projectFolder: string, moves: Lines, move: () => Pro
 		const failed = new Set(await move());
 		if (failed.size > 0) {
 			const done = [...moves].filter(([oldPath]) => !failed.has(oldPath));
-			// A line counts for nothing while its asset is where it was.
+			// If this fails, the remaining entries have no effect, since their assets are still at the old paths.
 			await writeLines(projectFolder, new Map([...known, ...done])).catch(() => {});
 		}
 	});
 }
 
-/** The lines of all moves that have happened or ended. The caller holds the lock. */
+/** All entries of the list, once running moves are complete. */
 export const listRecordedMoves = (projectFolder: string): Promise<Lines> => withLock(projectFolder, () => readLines(projectFolder));
 
 /**
- * All files of the project know of these moves. Where more has moved since, one of those files may have been on its way just when it
- * was looked for: then the next save forgets them.
+ * Clears the list after all references were updated. If it contains other moves by now, it is kept until the next save, because a
+ * file that was being moved may have been missed.
  */
 export function forgetMoves(projectFolder: string, moves: Lines): Promise<void> {
 	return withLock(projectFolder, async () => {
@@ -89,7 +89,7 @@ export function forgetMoves(projectFolder: string, moves: Lines): Promise<void> 
 	});
 }
 
-/** Where an asset went from a path on, move by move. It may have come back. */
+/** All later paths of an asset that was at this path. It may have been moved back. */
 function followMoves(lines: Lines, path: string): string[] {
 	const visited: string[] = [];
 	for (let next = lines.get(path); next !== undefined && next !== path && !visited.includes(next); next = lines.get(next)) {
@@ -108,7 +108,7 @@ export async function findReturning(projectFolder: string, moves: Lines): Promis
 export const hasRecorded = async (projectFolder: string, isTaken: (path: string) => boolean): Promise<boolean> =>
 	[...(await readLines(projectFolder)).keys()].some(isTaken);
 
-/** Other assets take these names: what went on from there is found without them from now on. */
+/** Removes old paths from the list because new assets are about to use them. */
 export function forgetOldPaths(projectFolder: string, isTaken: (path: string) => boolean): Promise<void> {
 	return withLock(projectFolder, async () => {
 		const others = (await findMovedPaths(projectFolder)).filter(([oldPath]) => !isTaken(oldPath));
@@ -116,10 +116,10 @@ export function forgetOldPaths(projectFolder: string, isTaken: (path: string) =>
 	});
 }
 
-/** Where git has renamed a scene, it leaves the folder with what it doesn't know. */
+/** When git renames a scene, it leaves the old folder behind with the files that it doesn't track. */
 const getProof = (path: string) => (isAsset(path, "scene") ? `${path}/config.json` : path);
 
-/** Which of many paths in the project lead to something, capitals and small letters told apart on every disk. */
+/** Returns a function that tells whether a path exists. It is case-sensitive on every disk. */
 export async function findPresent(projectFolder: string, wanted: Iterable<string>): Promise<(path: string) => boolean> {
 	const listings = new Map<string, Promise<ReadonlySet<string>>>();
 	const list = (folder: string): Promise<ReadonlySet<string>> => {
@@ -133,7 +133,7 @@ export async function findPresent(projectFolder: string, wanted: Iterable<string
 	};
 	const readFolder = async (folder: string): Promise<ReadonlySet<string>> => {
 		const isThere = folder === "." || (await list(paths.dirname(folder))).has(paths.basename(folder));
-		// A file has taken the folder's name, or it can't be read.
+		// This fails if it is a file, or can't be read.
 		const entries = isThere ? await files.list(paths.join(projectFolder, folder)).catch(() => []) : [];
 		return new Set(entries.map(({ name }) => name));
 	};
@@ -143,8 +143,8 @@ export async function findPresent(projectFolder: string, wanted: Iterable<string
 }
 
 /**
- * Old and present paths of all that a file may still name by an old one. Where something lies at the old path by now, that is what
- * is meant. This looks at the disk: once for a load or a save.
+ * The old and present paths of moved assets. If another file exists at the old path by now, references to it are correct and the
+ * move is left out. This reads many folders, so call it only once for a load or save.
  */
 export async function findMovedPaths(projectFolder: string): Promise<MovedPath[]> {
 	const lines = await readLines(projectFolder);
@@ -155,7 +155,7 @@ export async function findMovedPaths(projectFolder: string): Promise<MovedPath[]
 	const gone = [...lines.keys()].filter((oldPath) => !isPresent(oldPath));
 	return gone.flatMap((oldPath): MovedPath[] => {
 		const visited = followMoves(lines, oldPath);
-		// An interrupted move has left it at an earlier path.
+		// After an interrupted move, the asset is still at an earlier path.
 		const newRelativePath = visited.findLast(isPresent) ?? visited.at(-1);
 		return newRelativePath === undefined ? [] : [[oldPath, { newRelativePath }]];
 	});
@@ -168,8 +168,8 @@ export async function findMovedPathsHere(): Promise<MovedPath[]> {
 }
 
 /**
- * Writes an asset of the open project to where it lies now, while nothing moves. Windows hear of a move only after it has happened:
- * what they write before would stay under the old name, and be missing under the new one.
+ * Writes an asset of the open project to its present path. Windows are only notified after a move: without this, they could write
+ * a new file to the old path.
  */
 export async function writeAtPresentPath<T>(path: string, write: (presentPath: string) => Promise<T>): Promise<T> {
 	const projectFolder = projectConfiguration.path && paths.dirname(projectConfiguration.path);
@@ -183,11 +183,11 @@ export async function writeAtPresentPath<T>(path: string, write: (presentPath: s
 	});
 }
 
-/** What a file holds, with the present paths of all that it names. */
+/** Replaces old paths of moved assets in a record. */
 export function nameByPresentPaths<T extends PlainRecord>(record: T, moves: MovedPath[]): T {
 	return moves.length > 0 ? JSON.parse(replaceMovedPaths(JSON.stringify(record), moves)) : record;
 }
 
-/** An asset of the open project, as the scene takes it over. */
+/** Reads the record of an asset, with the present paths of the assets to which it refers. */
 export const readNamingAsset = async (path: string): Promise<PlainRecord> =>
 	nameByPresentPaths(await files.readJson<PlainRecord>(path), await findMovedPathsHere());

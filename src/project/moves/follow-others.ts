@@ -7,9 +7,9 @@ import { findMovedPaths } from "./asset-moves.ts";
 import { followMovesInScene } from "./follow.ts";
 import { listMovedNames } from "./follow-in-window.ts";
 
-// Nobody tells this window what a pull or another application has moved. Its save would write the old paths.
+// A window isn't notified when a pull or another application moves assets. Without this, its next save would write the old paths.
 
-/** What others have moved stands in the list of moves until somebody saves. */
+/** Updates the scene by the project's list of moves, which exists until the next save in any window. */
 export async function followListedMoves(scene: Scene, projectFolder: string): Promise<void> {
 	const moves = await findMovedPaths(projectFolder);
 	if (moves.length > 0) {
@@ -18,7 +18,7 @@ export async function followListedMoves(scene: Scene, projectFolder: string): Pr
 	}
 }
 
-/** Then only the files of the scene tell where an image is now: its textures have the same numbers there. */
+/** After that save, the new paths are only in the scene's files, where the textures have the same numbers. */
 export async function followSavedMoves(scene: Scene, projectFolder: string, scenePath: string): Promise<void> {
 	const known = getSceneFiles(scene);
 	const changed = [...known.theirs].flatMap(([name, digest]) => (digest !== null && name.endsWith(".json") ? [name] : []));
@@ -40,10 +40,10 @@ export async function followSavedMoves(scene: Scene, projectFolder: string, scen
 			});
 			texts.set(name, text);
 		} catch {
-			// The save says what becomes of a damaged one.
+			// The save reports damaged files.
 		}
 	}
-	// Where textures of one image show several by now, somebody has chosen others for them.
+	// If textures of one image now show different ones, the image wasn't moved: other images were chosen for them.
 	const renamed = [...found].flatMap(([oldName, [present, ...others]]): [string, string][] =>
 		others.length > 0 ? [] : [[oldName, present!]],
 	);

@@ -10,10 +10,10 @@ import { readNames } from "./rewrite/names-in-files.ts";
 import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
 import { listNamedMoves, type MovedPath } from "./rewrite/replace-paths.ts";
 
-// One renames an asset, and another uses it for the first time in another clone: no file of the two is in conflict, and after the
-// merge something names an asset that isn't there. Only git knows where it went.
+// If one user renames an asset while another one starts to use it, git merges both without a conflict, and the merged files refer
+// to the old path. The new one can only be found in git's history.
 
-/** A scene is known by its settings: its objects may have gone to another one. */
+/** A scene counts as renamed if its config.json was, since single objects may have been moved to another scene. */
 const getMovedAsset = (path: string): string | null => {
 	const name = findPackage(path);
 	return name ? (path === `${name}/config.json` ? name : null) : path;
@@ -71,10 +71,10 @@ async function readRenames(projectFolder: string, commits: string[]): Promise<Ma
 	return renames;
 }
 
-/** While a merge is in conflict, theirs is no part of the history yet. */
+/** During a merge with conflicts, the other branch isn't part of HEAD's history yet. */
 const readTips = (projectFolder: string) => runGit(projectFolder, ["rev-parse", "--revs-only", "HEAD", "MERGE_HEAD"]);
 
-/** Those that count now: something else may lie at the old path, and what was renamed may be gone. */
+/** Renamed assets that still exist, and whose old path isn't taken by another one. */
 export async function findMovesInGit(projectFolder: string, tips?: string): Promise<MovedPath[]> {
 	const renames = await readRenames(projectFolder, (tips ?? (await readTips(projectFolder))).trim().split("\n"));
 	const isPresent = await findPresent(projectFolder, [...renames].flat());
@@ -93,7 +93,7 @@ interface FinishedSearch {
 /** In milliseconds. A disk in the network can have another clock. */
 const clockTolerance = 60_000;
 
-/** Those that some file of the project still expects at their old paths. */
+/** The moves of assets to which some file of the project still refers by their old paths. */
 async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<MovedPath[]> {
 	if (moves.length === 0) {
 		return [];
@@ -122,7 +122,7 @@ async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<Mov
 /** The project, and the commits up to which nothing is left to be found. */
 let searched = "";
 
-/** Loads and saves treat them from now on as if they had been moved here. Git is asked again only after new commits. */
+/** Adds renames from git's history to the project's list of moves, which loads and saves apply. Git only runs again after new commits. */
 export async function recordMovesInGit(projectFolder: string): Promise<void> {
 	if (!(await mayAskGit(projectFolder))) {
 		return;
@@ -134,7 +134,7 @@ export async function recordMovesInGit(projectFolder: string): Promise<void> {
 			return;
 		}
 		const moves = await findMovesInGit(projectFolder, commits).catch((error) => {
-			searched = state; // where the history is too long to be read in time, each save would wait for it
+			searched = state; // otherwise each save would try again to read a history that is too long
 			throw error;
 		});
 		const named = await findNamed(projectFolder, moves);
