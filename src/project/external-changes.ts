@@ -4,7 +4,7 @@ import { readFiles } from "./load/read-files.ts";
 import type { SceneFiles } from "./scene-files.ts";
 import { isMergedDecalFile, isObjectFile, listSceneFiles, standingFiles } from "./scene-folder.ts";
 
-/** What others have done to a scene folder since this window last looked, by the names of files. */
+/** Names of files in a scene folder that others have changed since this window last checked. */
 export interface ExternalChanges {
 	present: ReadonlyMap<string, FileInfo>;
 	changed: string[];
@@ -12,15 +12,15 @@ export interface ExternalChanges {
 	added: string[];
 }
 
-/** Whether others have made something of the open scene that this window doesn't show. */
+/** Whether others have made changes to the open scene that this window doesn't show. */
 export async function isBehindFolder(scenePath: string, known: SceneFiles): Promise<boolean> {
-	// The next save still has to tell of it.
+	// Use a copy, since the next save must still notice and report these changes.
 	const theirs = new Map(known.theirs);
 	const { added } = await detectExternalChanges(scenePath, { ...known, theirs });
 	return theirs.size + known.added.size > 0 || added.some(isObjectFile);
 }
 
-/** Compares the folder with what is known of it, and remembers whose versions it holds. */
+/** Compares the folder with its last known state, and remembers in `known.theirs` which files others have changed. */
 export async function detectExternalChanges(
 	scenePath: string,
 	known: Pick<SceneFiles, "seen" | "theirs" | "digests">,
@@ -34,7 +34,7 @@ export async function detectExternalChanges(
 	const differing = compareFileInfo(seen, present);
 	const isWatched = (name: string) => !standingFiles.has(name) && !isMergedDecalFile(name);
 	const gone = differing.gone.filter(isWatched);
-	// A file that was removed and has come back is not a new one.
+	// A file that was removed and restored isn't new.
 	const isNew = (name: string) => !known.digests.has(name);
 	const added = differing.added.filter(isNew);
 	const rewritten = [...differing.rewritten, ...differing.added.filter((name) => !isNew(name))].filter(isWatched);

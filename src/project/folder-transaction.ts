@@ -9,7 +9,7 @@ import { toJsonBlob } from "./json-blob.ts";
 // a mesh that refers to geometry which was never written. Each step is flushed to the disk before the next one begins, since a
 // power cut could otherwise keep only the later one. recover-transaction.ts handles interrupted changes.
 
-/** Hidden, so that no reader of the folder looks into it. */
+/** Hidden, so that it isn't taken for a part of the scene. */
 export const stagingName = ".save";
 export const journalName = "journal.json";
 export const filesAtOnce = 24;
@@ -17,8 +17,8 @@ export const filesAtOnce = 24;
 const trashedAtOnce = 16;
 
 /**
- * What happens to one file. In the staging folder "7" is the content that replaces it, "7.former" the version that it
- * had, and "7.gone" the file itself when it leaves the folder.
+ * The change of one file. For number 7, the staging folder contains the new content as "7", the previous version as "7.former",
+ * and a removed file as "7.gone".
  */
 export interface FileChange {
 	number: number;
@@ -34,12 +34,12 @@ export interface FileChange {
 
 export type Journal = Record<string, FileChange>;
 
-/** Why single files could not be changed, by name. */
+/** File name → why it could not be changed. */
 export type TransactionFailures = Map<string, Error>;
 
 const mayNotRead = (error: unknown) => /^(EACCES|EPERM)$/.test((error as { code?: string }).code ?? "");
 
-/** Nothing can be written at all: no file is to blame. */
+/** No file can be written at all, for instance in a read-only folder. */
 export class NothingWritableError extends Error {}
 
 class OvertakenError extends Error {}
@@ -63,8 +63,9 @@ export class FolderTransaction {
 	}
 
 	/**
-	 * Applies the changes to a folder that holds `present`. The `foreign` files were last written by somebody else: they go to
-	 * the trash first, or stay if that fails. So do `overtaken` ones, which others have written since `present` was read.
+	 * Applies the changes. `present` describes the files in the folder. The present versions of `foreign` files are by other
+	 * programs, so they are moved to the trash first; if that fails, they stay. The same happens to files that others have
+	 * written since `present` was read, which are returned as `overtaken`.
 	 */
 	async commit(
 		present: ReadonlyMap<string, FileInfo>,
@@ -155,7 +156,7 @@ export class FolderTransaction {
 				if (!change.isTrashed || !mayNotRead(error)) {
 					throw error;
 				}
-				// It can't be brought back from here, only from the trash.
+				// The previous version can't be restored after a crash, but it is in the trash.
 				change.before = null;
 			}
 		});
@@ -164,12 +165,12 @@ export class FolderTransaction {
 	}
 }
 
-/** Returns what could not be moved. */
+/** Returns the files that could not be moved. */
 async function trash(folder: string, names: string[]): Promise<TransactionFailures> {
 	const failures: TransactionFailures = new Map();
 	const yielder = new Yielder();
 	const toPath = (name: string) => paths.join(folder, name);
-	// Some may be there already, before a crash.
+	// If this continues after a crash, some files are in the trash already.
 	const tags = names.length > 0 ? await files.getTags(names.map(toPath)) : [];
 	const present = names.filter((_, index) => tags[index] !== null);
 	for (let next = 0; next < present.length; next += trashedAtOnce) {
@@ -185,7 +186,7 @@ async function trash(folder: string, names: string[]): Promise<TransactionFailur
 	return failures;
 }
 
-/** Files with a previous version are changed first: they show later whether the changes had begun. */
+/** Applies changes to the files. Those with a previous version come first, since they show after a crash whether the changes had begun. */
 export async function carryOut(folder: string, changes: [name: string, change: FileChange][]): Promise<TransactionFailures> {
 	const staging = paths.join(folder, stagingName);
 	const foreign = changes.flatMap(([name, { isTrashed }]) => (isTrashed ? [name] : []));
@@ -212,7 +213,7 @@ export async function carryOut(folder: string, changes: [name: string, change: F
 	return failures;
 }
 
-/** The journal goes first: it must never outlive the files that it lists. */
+/** The journal is removed first, since it would be invalid without the files that it lists. */
 export async function removeStaging(folder: string): Promise<void> {
 	const staging = paths.join(folder, stagingName);
 	await files.remove(paths.join(staging, journalName)).catch(() => {}); // there may be none yet

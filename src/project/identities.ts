@@ -14,8 +14,8 @@ interface Identified {
 }
 
 /**
- * Files are named after ids, and parents and materials are found by their numbers. Where two objects have the same, as
- * after the file of one was copied by hand, the later one gets a new one: otherwise it would replace the other.
+ * Gives new ids to objects whose `id` or `uniqueId` another object has already, as happens when a file was copied by hand. Files
+ * are named after ids, so one object would replace the other.
  */
 export function separateIdentities(scene: Scene): void {
 	// Linked objects got unique ids when their link was read.
@@ -70,16 +70,16 @@ type Identity = string | number;
 class GivenIdentities {
 	/** By the path of the link, then by the id in the linked scene's own files. */
 	readonly links = new Map<string, Map<Identity, Identity>>();
-	/** Never given to anything else, not even after a link was removed: an undo may bring it back. */
+	/** These ids are never used again, since an undo may restore a removed link. */
 	readonly taken = new Set<Identity>();
 }
 
 const givenIn = new WeakMap<Scene, GivenIdentities>();
 
 /**
- * One scene can be linked many times, and into itself. Each copy gets identities of its own, so that no object is taken for
- * its twin; scripts go on naming the objects of their own copy. They are the same at each load: the game's files, which are
- * named after them, stay as they are. A link that is read again gives its objects those that they had before.
+ * Gives a link's objects ids that are unique in this scene, since a scene can be linked several times, even into itself. Scripts
+ * still refer to the objects of their own copy. The ids are the same at each load, because files of the game are named after
+ * them.
  */
 export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, content: ObjectLists): void {
 	const given = givenIn.get(scene) ?? new GivenIdentities();
@@ -88,7 +88,7 @@ export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, cont
 	const known = given.links.get(path) ?? new Map<Identity, Identity>();
 	given.links.set(path, known);
 	const others = new Set<Identity>();
-	// Filtered list by list: all that hundreds of links show would be copied for each of them.
+	// Filter each list on its own. Joining them first would copy the objects of all links for each link.
 	const own = Object.fromEntries(identifiedLists.map((name) => [name, listOwn(scene, name)])) as IdentifiedLists; // it has all of them
 	for (const { id, uniqueId } of [...listIdentified(own), ...keepOwn(getAllLights(scene))]) {
 		others.add(id).add(uniqueId);

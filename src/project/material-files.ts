@@ -17,13 +17,9 @@ import { replaceOthers } from "./replace-others.ts";
 import { enumerate } from "./save/report-external-changes.ts";
 import { getSceneFiles } from "./scene-files.ts";
 
-// A material can have a file of its own, which all scenes share that use it. A load takes what is in there; a save puts
-// there what the scene has made of it.
+// A material can have a file of its own, which several scenes share. Loading a scene reads these files, and saving it updates them.
 
-/**
- * Where not to look: installed packages aren't the user's, build output is older than its sources, and scene folders hold no such
- * files.
- */
+/** Folders without materials of the user: installed packages, build output and scenes. */
 const ignored = ["**/node_modules/**", "dist/**", "out/**", "build/**", "public/scene/**", "**/*.scene/**"];
 
 interface MaterialFile {
@@ -82,7 +78,7 @@ export async function findStoredMaterials(projectPath: string, warn: (message: s
 	const tellTwin = (ignored: string, used: string) =>
 		warn(`"${used}" and "${ignored}" hold the same material, as copies do. The scene uses the first; give the second another "uniqueId".`);
 	for await (const { record } of readMaterialFiles(projectPath, () => {}, tellTwin)) {
-		// Such a file only holds an id, and the scene has the rest.
+		// Without a type, the file only contains an id, and the scene has the material itself.
 		if (record.customType) {
 			found.set(record.uniqueId, record);
 		}
@@ -109,7 +105,7 @@ export function toMaterialText(material: Material, indent: string | number = "\t
 
 const listMaterials = (scene: Scene): Material[] => listOwnMaterials(scene).filter((material) => !(material instanceof UnreadMaterial));
 
-/** From now on a save can tell whether somebody has edited them. */
+/** Remembers the materials' present state, so that saves can tell which ones were edited. */
 export function rememberMaterials(scene: Scene, stored: ReadonlyMap<number, PlainRecord>): void {
 	for (const material of listMaterials(scene)) {
 		const record = stored.get(material.uniqueId);
@@ -119,17 +115,17 @@ export function rememberMaterials(scene: Scene, stored: ReadonlyMap<number, Plai
 	}
 }
 
-/** Whether this is what the window has last read or written in a material's file. The scene may have gone on since. */
+/** Whether a material's file is as this window has last read or written it. The material itself may have been edited since. */
 export const isKnownMaterial = (scene: Scene, record: PlainRecord): boolean =>
 	getSceneFiles(scene).materialContents.get(record.uniqueId) === digestRecord(record);
 
-/** Whether a material says what it said when its file was last read or written here. */
+/** Whether a material is as it was when its file was last read or written here. */
 export const isUntouched = (material: Material): boolean =>
 	getSceneFiles(material.getScene()).materials.get(material.uniqueId) === readWithoutPreview(() => toMaterialText(material));
 
 /**
- * Changes the scene in a way that is no edit, such as new paths for moved files. Untouched materials still count as untouched
- * afterwards; otherwise a save would write them over the work of others. `isConcerned` tells which can change.
+ * For changes that aren't edits, such as new paths of moved files. Materials that weren't edited before still count as unedited
+ * afterwards; otherwise a save could overwrite the work of others. `isConcerned` tells which ones can change.
  */
 export function changeUnnoticed(scene: Scene, isConcerned: (material: Material) => boolean, change: () => void): void {
 	const { materials: known } = getSceneFiles(scene);
@@ -142,21 +138,21 @@ export function changeUnnoticed(scene: Scene, isConcerned: (material: Material) 
 	}
 }
 
-/** Remembers that the material and its file hold the same. */
+/** Remembers that the material and its file are the same. */
 export function rememberMaterial(material: Material, record: PlainRecord): void {
 	const known = getSceneFiles(material.getScene());
 	known.materials.set(material.uniqueId, toMaterialText(material));
 	known.materialContents.set(material.uniqueId, digestRecord(record));
 }
 
-/** Writes what was made of the scene's materials into the files that they came from. False when one could not be written. */
+/** Writes edited materials of the scene to their files. False if one could not be written. */
 export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, projectPath: string): Promise<boolean> {
 	const { console } = editor.layout;
 	const known = getSceneFiles(scene);
 	const materials = new Map(listMaterials(scene).map((material) => [material.uniqueId, material]));
 	let isComplete = true;
 	const contested: { words: string }[] = [];
-	// No data of the scene is lost, and the file may be another program's: the save still counts as complete.
+	// This doesn't count as a failure of the save: the scene's files contain its materials as well.
 	const tellUnread = (path: string, error: unknown) =>
 		console.error(`"${path}" can't be read as a material, and stays as it is: ${reasonOf(error)}`);
 	for await (const { path, text, record } of readMaterialFiles(projectPath, tellUnread)) {
@@ -165,7 +161,7 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 		const own = material && toMaterialText(material);
 		const before = known.materials.get(uniqueId);
 		if (!own || own === before) {
-			continue; // nobody has touched it here
+			continue; // it wasn't edited here
 		}
 		try {
 			const { value, conflicts } = merge({ before: before && JSON.parse(before), theirs: record, ours: JSON.parse(own) });

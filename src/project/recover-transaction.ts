@@ -8,20 +8,19 @@ import { listSceneFiles } from "./scene-folder.ts";
 
 const rescueName = "Interrupted save";
 
-/** A change as it was when everything ended, and what became of its file since then. */
+/** A change in the journal of an interrupted save, and the present state of its file. */
 interface Found {
 	name: string;
 	change: FileChange;
 	wasDone: boolean;
-	/** Nobody has written the file since. */
+	/** The file is as the interrupted save left it. */
 	isAsLeft: boolean;
 	isMissing: boolean;
 }
 
 /**
- * Brings a folder to a whole state after a save that was cut off: the new one, or the one before. Files that others have
- * written since then stay as they are, and with them fits only the state before. Returns what the user must know of it.
- * Does nothing in the usual case.
+ * Finishes or reverts an interrupted save, so that all files of the folder fit together again. If other programs have changed
+ * files since, the save is reverted, and these files stay as they are. Returns a message for the user, or null.
  */
 export async function recoverInterruptedTransaction(folder: string, onFound: () => void): Promise<string | null> {
 	const staging = paths.join(folder, stagingName);
@@ -49,7 +48,8 @@ async function mend(folder: string, journal: Journal): Promise<string | null> {
 		return null;
 	}
 	const isUntouched = found.every(({ isAsLeft }) => isAsLeft);
-	// Before the first change the folder looks like one that was put back to where it was.
+	// Files with a previous version are changed first, so they show whether the save had begun. If not, the folder looks as after
+	// a reset by git.
 	const replaced = found.filter(({ change }) => change.before);
 	const hasBegun = (replaced.length > 0 ? replaced : found).some(
 		({ wasDone, change, isMissing }) => wasDone || (change.isTrashed && isMissing),
@@ -63,7 +63,7 @@ async function mend(folder: string, journal: Journal): Promise<string | null> {
 	return rescue;
 }
 
-/** A reset leaves no trace in files that were still as they had been committed. It leaves one in git's own. */
+/** A reset doesn't touch files that still have their committed content, but it changes git's index. */
 async function wasGitUsedSince(folder: string): Promise<boolean> {
 	const journal = await files.stat(paths.join(folder, stagingName, journalName));
 	for (let parent = folder; paths.dirname(parent) !== parent; parent = paths.dirname(parent)) {
@@ -97,7 +97,7 @@ async function findChanges(folder: string, journal: Journal): Promise<Found[]> {
 	);
 }
 
-/** A folder that was copied has new times, and the same contents. */
+/** Compares the content, since all files of a copied folder have new dates. */
 const holds = (path: string, digest: number) =>
 	files.read(path).then(
 		(content) => digestBytes(content) === digest,
@@ -127,7 +127,7 @@ async function takeBack(folder: string, found: Found[]): Promise<void> {
 	});
 }
 
-/** What the user had saved is not lost. One folder: thousands of files would push everything else out of the trash's view. */
+/** Moves what was being saved to the trash, in a folder of its own, since there may be thousands of files. */
 async function rescueNewVersions(folder: string, found: Found[]): Promise<string> {
 	const rescue = paths.join(folder, rescueName);
 	const saved = found.filter(({ change, wasDone, isAsLeft }) => change.digest !== null && (!wasDone || isAsLeft));
@@ -141,7 +141,7 @@ async function rescueNewVersions(folder: string, found: Found[]): Promise<string
 	return `A save of this scene was interrupted, and other programs have changed its folder since. It stays as they left it.${note}`;
 }
 
-/** Nobody knows what it means, and it may be all that is left of somebody's work. */
+/** Moves files without a valid journal to the trash: they may be the only copy of the user's work. */
 async function setAside(folder: string): Promise<string> {
 	const rescue = paths.join(folder, rescueName);
 	await files.rename(paths.join(folder, stagingName), rescue);
@@ -151,7 +151,7 @@ async function setAside(folder: string): Promise<string> {
 /** Returns where it is now. */
 const moveToTrash = (path: string) => (system.trash([path]) ? `in the folder "${paths.basename(path)}" in the trash` : `in "${path}"`);
 
-/** Null when the save was cut off before it had one. */
+/** Null if the save was interrupted before it had written one. */
 async function readJournal(folder: string): Promise<string | null> {
 	try {
 		return await files.readText(paths.join(folder, stagingName, journalName));
@@ -163,7 +163,7 @@ async function readJournal(folder: string): Promise<string | null> {
 	}
 }
 
-/** Null for one that is not ours: journals are written as a whole. */
+/** Null for files by other programs. Journals are written atomically, so they are never incomplete. */
 async function parseJournal(folder: string, text: string): Promise<Journal | null> {
 	let journal: unknown;
 	try {

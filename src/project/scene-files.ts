@@ -3,36 +3,39 @@ import type { PlainRecord, Scene } from "korvale";
 import type { AssetCopies, SceneMemory, StoredData } from "../kinds/files/scene-file-kind.ts";
 import { type MovedPath, replaceMovedPaths } from "./moves/rewrite/replace-paths.ts";
 
-/** Where the materials of a mesh's file begin. They are the same in thousands of files, and `assetCopies` has each once. */
+/**
+ * The beginning of the materials in a mesh's file. Thousands of files can contain the same ones, so they are stored only once, in
+ * `assetCopies`.
+ */
 const materialsStart = ',\n    "materials": [';
 
 /** What this window knows about the files of the scene that it shows. Names are relative to the scene folder. */
 export class SceneFiles implements SceneMemory {
-	/** Digests of what this window said in the files when it last read or wrote them: an object that nobody edits goes on saying that. */
+	/** Digests of the files' contents as this window has last read or written them. An object with another content was edited here. */
 	readonly digests = new Map<string, number>();
-	/** The same as UTF-8, in a fraction of the memory that strings take. */
+	/** The same contents, as UTF-8 to save memory. */
 	private readonly _texts = new Map<string, Uint8Array>();
-	/** What has moved since then, move by move. */
+	/** Assets that were moved since then, in a list for each move. */
 	private _moves: MovedPath[][] = [];
-	/** Files that were read into objects or written by a save. Others are somebody else's. */
+	/** Files from which objects were read, or which a save has written. Others belong to other programs. */
 	readonly own = new Set<string>();
-	/** How all files of the folder lay on the disk when this window last looked; null before. */
+	/** Size and date of each file in the folder when this window last checked; null before. */
 	seen: ReadonlyMap<string, FileInfo> | null = null;
-	/** Files in which others have said something that this window doesn't show, with their digests; null where others removed them. */
+	/** Digests of files with changes by others that this window doesn't show; null for files that others have removed. */
 	readonly theirs = new Map<string, number | null>();
-	/** Files that the load could not turn into objects, with all that may belong to them. Saves leave them alone. */
+	/** Files that could not be read, and data that may belong to them. Saves don't change them. */
 	readonly kept = new Set<string>();
-	/** Objects that another window or program added since the load. This window shows none of them, and leaves them alone. */
+	/** Objects that another window or program has added since the load. This window doesn't show them, and saves don't change them. */
 	readonly added = new Set<string>();
-	/** What materials with files of their own serialized to when these were last read or written here, by `uniqueId`. */
+	/** By `uniqueId`: how materials with files of their own were serialized when these files were last read or written here. */
 	readonly materials = new Map<number, string>();
-	/** Digests of what those files held then. Other content is somebody else's change. */
+	/** Digests of these files at that time. If a file has another one now, others have changed it. */
 	readonly materialContents = new Map<number, number>();
 	/** By geometry or morph target. */
 	readonly data = new WeakMap<object, StoredData>();
 	/** Files of a mesh's levels of detail that could not be read, by their indices in its list. */
 	readonly unreadLevels = new WeakMap<object, ReadonlyMap<number, string>>();
-	/** What stands beside a mesh in its file, and nobody here knows. */
+	/** Sections of a mesh's file that this version doesn't know, which are written back unchanged. */
 	readonly unknownSections = new WeakMap<object, PlainRecord>();
 	assetCopies: AssetCopies = new Map();
 
@@ -41,13 +44,13 @@ export class SceneFiles implements SceneMemory {
 		this._texts.set(name, new TextEncoder().encode(end < 0 ? text : `${text.slice(0, end)}\n}`));
 	}
 
-	/** What this window said in a file when it last read or wrote it, by the present names of all that has moved. */
+	/** The content of a file as this window has last read or written it, with the present paths of moved assets. */
 	getFormer(name: string): PlainRecord | undefined {
 		const text = this._texts.get(name);
 		return text && JSON.parse(this._moves.reduce(replaceMovedPaths, new TextDecoder().decode(text)));
 	}
 
-	/** Others may go on using the old names of what has moved. */
+	/** For files by others, which may still contain old paths of moved assets. */
 	nameByPresentPaths = (text: string): string => this._moves.reduce(replaceMovedPaths, text);
 
 	get hasMoves(): boolean {
@@ -58,19 +61,19 @@ export class SceneFiles implements SceneMemory {
 		this._moves.push([...moves].map(([oldPath, newRelativePath]) => [oldPath, { newRelativePath }]));
 	}
 
-	/** All texts were remembered anew. */
+	/** To be called after a save, when all stored texts contain the present paths. */
 	forgetMoves(): void {
 		this._moves = [];
 	}
 
-	/** What others have made of a file doesn't concern this window any more: the object is gone. */
+	/** The object of this file was removed from the scene. */
 	forget(name: string): void {
 		for (const known of [this.digests, this._texts, this.own, this.theirs]) {
 			known.delete(name);
 		}
 	}
 
-	/** The folder has lost its scene: what it held says nothing any more. */
+	/** All files of the scene were removed, so the next save writes everything again. */
 	forgetAll(): void {
 		for (const known of [this.digests, this._texts, this.own, this.theirs, this.kept, this.added]) {
 			known.clear();
@@ -80,7 +83,7 @@ export class SceneFiles implements SceneMemory {
 
 const filesOfScene = new WeakMap<Scene, SceneFiles>();
 
-/** A scene that was never loaded knows of no file. */
+/** Empty for scenes that were never loaded or saved. */
 export function getSceneFiles(scene: Scene): SceneFiles {
 	let files = filesOfScene.get(scene);
 	if (!files) {

@@ -6,12 +6,12 @@ import { kinds } from "../kinds/index.ts";
 /** Subfolders of a scene folder: those of all kinds of objects. Some kinds share one. */
 export const getSceneSubfolders = (): string[] => [...new Set(kinds.flatMap(({ file }) => file?.folders ?? []))];
 
-/** What the names of files in a scene folder are relative to, wherever the project lies. */
+/** The path of a scene in its project, which stays the same when the project is moved. */
 export const getRelativeScenePath = (projectPath: string, scenePath: string) => paths.relative(projectPath, scenePath);
 
 /**
- * Refuses to take just any folder for a scene: a save removes what doesn't belong to the scene, so a project file that
- * names "/" or "/assets" would cost the user everything in there.
+ * Rejects folders that can't be scenes. A save removes all files that don't belong to the scene, so a project file that names "/"
+ * or "/assets" could delete the user's files.
  */
 export async function checkScenePath(projectPath: string, scenePath: string): Promise<void> {
 	const name = paths.basename(scenePath);
@@ -41,32 +41,32 @@ export function isObjectFile(name: string): boolean {
 	return parts.length === 2 && kinds.some(({ file }) => file?.folders.includes(parts[0]!));
 }
 
-/** The kinds that store files in the subfolder of this one, with its index among their folders: 0 holds objects, the others data. */
+/** The kinds that store files in this file's subfolder, with its index in their `folders`: 0 contains objects, the others data. */
 function findOwners(name: string) {
 	const folder = name.slice(0, Math.max(0, name.indexOf("/")));
 	const owners = kinds.flatMap(({ file }) => (file ? [{ file, index: file.folders.indexOf(folder) }] : []));
 	return owners.filter(({ index }) => index >= 0);
 }
 
-/** Whether others name the file, which means nothing alone. */
+/** Whether the file is only used by other files, such as vertex data. */
 export const isPartFile = (name: string): boolean => findOwners(name).some(({ file, index }) => index > 0 || file.isPartOfOthers);
 
 /** Whether the file belongs to a kind that stores data beside its objects. */
 export const mayNameParts = (name: string): boolean => findOwners(name).some(({ file }) => file.folders.length > 1);
 
-/** All files of a scene folder by their names in it, without hidden ones. What other links lead to is no part of the scene. */
+/** All files of a scene folder except for hidden ones. File-system links are only followed for subfolders that the scene uses. */
 export const listSceneFiles = (scenePath: string): Promise<Map<string, FileInfo>> => files.listTree(scenePath, getSceneSubfolders());
 
-/** Written by others than the save of the scene, or later than the rest. */
+/** Files that aren't written together with the scene, so a save must not remove them. */
 export const standingFiles: ReadonlySet<string> = new Set(["attributes.json", "preview.png"]);
 
-/** Made anew by every save that has something to merge, and read by nobody here. */
+/** Whether the file was generated from decals for the game. The editor never reads these files, and each save replaces them. */
 export const isMergedDecalFile = (name: string) => name === "decals.json" || name.endsWith("_merged_decals.korvalebinarymeshdata");
 
-/** Git leaves folders without a scene behind, and fills those of a new one file by file. */
+/** Whether the folder contains a scene. Git can leave the folders of removed scenes behind. */
 export const hasScene = (scenePath: string): Promise<boolean> => files.exists(paths.join(scenePath, "config.json"));
 
-/** What git leaves of a scene that it has renamed or removed: the preview image, which it doesn't know, and folders that were empty. */
+/** Whether git has renamed or removed the scene, and left a folder with only the preview image, which it doesn't track. */
 export async function isRemnant(scenePath: string): Promise<boolean> {
 	const entries = await files.list(scenePath, 1).catch(() => []);
 	if (entries.length === 0 || (await hasScene(scenePath))) {
@@ -75,12 +75,12 @@ export async function isRemnant(scenePath: string): Promise<boolean> {
 	return [...(await listSceneFiles(scenePath)).keys()].every((name) => name === "preview.png");
 }
 
-/** What a scene folder holds of its scene. None there holds nothing. */
+/** The files of the scene itself. Empty for missing folders. */
 export const listObjects = async (scenePath: string): Promise<string[]> => {
 	const listing = await listSceneFiles(scenePath).catch(() => new Map<string, unknown>());
 	return [...listing.keys()].filter((name) => !standingFiles.has(name));
 };
 
-/** Nothing of the scene is left. One file is asked for at each save, and the others only when it is gone. */
+/** Whether no file of the scene exists any more. Usually only one file has to be checked, since this runs at each save. */
 export const isLost = async (scenePath: string): Promise<boolean> =>
 	!(await hasScene(scenePath)) && (await listObjects(scenePath)).length === 0;

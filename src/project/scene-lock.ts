@@ -3,13 +3,16 @@ import { clearInterval, setInterval, setTimeout } from "../tools/load-time-timer
 import { getProfileId } from "../tools/local-storage.ts";
 import { isMissing } from "../tools/reason.ts";
 
-/** Lies in the scene folder as long as somebody reads or writes it. Hidden, so that no reader looks into it. */
+/**
+ * A file in the scene folder while an application reads or writes the scene. It is hidden, so that it isn't taken for a part of
+ * the scene.
+ */
 export const lockFileName = ".in-use";
 
-/** How often a mark is renewed, and how long one may stay as it is until its application counts as ended. */
+/** Milliseconds after which an application writes its lock file again, and after which a lock file that wasn't written again is ignored. */
 const renewal = 1000;
 const silenceTimeout = 4000;
-/** A large scene may take this long to load. */
+/** The longest time to wait for a lock: large scenes take long to load. */
 const patience = 60_000;
 
 /**
@@ -30,7 +33,10 @@ export async function withSceneLock<T>(scenePath: string, work: () => Promise<T>
 	});
 }
 
-/** Lets scene folders move once nobody reads or writes them any more. Their marks would go along, so they have none meanwhile. */
+/**
+ * Moves scene folders while no window or application reads or writes them. During the move, there are no lock files, since these
+ * would be moved as well.
+ */
 export async function whileUnused<T>(scenePaths: readonly string[], move: () => Promise<T>): Promise<T> {
 	const folders = new Set(await Promise.all(scenePaths.map((path) => files.realPath(path))));
 	const lockNext = async ([folder, ...others]: readonly string[]): Promise<T> => {
@@ -43,7 +49,7 @@ export async function whileUnused<T>(scenePaths: readonly string[], move: () => 
 			return lockNext(others);
 		});
 	};
-	// Each once, as links can lead to the same one, and in one order everywhere: a move would otherwise wait for itself or for another.
+	// Without duplicates, which file-system links can cause, and in a fixed order: otherwise two moves could wait for each other.
 	return lockNext([...folders].sort());
 }
 
@@ -66,7 +72,7 @@ async function markAsUsed(folder: string, existed = true): Promise<() => Promise
 	};
 }
 
-/** Somebody may have taken it away, from a machine that slept. */
+/** Fails if another application has taken the lock, as happens when this computer was asleep. */
 async function renew(path: string, content: string) {
 	if ((await files.readText(path)) !== content) {
 		throw new Error("Another window is using the scene folder.");
@@ -74,10 +80,7 @@ async function renew(path: string, content: string) {
 	await files.write(path, content);
 }
 
-/**
- * If nothing can be written there, no other program can write either. But a folder that has moved while its lock was awaited must not
- * be created again.
- */
+/** If the folder can't be written, no lock is needed. But if it was moved while this window waited, it must not be created again. */
 const tryClaim = (path: string, content: string, existed: boolean) =>
 	files.claim(path, content).catch((error) => {
 		if (existed && isMissing(error)) {
@@ -86,16 +89,16 @@ const tryClaim = (path: string, content: string, existed: boolean) =>
 		return true;
 	});
 
-/** False when somebody is still at it. */
+/** Removes the lock file of an application that has ended. False if the application is still running. */
 async function removeLeftOver(path: string): Promise<boolean> {
 	const read = () => files.readText(path).catch(() => null);
 	const found = await read();
-	// No other window of this profile holds the lock now. Other applications show that they live.
+	// The browser has already waited for the other windows of this profile. Other applications renew their lock files.
 	const isLeftOver = found?.startsWith(getProfileId()) || (found !== null && !(await isRenewed(path)));
 	if (!isLeftOver) {
 		return found === null;
 	}
-	// Somebody else may have found the same, and hold the lock by now.
+	// Another application may have removed it first, and created its own.
 	const aside = `${path}-${crypto.randomUUID()}`;
 	await files.rename(path, aside).catch(() => {});
 	const taken = await files.readText(aside).catch(() => null);

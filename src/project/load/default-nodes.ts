@@ -32,12 +32,12 @@ export function createNewSceneDefaultNodes(editor: EditorWindow): Node[] {
 }
 
 /**
- * Gives them the same identities each time, until the scene is saved: others that link to it name them in their files, and so do the
- * games of these.
+ * Gives the nodes of a new scene the same ids at each load, until it is saved: scenes that link to it, and their games, refer to
+ * these ids.
  */
 export function identifyDefaultNodes(nodes: readonly Node[], relativeScenePath: string): void {
 	const digest = digestText(relativeScenePath);
-	// Numbers tell the order, and are smaller than all that the editor gives today.
+	// Nodes are sorted by these numbers. They are smaller than those of all other objects.
 	const firstNumber = digest % 10 ** 12;
 	for (const [index, node] of nodes.toSorted((a, b) => a.uniqueId - b.uniqueId).entries()) {
 		const id = `${digest.toString(36)}-${index}`;

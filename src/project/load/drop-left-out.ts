@@ -5,7 +5,7 @@ import { NodeDependencies } from "../../tools/node/dependencies.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { findLeftOut } from "../export/left-out.ts";
 
-/** Objects that a scene keeps out of its game don't show in scenes that link to it, either. */
+/** Removes objects that the linked scene excludes from its game: they aren't shown in other scenes, either. */
 export function dropLeftOut(link: SceneLinkNode, content: AssetContainer): void {
 	const { isLeftOut, isUnseen } = findLeftOut(content);
 	for (const mesh of content.meshes.filter(isUnseen)) {

@@ -10,7 +10,7 @@ import { enumerate } from "../save/report-external-changes.ts";
 import { isMergedDecalFile, isObjectFile } from "../scene-folder.ts";
 import type { SceneReader } from "./scene-reader.ts";
 
-// What can only be done when all kinds of objects are there.
+// Steps of a load that need the objects of all kinds.
 
 /**
  * Puts every node under its parent, in the order in which they were created. Missing parents are remembered, so that their
@@ -42,7 +42,7 @@ export function resolveParents(editor: EditorWindow, { lists, waitingParents }: 
 	}
 }
 
-/** One has removed a parent, and the other has put objects below it. Their values were meant within that parent. */
+/** After a merge, objects can lack their parent, because another user has removed it. Their positions are relative to that parent. */
 export function reportLostParents(editor: EditorWindow, { waitingParents }: SceneReader): void {
 	const orphans = [...waitingParents.keys()].filter((node) => !node.parent && !node.isDisposed());
 	if (orphans.length > 0) {
@@ -52,8 +52,8 @@ export function reportLostParents(editor: EditorWindow, { waitingParents }: Scen
 }
 
 /**
- * Older files hang a decal below the linked mesh that it lies on, which is made anew at each opening. It finds its way back, unless
- * somebody has moved it since. The next save writes the link as its parent.
+ * In older files, a decal on a linked mesh is a child of that mesh, which gets a new id at each load. This makes the decal a
+ * child of the link, unless it was moved by hand.
  */
 export function hangDecalsOnLinks({ waitingParents }: SceneReader): void {
 	for (const decal of waitingParents.keys()) {
@@ -67,10 +67,10 @@ export function hangDecalsOnLinks({ waitingParents }: SceneReader): void {
 }
 
 /**
- * Sorts by creation, as the user knows it. The light container and the editor's camera are created anew for each window and come
- * first. The order also matters for rendering: only the first lights reach a surface, and a game starts with the first camera
- * unless one is chosen. Meshes stay in the order of reading: iterating over thousands of them takes half the time while they are
- * adjacent in memory.
+ * Sorts nodes by their creation. The light container and the editor's camera, which are created for each window, come first. The
+ * order also matters for rendering: only the first lights reach a surface, and a game starts with the first camera unless one is
+ * chosen. Meshes stay in the order of reading: iterating over thousands of them takes half the time while they are adjacent in
+ * memory.
  */
 export function sortNodes(editor: EditorWindow, scene: Scene): void {
 	const { clusteredLightContainer, camera } = editor.layout.preview;
@@ -104,7 +104,7 @@ export function fillClusteredLights(editor: EditorWindow, scene: Scene, settings
 	}
 }
 
-/** Textures are known by their paths in the project, whichever file their image came from. */
+/** Textures are identified by their path in the project, even if they show a compressed copy. */
 export function nameTextures({ textures }: ObjectLists): void {
 	for (const texture of textures) {
 		if (isTexture(texture) || isCubeTexture(texture) || isHDRCubeTexture(texture)) {

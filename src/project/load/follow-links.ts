@@ -7,8 +7,8 @@ import { followMaterials } from "../reload/material-copies.ts";
 import { renewHeldMeshes } from "./renew-meshes.ts";
 
 /**
- * Lets the scene follow what its links show, once all are read that are to be read: each of these goes through the whole scene, and
- * there may be hundreds of links.
+ * Updates everything in the scene that depends on the contents of links. Call it once after all links were read, since each step
+ * iterates over the whole scene.
  */
 export async function followLinks(scene: Scene): Promise<void> {
 	renewLinkedCasters(scene);

@@ -9,7 +9,7 @@ import { separateLinkedIdentities } from "../identities.ts";
 import { rememberMaterial } from "../material-files.ts";
 import { findMovedPathsHere, nameByPresentPaths } from "../moves/asset-moves.ts";
 
-/** Gives new ids to linked materials that have this one's, as if they had been read after it. */
+/** Gives new ids to materials of linked scenes that have the same ids as this one, as a load of the whole scene does. */
 function giveWay(material: Material): void {
 	const scene = material.getScene();
 	const isNamesake = (other: Material) => other !== material && (other.id === material.id || other.uniqueId === material.uniqueId);
@@ -53,7 +53,7 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 		throw fail(explainUnread(record, scene));
 	}
 	material.uniqueId = uniqueId || material.uniqueId;
-	// As when the scene is opened again: otherwise the number of lights would change with that.
+	// This is also done when a scene is opened. Otherwise, the number of lights would change then.
 	raiseLightCount(material);
 	giveWay(material);
 	rememberMaterial(material, stored);

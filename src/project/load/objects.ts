@@ -38,14 +38,14 @@ export async function readObjects(
 	if (warning) {
 		editor.layout.console.warn(warning);
 	}
-	// A link has no messages of its own: those of the scene that shows it are enough.
+	// Don't repeat warnings about the project's materials for each linked scene.
 	const warn = (message: string) => applySettings && reader.warn(message);
 	const [present, materials, moves] = await Promise.all([
 		listSceneFiles(reader.scenePath),
 		findStoredMaterials(reader.projectPath, warn),
 		findMovedPaths(reader.projectPath),
 	]);
-	// Thousands of names have just been taken in.
+	// Receiving thousands of file names has blocked the main thread.
 	await reader.yielder.yieldNow();
 	reader.files.seen = present;
 	reader.materials = materials;
@@ -75,7 +75,7 @@ export async function readObjects(
 	return unreadGroups.length > 0 ? { ...others, animationGroups: unreadGroups } : others;
 }
 
-/** A folder without settings is not a scene; with damaged ones the objects still load. */
+/** Fails for a folder without settings, which is no scene. If they are damaged, the objects are loaded with default settings. */
 async function readSettings(reader: SceneReader, willBeSaved: boolean): Promise<PlainRecord> {
 	const [content] = await files.readMany([paths.join(reader.scenePath, "config.json")]);
 	if (isMissing(content)) {
@@ -92,8 +92,8 @@ async function readSettings(reader: SceneReader, willBeSaved: boolean): Promise<
 }
 
 /**
- * Older scenes store animation groups among the settings; the next save gives them files of their own. Returns those that can't
- * be read, and so stay there.
+ * Older scenes store animation groups among the settings. The next save writes them to separate files. Returns groups that can't
+ * be read, which stay in the settings.
  */
 function loadLegacyAnimationGroups(records: unknown, reader: SceneReader, fail: (error: unknown) => void): unknown[] {
 	return (Array.isArray(records) ? records : []).filter((record) => {

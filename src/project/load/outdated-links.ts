@@ -6,12 +6,12 @@ import { standingFiles } from "../scene-folder.ts";
 
 type Listing = ReadonlyMap<string, FileInfo>;
 
-/** How the files of linked scenes lay on the disk when they were read. */
+/** Sizes and dates of the files of linked scenes when they were read. */
 const readFrom = new WeakMap<AssetContainer, Listing>();
 
 export const noteFilesOfLink = (content: AssetContainer, listing: Listing): unknown => readFrom.set(content, listing);
 
-/** Whether a link shows something else than its scene's folder holds by now. */
+/** Whether the files of a linked scene have changed since they were read. */
 export function isBehindFiles({ content }: SceneLinkNode, present: Listing): boolean {
 	const before = content && readFrom.get(content);
 	const { rewritten, added, gone } = before ? compareFileInfo(before, present) : { rewritten: [], added: [], gone: [] };

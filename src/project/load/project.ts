@@ -26,7 +26,8 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	// Values that this version doesn't offer stay in the file.
 	const software = (project.compressedTextureSoftware ?? "PVRTexTool") as EditorWindow["state"]["compressedTextureSoftware"];
 	const { lastOpenedScene } = project;
-	// The scene may be on another git branch. Then no scene is open, and the next save creates one for what is built meanwhile.
+	// The scene may not exist, for instance on another git branch. Then no scene is open, and the next save creates one if the
+	// user has added objects.
 	const scenePath = (await findNotedScene(directory)) ?? (lastOpenedScene ? await findScene(directory, lastOpenedScene) : null);
 	const gizmoSnap = roundGizmoSnapSteps({ ...defaultGizmoSnapPreferences, ...project.gizmoSnap });
 
@@ -49,7 +50,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	);
 	noteStoredSettings(editor, { version: project.version, gizmoSnap });
 	editor.layout.forceUpdate();
-	// The user may have trusted the previous project; that doesn't extend to this one.
+	// The previous project may have been trusted, unlike this one.
 	editor.layout.preview?.setState({ playEnabled: false, playDisabledReason: installingReason });
 	editor.layout.preview?.updateGizmoSnapPreferences(gizmoSnap);
 	projectConfiguration.compressedTexturesEnabled = project.compressedTexturesEnabled ?? false;
@@ -68,7 +69,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	}
 }
 
-/** Whatever runs programs of the project waits for the user's trust. */
+/** Installs packages and loads plug-ins. Both run programs of the project, so the user must trust it first. */
 async function prepareToRun(editor: EditorWindow, options: CheckDependenciesOptions) {
 	const isOpen = () => editor.state.projectPath === options.path;
 	const prepare = async () => {
@@ -94,7 +95,7 @@ async function showLastScene(editor: EditorWindow, directory: string, scenePath:
 		inspector.setEditedObject(preview.scene ?? null);
 		await noteOpenScene(editor);
 	} catch {
-		// The loader has reported it.
+		// `loadScene` has reported the error.
 	} finally {
 		void graph.refresh();
 	}

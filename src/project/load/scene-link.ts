@@ -37,7 +37,7 @@ const coming = new WeakMap<SceneLinkNode, object>();
 
 const missing = new WeakSet<SceneLinkNode>();
 
-/** There was no such scene when it was to be read. */
+/** Whether the linked scene didn't exist when the link was last read. */
 export const isMissing = (link: SceneLinkNode): boolean => missing.has(link);
 
 /** Links a scene folder of the open project into the scene. If it can't be read, no link is left behind. */
@@ -145,7 +145,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		shareDebugMaterial(content);
 		const shadows = content.lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
 		giveToLink([...reader.created, ...listNames.flatMap((list): object[] => content[list]), ...shadows], link);
-		// The settings refer to them by ids that are about to change.
+		// The settings refer to these lights by their ids, which are about to change.
 		const clustered = content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id));
 		noteFilesOfLink(content, reader.files.seen!); // it was read from them
 		const changed = noteMaterialFiles(content, reader.materials);
@@ -167,13 +167,13 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 			}
 			throw error;
 		}
-		link._relativePath = moved.newRelativePath; // the news of it is still on its way
+		link._relativePath = moved.newRelativePath; // this window hasn't been notified of the move yet
 		isOutrun = true;
 	} finally {
 		stopListening();
 	}
 	if (isOutrun) {
-		// What was read before a move names files that are gone by now, linked scenes among them.
+		// Assets were moved during the load, so the objects may refer to old paths.
 		return showScene(editor, link, chain);
 	}
 	if (reader.hasFailures) {

@@ -69,7 +69,7 @@ export class SceneReader implements SceneLoading {
 
 	readonly copies = new Map<string, string[]>();
 	readonly splats = new Map<string, PlainRecord>();
-	/** Of the project's material files, by the number of their material. */
+	/** The records in the project's material files, by `uniqueId`. */
 	materials: ReadonlyMap<number, PlainRecord> = new Map();
 	/** Moved assets that the project's files may still refer to by their old paths. */
 	moves: MovedPath[] = [];
@@ -115,7 +115,8 @@ export class SceneReader implements SceneLoading {
 
 	/** Remembers the content, so that a save can tell whether the file must change. */
 	parse(name: string, content: Uint8Array | Error): PlainRecord {
-		// In the whole text at once: the next save forgets the moves, and whatever still had an old path would write it again.
+		// Replace old paths of moved assets in the whole text, including values that this version doesn't know. After the next
+		// save, the list of moves is empty.
 		const present = replaceMovedPaths(decodeText(content), this.moves);
 		const text = chooseFirstVersion(present);
 		const record = JSON.parse(text);
@@ -126,7 +127,7 @@ export class SceneReader implements SceneLoading {
 			this.warn(`"${name}" holds two versions that git could not merge. This scene shows the first one.`);
 		}
 		if (!this._linked) {
-			// With the second version, the file is not what this window knows: a save moves it to the trash.
+			// A file with two versions counts as changed by others, so that a save moves it to the trash instead of overwriting it.
 			this.files.digests.set(name, text === present ? digestFile(name, content as Uint8Array) : Number.NaN); // an error was thrown above
 			this.files.rememberText(name, text);
 		}
@@ -151,8 +152,8 @@ export class SceneReader implements SceneLoading {
 	}
 
 	/**
-	 * A file that somebody copied becomes an object of its own. Children, shadows and animations stay with the one whose file
-	 * has the right name, whichever comes first in the folder.
+	 * If a file was copied in a file manager, the copy becomes an object with new ids. Children, shadows and animations stay with
+	 * the original, whose file has the right name.
 	 */
 	private _separateCopy(name: string, record: PlainRecord) {
 		const [folder, entry] = name.split("/");

@@ -39,7 +39,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 	const { preview, console } = editor.layout;
 	const scene = preview.scene!;
 	const relativeScenePath = getRelativeScenePath(projectPath, scenePath);
-	// From here on the folder and the viewport differ: no save may touch the folder.
+	// Until the scene is loaded, a save would replace the folder's contents by an incomplete scene.
 	preview.loadedScenePath = null;
 	preview.setRenderScene(false);
 	console.log(`Loading scene "${relativeScenePath}"`);
@@ -69,7 +69,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		preview.loadedScenePath = moved.reduce(followPath, scenePath);
 		onSceneOpenedObservable.notify();
 		console.log("Scene loaded and editor is ready.");
-		// Shown once, however often this is called.
+		// With an id, so that the notice is only shown once.
 		const tellFailures = () => toast.warning("Not everything in the scene could be loaded. See the console.", { id: scenePath });
 		if (reader.hasFailures) {
 			tellFailures();
@@ -104,7 +104,7 @@ export async function fillScene(editor: EditorWindow, reader: SceneReader): Prom
 	await followLinks(scene);
 	// Effects can refer to what links show.
 	applyCameraEffects(scene, settings, (error) => reader.fail("configuration", "config.json", error));
-	// A new scene has settings from its first save on.
+	// A new scene has no settings to compare with until its first save.
 	if (!settings.newScene) {
 		reader.files.rememberText(settingsName, toFileText(serializeSceneSettings(editor, scene)));
 	}

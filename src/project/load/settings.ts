@@ -15,7 +15,7 @@ import type { SceneReader } from "./scene-reader.ts";
 
 type ApplySection = (section: PlainRecord, scene: Scene, editor: EditorWindow) => void;
 
-/** What config.json says of the scene as a whole, beside the scene's fields. What it leaves out stays as it is. */
+/** Sections of config.json, beside the scene's fields. The scene keeps its values for missing sections. */
 const sections: Record<string, ApplySection> = {
 	metadata(metadata, scene) {
 		scene.metadata = metadata;
@@ -88,7 +88,7 @@ function nameMesh(scene: Scene, entry: PlainRecord): PlainRecord {
 	return mesh ? { ...entry, [key]: { ...entry[key], meshId: mesh.id } } : entry;
 }
 
-/** The user goes on from where the scene was left, with the keys of today. */
+/** Restores the saved position of the editor's camera, but not its keys, which are settings of the user. */
 function replaceEditorCamera(editor: EditorWindow, scene: Scene, record: PlainRecord) {
 	const { preview } = editor.layout;
 	const camera = Camera.Parse(record, scene);

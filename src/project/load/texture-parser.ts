@@ -9,8 +9,8 @@ import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCo
 let isRegistered = false;
 
 /**
- * From now on every texture that a file describes shows its image's compressed copy when the project wants that. The texture
- * keeps the name of its source, so nothing saves the copy's path.
+ * Makes the engine load compressed copies of images, if the project's settings say so. Textures keep the name of the original, so
+ * the path of a copy is never saved.
  */
 export function registerTextureParser(editor: EditorWindow): void {
 	if (!isRegistered) {

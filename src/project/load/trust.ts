@@ -7,10 +7,10 @@ import { showConfirm } from "../../ui/dialog.tsx";
 /** Notified with the folder of a project to which the user has just said yes. */
 export const onProjectTrustedObservable = new Observable<string>();
 
-/** What the window still has to do before anything of its project can run. */
+/** Prepares the project to run. Absent once that is done. */
 let prepare: (() => Promise<void>) | null = null;
 
-/** `next` runs when the user trusts the project, before the action for which the question was asked. */
+/** `next` runs as soon as the user trusts the project, before `askForTrust` resolves. */
 export function prepareOnceTrusted(next: typeof prepare): void {
 	prepare = next;
 }
@@ -19,8 +19,8 @@ export function prepareOnceTrusted(next: typeof prepare): void {
 const open = new Map<string, Promise<boolean>>();
 
 /**
- * Asks for each project that was not made here whether it may run programs. A no holds until something wants to run. Requests
- * that come while the user is being asked get the same answer.
+ * Asks whether a project may run programs, unless it was created here or is trusted already. Calls during the question get the
+ * same answer, later ones ask again.
  */
 export async function askForTrust(projectFolder: string): Promise<boolean> {
 	if (await isProjectTrusted(projectFolder)) {
@@ -52,7 +52,7 @@ async function beginToTrust(projectFolder: string): Promise<void> {
 	await next?.();
 }
 
-/** A project can be open in several windows. A yes in one of them holds for all. */
+/** If the user trusts a project in one window, all other windows with this project follow. */
 export function followTrust(getProjectFile: () => string | null): void {
 	window.addEventListener("storage", async (event) => {
 		const path = getProjectFile();

@@ -10,7 +10,7 @@ interface Move {
 
 const extensions = ["ts", "tsx", "js", "jsx", "vue"];
 
-/** What a text in the code would say now, if it means something that was moved. */
+/** The text that should replace one in the code if it refers to a moved asset. */
 function translate(text: string, projectFolder: string, { from, to }: Move): string | undefined {
 	const [oldPath, newPath] = [paths.relative(projectFolder, from), paths.relative(projectFolder, to)];
 	const [before, after] = text.split(oldPath);
@@ -24,8 +24,8 @@ function translate(text: string, projectFolder: string, { from, to }: Move): str
 }
 
 /**
- * Where the code of a game seems to name something that was moved, as sentences. Code is its author's: a word that is also the name
- * of a scene may mean something else.
+ * Finds texts in the game's code that seem to refer to moved assets, and describes each in a sentence. They aren't replaced,
+ * because a word that is also the name of a scene may mean something else.
  */
 export async function findCodeReferences(projectFolder: string, moves: readonly Move[]): Promise<string[]> {
 	const sources = await files.glob(

@@ -2,10 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import type { MovedAssets } from "../../tools/asset-broadcasts.ts";
 import { followPath } from "./follow-in-window.ts";
 
-/**
- * The project file names the scene with which the project opens, which may be another one than the window shows. All else in the file
- * stays as it is, letter by letter.
- */
+/** Updates the path of the scene with which the project opens. It may not be the open one. The rest of the file stays unchanged. */
 export async function followInProjectFile(projectPath: string, news: MovedAssets): Promise<void> {
 	const text = await files.readText(projectPath);
 	const changed = text.replace(/("lastOpenedScene"\s*:\s*)("(?:[^"\\]|\\.)*")/g, (entry, name: string, value: string) => {

@@ -4,19 +4,19 @@ import { type MovedAssets, onAssetsMovedObservable } from "../../tools/asset-bro
 import { FileInspectorObject } from "../../tools/assets/file-inspector-object.ts";
 import { followMoves, followMovesInScene, type Moves } from "./follow.ts";
 
-/** For `followMoves`: files name each other by paths in the project, live objects also by absolute ones. */
+/** The moves for `followMoves`, with paths in the project and absolute ones, since live objects contain both. */
 export function listMovedNames({ projectFolder, named }: Pick<MovedAssets, "projectFolder" | "named">): Moves {
 	const inProject = (path: string) => paths.join(projectFolder, path);
 	return new Map([...named, ...named.map(([oldPath, newPath]) => [inProject(oldPath), inProject(newPath)] as const)]);
 }
 
-/** Where a file or folder lies now, which may have been in a folder that moved. */
+/** The present path of a file or folder, which may have been moved with its parent folder. */
 export function followPath<T extends string | null>(path: T, { moves }: MovedAssets): T {
 	const move = path && moves.find(({ from }) => path === from || paths.isInside(from, path));
 	return (move ? move.to + path.slice(move.from.length) : path) as T;
 }
 
-/** The window's scene names what has moved by its new paths, and is saved to where its own folder went. */
+/** Updates all references in the window's scene, and the folder to which it is saved if that was moved. */
 export async function followInWindow(editor: EditorWindow, news: MovedAssets): Promise<void> {
 	const { preview, inspector } = editor.layout;
 	const names = listMovedNames(news);

@@ -17,11 +17,11 @@ interface ScriptAttachment {
 
 const sources = "src/";
 
-/** Numbers by the thousand name no file, and an element leads to the whole page. */
+/** Long lists of numbers contain no paths, and an element of the page refers to the whole page. */
 const isPassed = (value: object) =>
 	ArrayBuffer.isView(value) || value instanceof EventTarget || (Array.isArray(value) && typeof value[0] === "number");
 
-/** Hands over each text that the objects hold, to any depth, and replaces it with the answer. Scripts come by their paths, too. */
+/** Calls `replace` with every text in the objects, at any depth, and stores the result. Scripts are passed as paths in the project. */
 function replaceTexts(roots: Iterable<object>, replace: (text: string) => string): void {
 	const replaceScript = (script: ScriptAttachment) => {
 		const path = typeof script?.key === "string" ? replace(sources + script.key) : "";
@@ -59,11 +59,11 @@ function replaceTexts(roots: Iterable<object>, replace: (text: string) => string
 }
 
 /**
- * Lets everything that an object holds name moved files by their new paths. It looks at values alone: whatever kind of thing comes
- * to name a file one day follows too.
+ * Replaces the paths of moved files in all values of the objects. It needs no list of properties, so new kinds of references are
+ * included.
  */
 export function followMoves(roots: Iterable<object>, moves: Moves): void {
-	// What lies inside a package is not moved one by one.
+	// Files inside packages have no moves of their own.
 	const folders = [...moves].filter(([oldPath]) => isPackage(oldPath));
 	replaceTexts(roots, (text) => {
 		const moved = moves.get(text);
@@ -77,7 +77,7 @@ export function followMoves(roots: Iterable<object>, moves: Moves): void {
 
 const isObject = (value: unknown): value is object => typeof value === "object" && value !== null;
 
-/** Materials and textures that others use. Those of removed objects stay in the scene, for their undo. */
+/** These lists also contain what only removed objects use, for their undo, so they don't show what the scene uses. */
 const worn: readonly ListName[] = ["textures", "geometries", "materials", "multiMaterials"];
 
 /** Whether something in the scene uses one of these files and folders, by their paths in the project. */
@@ -91,10 +91,13 @@ export function isNamedInScene(scene: Scene, names: readonly string[]): boolean 
 	return isNamed;
 }
 
-/** What undo and redo can bring back. */
+/** Everything that undo and redo could restore. */
 export const listUndone = (): object[] => stack.flatMap(({ objects = [], kept = [] }) => [...objects, kept]);
 
-/** All that the open scene holds, and what an undo could bring back. Keys are paths in the project and absolute ones. */
+/**
+ * Replaces the paths of moved files in the open scene, and in everything that an undo could restore. `moves` contains paths in
+ * the project as well as absolute ones.
+ */
 export function followMovesInScene(scene: Scene, moves: Moves): void {
 	const files = getSceneFiles(scene);
 	files.follow(moves);
@@ -111,11 +114,11 @@ export function followMovesInScene(scene: Scene, moves: Moves): void {
 			continue;
 		}
 		if (internalTexture.isReady) {
-			// Another file may come to lie where this one was.
+			// Another file may be created at the old path.
 			scene.getEngine().removeTextureFromCache(internalTexture.url!);
 			internalTexture.url = moved;
 		} else {
-			unread.set(texture, moved); // its file was gone before it was read, or will be
+			unread.set(texture, moved); // load it again, since the file was moved before it was read
 		}
 	}
 	loadFrom(unread);

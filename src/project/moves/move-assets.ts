@@ -26,22 +26,22 @@ export interface FailedMove extends AssetMove {
 	error: Error;
 }
 
-/** With all that is named by its own path: old path in the project → new path. */
+/** `named` contains every file and package that is moved: old path in the project → new path. */
 interface PlannedMove extends AssetMove {
 	named: Map<string, string>;
 }
 
 /**
- * Moves or renames files and folders of the project, none of which lies in another. The open scene names them by their new
- * paths from then on, all files of the project a moment later. What can't be moved stays where it is, with all that names it.
+ * Moves or renames files and folders of the project, none of which may contain another. References in the open scene are updated
+ * at once, those in the project's files shortly after. Returns the moves that have failed.
  */
 export const moveAssets = (editor: EditorWindow, moves: readonly AssetMove[]): Promise<FailedMove[]> =>
 	holdSaves(() => moveAssetsNow(editor, moves));
 
-/** Whatever is being saved. */
+/** The same, even while a save is running. */
 export async function moveAssetsNow(editor: EditorWindow, moves: readonly AssetMove[]): Promise<FailedMove[]> {
 	const failed: FailedMove[] = [];
-	/** Those for which the work succeeds. */
+	/** Returns the results without those of failed moves. */
 	const forEach = async <T extends AssetMove, R>(moves: readonly T[], work: (move: T) => Promise<R>): Promise<R[]> => {
 		const results: R[] = [];
 		for (const move of moves) {
@@ -71,7 +71,7 @@ export async function moveAssetsNow(editor: EditorWindow, moves: readonly AssetM
 		);
 		return joinNamed(planned.filter((move) => !moved.includes(move))).keys();
 	};
-	// Closing the window waits for these files. The rewriting of others can be cut off.
+	// The window can't be closed until the files are moved. Updating references may be interrupted.
 	const endWriting = noteWriting();
 	const named = joinNamed(planned);
 	const scenePaths = [...named.keys()].filter((path) => isAsset(path, "scene")).map((path) => paths.join(projectFolder, path));
@@ -104,7 +104,7 @@ async function planMove(editor: EditorWindow, { from, to }: AssetMove): Promise<
 		throw new Error(`there is a "${paths.basename(to)}" already`);
 	}
 	const named = await listNamed(projectFolder, { from, to });
-	// What comes back is what the old references mean.
+	// If an asset returns to an earlier path, references to that path are correct again.
 	const returning = await findReturning(projectFolder, named);
 	await freeNames(
 		editor,
@@ -113,7 +113,7 @@ async function planMove(editor: EditorWindow, { from, to }: AssetMove): Promise<
 	return { from, to, named };
 }
 
-/** What names the moved entry and all in it: files by their own paths, packages as a whole. */
+/** Every file and package in a moved folder, with its new path. Files inside packages aren't listed. */
 async function listNamed(projectFolder: string, { from, to }: AssetMove): Promise<Map<string, string>> {
 	const [oldPath, newPath] = [paths.relative(projectFolder, from), paths.relative(projectFolder, to)];
 	const status = await files.stat(from);
@@ -125,7 +125,7 @@ async function listNamed(projectFolder: string, { from, to }: AssetMove): Promis
 	}
 	const moves = new Map<string, string>();
 	if (oldPath.startsWith("node_modules")) {
-		// A hundred thousand files, none of which a scene knows by its path.
+		// No scene refers to any of these, and there may be a hundred thousand.
 		return moves;
 	}
 	for (const name of (await files.listTree(from)).keys()) {
@@ -136,8 +136,8 @@ async function listNamed(projectFolder: string, { from, to }: AssetMove): Promis
 }
 
 /**
- * Files of the project may still name moved assets by their old paths. Before other assets take such names, or names below them,
- * these files must learn the new ones: they would find the wrong asset.
+ * To be called before assets are created at these paths. Files may still refer to moved assets by these paths, and would then
+ * refer to the wrong asset, so these references are updated first.
  */
 export async function freeNames(editor: EditorWindow, newPaths: readonly string[]): Promise<void> {
 	const taken = new Set(newPaths);
@@ -177,7 +177,7 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 			const scenes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });
 			await removeExportedScene(projectFolder, oldPath, scenes);
 		} catch (error) {
-			// Loaders know where everything went, and the next save tries again.
+			// Loads use the list of moves until the next save tries again.
 			console.warn(`"${newPath}" was moved, but not all of its files know yet: ${reasonOf(error)}`);
 		}
 	}

@@ -3,14 +3,14 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import type { RewrittenFile } from "./rewrite/rewrite-files.ts";
 
-/** Files that name moved assets by new paths now, as windows tell each other. */
+/** The message by which windows tell each other in which files the paths of moved assets were replaced. */
 export interface RewrittenFiles {
 	/** The scene folder that they belong to. */
 	scenePath: string | null;
 	files: RewrittenFile[];
 }
 
-/** Whichever window has rewritten them: the next save must not take it for somebody else's work. */
+/** Called in every window, so that its next save doesn't take these changes for edits by others. */
 export function noteRewritten({ state, layout: { preview } }: EditorWindow, { scenePath, files }: RewrittenFiles): void {
 	if (!preview.scene) {
 		return;

@@ -17,17 +17,17 @@ import type { MovedPath } from "./rewrite/replace-paths.ts";
 import type { RewriteReply, RewrittenFile } from "./rewrite/rewrite-files.ts";
 import { SearchedFiles } from "./searched-files.ts";
 
-// After a move, the project's files learn the new paths in the background. What has not got there yet finds them in the list of
-// asset-moves.ts.
+// After assets were moved, references to them are updated in all files of the project, in the background. Until then, the list in
+// asset-moves.ts translates old paths.
 
-/** One run after the other, whichever window it belongs to. */
+/** Only one run at a time, in all windows. */
 const withLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> =>
 	navigator.locks.request(`references in ${projectFolder}`, work);
 
-/** Runs that have not begun yet, by their windows: they take all moves until then. */
+/** Runs that wait for their turn, by window. They will include later moves, so no further run is needed. */
 const waiting = new WeakMap<EditorWindow, Promise<boolean>>();
 
-/** Answers whether all files of the project name what has moved by its present path. */
+/** Returns whether all references were updated. `isAwaited`: the user waits for the result, so all processors are used. */
 export function rewriteReferences(editor: EditorWindow, projectFolder: string, isAwaited = true): Promise<boolean> {
 	const known = waiting.get(editor);
 	if (known) {
@@ -44,7 +44,7 @@ export function rewriteReferences(editor: EditorWindow, projectFolder: string, i
 /** In milliseconds. While the user renames one file after the other, no files are rewritten. */
 const pause = 500;
 
-/** For the search while nobody waits for it. */
+/** Leaves the other processors to the user's work. */
 const threadsInBackground = 2;
 
 let coming: { timer: ReturnType<typeof setTimeout>; start(isAwaited: boolean): Promise<boolean> } | null = null;
@@ -57,7 +57,7 @@ export function rewriteSoon(editor: EditorWindow, projectFolder: string): void {
 		coming = null;
 		return rewriteReferences(editor, projectFolder, isAwaited);
 	};
-	// A game that is about to start has the computer to itself, too.
+	// Don't slow down the start of a game.
 	const startInBackground = () => void (isStartingGame() ? rewriteSoon(editor, projectFolder) : start(false));
 	coming = { timer: setTimeout(startInBackground, pause), start };
 }
@@ -69,8 +69,8 @@ export async function waitForRewriting(projectFolder: string): Promise<void> {
 }
 
 /**
- * The beginning of a save, while it holds the lock of its scene: otherwise other windows would learn of the new paths only
- * together with what was edited here, and take all of it for edits.
+ * Updates the references in a scene before it is saved. Otherwise, other windows would get the new paths together with the edits,
+ * and take all of it for edits. The caller holds the scene's lock.
  */
 export async function rewriteScene(editor: EditorWindow, projectFolder: string, scenePath: string): Promise<void> {
 	const moves = await findMovedPaths(projectFolder);
@@ -79,13 +79,13 @@ export async function rewriteScene(editor: EditorWindow, projectFolder: string, 
 	}
 }
 
-/** The end of a save: nobody needs the old paths any more. Where a file could not follow, they stay for the next one. */
+/** Updates all remaining references after a save, and then clears the list of moves. It is kept if a file can't be updated. */
 export async function finishMoves(editor: EditorWindow, projectFolder: string): Promise<boolean> {
 	const moves = await listRecordedMoves(projectFolder);
 	if (moves.size === 0) {
 		return true;
 	}
-	// Another application may have moved more during the save. Once that is forgotten, nothing tells this window.
+	// During the save, another application may have moved more. This window must know before the list is cleared.
 	await followListedMoves(editor.layout.preview.scene!, projectFolder); // it was just saved
 	const isComplete = await rewriteReferences(editor, projectFolder);
 	if (isComplete) {
@@ -104,7 +104,7 @@ async function rewriteAll(editor: EditorWindow, projectFolder: string, isAwaited
 	}
 }
 
-/** Of the project that is open. */
+/** For the open project. */
 let searched = { projectFolder: "", files: new SearchedFiles() };
 
 class Rewriting {
@@ -130,7 +130,7 @@ class Rewriting {
 			await this._rewriteFolder(paths.join(this._projectFolder, "assets"));
 			await this._rewriteFolder(getExportFolder(this._projectFolder));
 			for (const [path, message] of this._failures) {
-				// What has moved meanwhile is up to the run after that.
+				// If the file was moved meanwhile, the next run updates it.
 				if (await files.exists(path)) {
 					this._editor.layout.console.error(`Failed to update the paths of moved assets in "${path}": ${message}`);
 				}
@@ -142,7 +142,7 @@ class Rewriting {
 		}
 	}
 
-	/** What fails here is tried again with all others. */
+	/** Only updates files in one folder. Failures aren't reported, since the run for all files tries these again. */
 	async runIn(scenePath: string): Promise<void> {
 		try {
 			const found = await this._search(scenePath);
@@ -177,7 +177,7 @@ class Rewriting {
 				others.push(file);
 			}
 		}
-		// Before the files change: another window that reads one must know already that the change is the editor's.
+		// Notify other windows before the files change, so that they don't take the new paths for edits by others.
 		this._tell(null, others);
 		await this._rewrite(
 			null,
@@ -192,7 +192,7 @@ class Rewriting {
 	}
 
 	private async _rewriteScene(scenePath: string, names: string[]): Promise<void> {
-		// An interrupted save is finished only in a folder that nobody has changed since.
+		// An interrupted save can't be finished any more once files have changed.
 		const news = await recoverInterruptedTransaction(scenePath, () => {});
 		if (news) {
 			this._editor.layout.console.warn(news);
@@ -200,7 +200,7 @@ class Rewriting {
 		await this._rewrite(scenePath, names);
 	}
 
-	/** Those that name something by an old path. */
+	/** Finds files with references to old paths. */
 	private async _search(folder: string): Promise<RewrittenFile[]> {
 		const { rewritten, failures } = await searched.files.search(this._projectFolder, folder, this._moves, this._replacers);
 		this._noteFailures(failures);
@@ -219,7 +219,7 @@ class Rewriting {
 		}
 	}
 
-	/** In each window that shows the scene this counts as its own work. */
+	/** Tells all windows that these changes aren't edits. */
 	private _tell(scenePath: string | null, files: RewrittenFile[]): void {
 		if (files.length > 0) {
 			noteRewritten(this._editor, { scenePath, files });

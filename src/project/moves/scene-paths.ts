@@ -6,7 +6,7 @@ import { findMovedPaths } from "./asset-moves.ts";
 import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
 import type { MovedPath } from "./rewrite/replace-paths.ts";
 
-/** Lets the files of a scene folder that was copied name its own geometry, wherever they name the old folder. */
+/** Makes the files of a copied scene folder refer to the geometry in the copy. */
 async function rewriteSceneFolder(projectFolder: string, scenePath: string, oldNames: string[], newRelativePath: string): Promise<void> {
 	const names = await files.glob("*/*.json", { cwd: scenePath, absolute: true, nodir: true });
 	const moves = oldNames.map((name): MovedPath => [name, { newRelativePath }]);
@@ -18,15 +18,15 @@ async function rewriteSceneFolder(projectFolder: string, scenePath: string, oldN
 	}
 }
 
-/** Makes a scene of its own out of another one, while nobody saves that. */
+/** Copies a scene. The original can't be saved during that time. */
 export async function copyScene(projectFolder: string, from: string, to: string): Promise<void> {
-	// It gets its name when it is complete: nobody would see that half of a scene is missing.
+	// The copy is only renamed when it is complete, since an incomplete scene would look like any other.
 	const draft = getDraftPath(to);
 	try {
 		await withSceneLock(from, () => files.copy(from, draft));
 		await files.remove(paths.join(draft, lockFileName)).catch(() => {}); // where nobody may write there was none
 		const name = paths.relative(projectFolder, from);
-		// Renamed a moment ago, it may know itself by an earlier one.
+		// If the scene was just renamed, its files may still contain its previous path.
 		const earlier = (await findMovedPaths(projectFolder)).filter(([, { newRelativePath }]) => newRelativePath === name);
 		await rewriteSceneFolder(projectFolder, draft, [name, ...earlier.map(([oldPath]) => oldPath)], paths.relative(projectFolder, to));
 		await writeSceneView(projectFolder, to, await readSceneView(projectFolder, from));

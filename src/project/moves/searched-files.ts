@@ -5,20 +5,20 @@ import type { PathReplacers } from "./rewrite/path-replacers.ts";
 import type { MovedPath } from "./rewrite/replace-paths.ts";
 import type { RewriteReply } from "./rewrite/rewrite-files.ts";
 
-/** Which files were looked through for old paths of which moves: most need no second look. */
+/** Remembers which files were searched for which old paths, since most haven't changed at the next search. */
 export class SearchedFiles {
-	/** Numbers of the moves that were looked for last, in the order in which they came. */
+	/** The moves of the last search, numbered in the order in which they were made. */
 	private _moves = new Map<string, number>();
 	private _count = 0;
-	/** How files lay on the disk then, and how many moves there were. */
+	/** For each searched file, its state at that time and the number of moves until then. */
 	private readonly _files = new Map<string, { size: number; modified: number; count: number }>();
-	/** How many there were when these moves were looked for: more can come while files are being read. */
+	/** The number of moves until each search, since further ones can be made during a search. */
 	private readonly _counts = new WeakMap<MovedPath[], number>();
 
-	/** The files with the moves for which each is to be looked through. */
+	/** Groups the files by the moves for which they must still be searched. */
 	select(files: ReadonlyMap<string, FileInfo>, moves: MovedPath[]): { moves: MovedPath[]; paths: string[] }[] {
 		const keys = moves.map(([oldPath, { newRelativePath }]) => `${oldPath}\n${newRelativePath}`);
-		// One that was taken back meanwhile and happens again is a new one: files name the old path once more.
+		// A move that was reverted and made again gets a new number, because files refer to the old path again.
 		const numbers = keys.map((key) => this._moves.get(key) ?? this._count++);
 		this._moves = new Map(keys.map((key, index) => [key, numbers[index]!]));
 		this._counts.set(moves, this._count);
@@ -35,7 +35,7 @@ export class SearchedFiles {
 			.filter(({ moves }) => moves.length > 0);
 	}
 
-	/** Those in a folder of the project that name something by an old path. */
+	/** Finds files in a folder that refer to old paths. */
 	async search(projectFolder: string, folder: string, moves: MovedPath[], replacers: PathReplacers): Promise<RewriteReply> {
 		const listed = [...(await listFiles(folder))].map(([name, info]) => [paths.join(folder, name), info] as const);
 		const files = new Map(listed.filter(([path]) => namesOthers(paths.relative(projectFolder, path))));
@@ -52,7 +52,7 @@ export class SearchedFiles {
 		return found;
 	}
 
-	/** It names nothing by an old path of these moves, which were looked for. */
+	/** Remembers that the file has no references to the old paths of these moves. */
 	note(path: string, { size, modified }: FileInfo, moves: MovedPath[]): void {
 		this._files.set(path, { size, modified, count: this._counts.get(moves) ?? 0 });
 	}

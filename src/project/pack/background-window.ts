@@ -4,8 +4,8 @@ import { createLightCluster } from "../../tools/light/cluster.ts";
 import { enablePhysics } from "../../tools/scene/physics.ts";
 
 /**
- * Stands in for an editor window where a scene is only read and exported: it has a scene that nobody draws, and the settings of
- * the real window, whose console takes all but failures. End it with its engine.
+ * A replacement for the editor window to read and export a scene in the background. The scene is never drawn; settings are those
+ * of the real window, whose console shows warnings and progress. Errors go to `onFailure`. Dispose its engine at the end.
  */
 export function createBackgroundWindow({ state, layout }: EditorWindow, onFailure: (message: unknown) => void): EditorWindow {
 	const engine = new NullEngine();

@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { listFiles } from "../export/files.ts";
 
-/** Those that the user keeps out of the game are `leftOut`. */
+/** All scenes of a project. `leftOut` are those that the user has excluded from the game. */
 export async function findScenes(projectFolder: string): Promise<{ scenes: string[]; leftOut: string[] }> {
 	const assets = paths.join(projectFolder, "assets");
 	const found = [...(await listFiles(assets)).keys()].flatMap((name) => /^(.*\.scene)\/config\.json$/i.exec(name)?.[1] ?? []);

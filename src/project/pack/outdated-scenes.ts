@@ -8,8 +8,8 @@ import { packScene } from "./pack.ts";
 let running: Promise<void> | null = null;
 
 /**
- * A game goes on to other scenes than the one that was played: those that nobody has saved here, copies and the work of colleagues,
- * have no game yet, or an older one. So have those whose effects, materials or menus were edited since.
+ * Exports the other scenes of the project before a game starts, since it may load them. Scenes that were copied or changed by
+ * colleagues, and those whose materials, effects or GUIs have changed, were not exported by a save.
  */
 export function packOutdatedScenes(editor: EditorWindow, projectFolder: string, openScene: string): Promise<void> {
 	running ??= packThem(editor, projectFolder, openScene).finally(() => {

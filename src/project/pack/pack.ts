@@ -22,7 +22,7 @@ const scenesShare = 50;
 
 const noProgress = { step() {}, setName() {} };
 
-/** Returns what could not be done; each failure costs only itself. Rejects when it was canceled. */
+/** Returns a message for each failure. One doesn't stop the others. Rejects when it was canceled. */
 export async function packProject(editor: EditorWindow, projectFolder: string, options: PackOptions = {}): Promise<string[]> {
 	const { cancellationToken: token = new CancellationToken(), onProgress = () => {}, onStepChanged = () => {} } = options;
 	const failures: string[] = [];

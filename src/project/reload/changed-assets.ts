@@ -14,11 +14,11 @@ import { findChangedMaterialFiles } from "./material-copies.ts";
 import { reloadNodeParticleSystemSets } from "./particle-sets.ts";
 import { reloadChangedLinks } from "./scene-links.ts";
 
-// Nobody tells a window what a pull has changed.
+// A pull or another program can change assets while the scene that uses them is open.
 
 interface FollowedAsset {
 	extension: string;
-	/** How an asset's file names it. */
+	/** The key in the file that identifies the asset. */
 	key: "id" | "uniqueId";
 	/** What the scene shows of such assets, by their names. */
 	listShown(scene: Scene): [name: unknown, content: unknown][];
@@ -27,7 +27,7 @@ interface FollowedAsset {
 	reload(editor: EditorWindow, record: PlainRecord): number | Promise<number>;
 }
 
-/** The scene can't edit these: it always shows what their files say. */
+/** Assets that can't be edited in the scene, so it always shows the content of their files. */
 const followed: FollowedAsset[] = [
 	{
 		extension: ".gui",
@@ -51,7 +51,10 @@ const followed: FollowedAsset[] = [
 	},
 ];
 
-/** Lets the scene show what others have made of its linked scenes, materials, GUIs and effects. Materials that were edited here stay. */
+/**
+ * Updates linked scenes, materials, GUIs and effects in the open scene after others have changed their files. Materials that were
+ * edited here stay.
+ */
 export async function reloadChangedAssets(editor: EditorWindow, projectFolder: string): Promise<void> {
 	let count = await reloadChangedLinks(editor);
 	const { scene } = editor.layout.preview;
@@ -83,7 +86,7 @@ async function followFiles(
 	for (const [path, record] of readable) {
 		const present = JSON.stringify(getContent(record));
 		const isBehind = shown.some(([name, content]) => name === record[key] && JSON.stringify(content) !== present);
-		// Of several with one name nobody knows which is meant.
+		// If several files have the same id, it isn't clear which one the scene uses.
 		if (!isBehind || readable.filter(([, other]) => other[key] === record[key]).length > 1) {
 			continue;
 		}

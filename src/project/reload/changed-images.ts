@@ -9,8 +9,8 @@ import { loadFrom, reloadImage } from "./textures.ts";
 const imagesAtOnce = 4;
 
 /**
- * Lets the scene show what paint programs and pulls have made of its images since they were loaded: of all, or of one file.
- * An image that is still being written keeps its previous version, and is checked again next time. Returns how many have changed.
+ * Updates textures whose image files have changed since they were loaded, or only those of one file. If a file is still being
+ * written, the previous version stays visible until the next check. Returns the number of changed files.
  */
 export async function reloadChangedImages(scene: Scene, path?: string): Promise<number> {
 	const shown = listShown(scene, "textures").flatMap(({ internalTexture }) => {
@@ -36,8 +36,8 @@ export async function reloadChangedImages(scene: Scene, path?: string): Promise<
 }
 
 /**
- * Shows images that were missing when they were to be loaded, and have come back since: from the trash, or by a pull. What can't be
- * read is tried again once the file has changed: it was only half there.
+ * Loads images that were missing before, and exist now. An image that can't be read is tried again once its file has changed,
+ * since it may have been incomplete.
  */
 export async function showReturnedImages(scene: Scene): Promise<void> {
 	const failed = listShown(scene, "textures").flatMap((texture) => {

@@ -5,7 +5,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 
-/** The layout of a GUI that has changed, by its number. Each link that shows it has a copy. */
+/** Updates a GUI whose file has changed, including its copies in linked scenes. */
 export function reloadGuiTexture({ layout: { preview } }: EditorWindow, data: PlainRecord): number {
 	let count = 0;
 	for (const gui of preview.scene ? listShown(preview.scene, "textures") : []) {

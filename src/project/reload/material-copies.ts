@@ -16,13 +16,13 @@ import { changeLook, completeLook } from "./replace-material.ts";
 interface Source {
 	/** The file's number. The copy may have had to take another one. */
 	uniqueId: number;
-	/** The scene's own material, once the copy looks as that does. */
+	/** The scene's own material whose look the copy has; absent if it has that of the file. */
 	own?: Material;
 }
 
 const sources = new WeakMap<Material, Source>();
 
-/** Digests of what files said when something was last read from them for a link, by their numbers. */
+/** Digests of material files at the time when they were last read for a link, by the materials' `uniqueId`. */
 const seenContents = new WeakMap<Scene, Map<number, number>>();
 
 function noteContent(scene: Scene, record: PlainRecord): void {
@@ -36,7 +36,7 @@ function isNews(scene: Scene, record: PlainRecord): boolean {
 	return before !== undefined && before !== digestRecord(record);
 }
 
-/** What others have made of the files whose materials the scene shows. */
+/** The material files of the scene that others have changed. */
 export async function findChangedMaterialFiles(scene: Scene, projectFolder: string): Promise<PlainRecord[]> {
 	if (!seenContents.has(scene) && getSceneFiles(scene).materialContents.size === 0) {
 		return [];
@@ -46,8 +46,8 @@ export async function findChangedMaterialFiles(scene: Scene, projectFolder: stri
 }
 
 /**
- * Says of the materials that a link has brought from which files they are: they must still have the numbers of their own scene.
- * Returns what these files say, as far as the scene has seen other versions of them.
+ * Remembers from which files the materials of a new link come. Call it before these get new ids. Returns the records of files
+ * that have changed since they were last read.
  */
 export function noteMaterialFiles({ materials, scene }: AssetContainer, stored: ReadonlyMap<number, PlainRecord>): PlainRecord[] {
 	const news: PlainRecord[] = [];
@@ -68,7 +68,7 @@ export function noteMaterialFiles({ materials, scene }: AssetContainer, stored: 
 /** The number of the file from which a link's material comes. */
 export const getFileNumber = (copy: Material): number | undefined => sources.get(copy)?.uniqueId;
 
-/** What links show of the material with this file. */
+/** All copies in linked scenes of the material in this file. */
 export const listCopies = (scene: Scene, uniqueId: number): Material[] =>
 	listShown(scene, "materials").filter((material) => getFileNumber(material) === uniqueId);
 
@@ -87,16 +87,16 @@ export function applyFileLook(scene: Scene, record: PlainRecord): number {
 	return copies.length;
 }
 
-/** What an edit has touched that is neither node nor material may be part of any material, such as a texture. */
+/** Tells whether an edit may have changed a material. If another object was edited, such as a texture, it may be part of any material. */
 function createTest(edited: ReadonlySet<object> | null): (material: Material) => boolean {
 	const isPart = (object: object) => !isNode(object) && !(object instanceof Material);
 	return edited && ![...edited].some(isPart) ? (material) => edited.has(material) : () => true;
 }
 
 interface Behind {
-	/** Copies that may look otherwise than the scene's own material, by that one. */
+	/** The scene's own materials, with the copies that have to be updated. */
 	followers: Map<Material, Material[]>;
-	/** Numbers of files whose material the scene had itself, and has no more. */
+	/** Files whose material was removed from the scene itself, so that copies have to look like the file again. */
 	left: Set<number>;
 }
 
@@ -119,8 +119,8 @@ function findBehind(scene: Scene, edited: ReadonlySet<object> | null): Behind {
 }
 
 /**
- * Lets the copies follow the scene's own materials, as these are without any preview: all of them, or those that an edit has
- * touched and those that have come or gone since.
+ * Gives copies in linked scenes the look of the scene's own materials, without previewed animations. `edited`: only checks these
+ * objects, and materials that were added or removed.
  */
 export async function followMaterials(scene: Scene, edited: ReadonlySet<object> | null = null): Promise<void> {
 	const { followers, left } = findBehind(scene, edited);

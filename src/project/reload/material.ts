@@ -8,7 +8,7 @@ import type { MovedPath } from "../moves/rewrite/replace-paths.ts";
 import { applyFileLook, followMaterials, listCopies } from "./material-copies.ts";
 import { changeLook, completeLook, replaceGraph, replaceMaterial } from "./replace-material.ts";
 
-/** What the window for material graphs has saved. One that couldn't be drawn before may have been repaired there. */
+/** Updates a material after its graph was saved in the window for material graphs, even if the graph couldn't be drawn before. */
 export function followNodeMaterial(editor: EditorWindow, data: PlainRecord): void {
 	const { scene } = editor.layout.preview;
 	const own = scene && findOwn(scene, "materials", "uniqueId", data.uniqueId);
@@ -19,8 +19,8 @@ export function followNodeMaterial(editor: EditorWindow, data: PlainRecord): voi
 }
 
 /**
- * Shows what the file of a material says, also on what links show. Returns how many materials of the scene do. `stored` is the file's
- * record, should that still name something by an old path.
+ * Updates the materials that come from a file, including those of linked scenes, and returns their number. `stored` is the record
+ * in the file, if that still contains old paths of moved assets.
  */
 export function reloadMaterial(editor: EditorWindow, data: PlainRecord, stored = data): number {
 	const { preview, inspector } = editor.layout;
@@ -45,10 +45,7 @@ export function reloadMaterial(editor: EditorWindow, data: PlainRecord, stored =
 	return 1 + listCopies(scene, data.uniqueId).length;
 }
 
-/**
- * A link was read, and has shown that these files have changed. What else comes from them follows, but for those of the scene's own
- * materials that were changed here.
- */
+/** Updates all materials that come from these changed files, except for the scene's own ones that were edited here. */
 export function followMaterialFiles(editor: EditorWindow, scene: Scene, changed: readonly PlainRecord[], moves: MovedPath[]): void {
 	for (const stored of changed) {
 		const own = findOwn(scene, "materials", "uniqueId", stored.uniqueId);
@@ -65,7 +62,7 @@ export function followMaterialFiles(editor: EditorWindow, scene: Scene, changed:
 				reloadMaterial(editor, record, stored);
 			}
 		} catch {
-			// A graph that can't be drawn: the reading of the link has told of it, and the others keep their look.
+			// The graph can't be drawn. That was reported when the link was read, and the other materials stay as they are.
 		}
 	}
 }

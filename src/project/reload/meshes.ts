@@ -14,8 +14,8 @@ import { listOwn } from "../../tools/scene/contents.ts";
 export const sourceAssetMetadataKey = "editorSourceAsset";
 
 /**
- * On all nodes that came with it, as their number; `true` in older scenes. What has none was hung there by the user, and stays when
- * the model is read again.
+ * On all other nodes of such a model, with a number; `true` in older scenes. Children without it were added by the user, and are
+ * kept when the model is read again.
  */
 const partKey = "editorSourceAssetPart";
 
@@ -30,8 +30,8 @@ export function linkToSourceAsset(root: Node, relativePath: string): void {
 }
 
 /**
- * What came with the file, as far as it hangs where it came. Copies have the number of their source, and are the user's, wherever
- * they hang: the source is older.
+ * The nodes that came with the file, except for those that were moved elsewhere. Of several nodes with the same number, only the
+ * oldest came with the file, and the others are the user's copies.
  */
 function listParts(root: Node): Node[] {
 	const all = root.getDescendants();
@@ -69,8 +69,8 @@ const listRoots = ({ meshes, transformNodes, lights }: AssetContainer): Node[] =
 let running: Promise<unknown> = Promise.resolve();
 
 /**
- * Reads the file again for each model that follows it, and replaces the old one with the new one. One after the other: of two at
- * once, as an agent and the watcher of its files may ask, one would find no model any more.
+ * Reads the file again for each model that follows it, and replaces the old one by the new one. Only one call runs at a time,
+ * since an agent and the watcher of its files may request the same reload.
  */
 export function reloadMeshes(editor: EditorWindow, relativePath: string, absolutePath: string): Promise<number> {
 	const reload = running.then(() => replaceMeshes(editor, relativePath, absolutePath));
@@ -127,7 +127,7 @@ function pairParts(previous: readonly Node[], present: readonly Node[]): [previo
 
 const isPlaced = (node: Node): node is Placed => isAbstractMesh(node) || isAnyTransformNode(node);
 
-/** The file says how a part looks and where it is. What the user has said of it stays. */
+/** Look and transform come from the file. Metadata that the user has added is kept. */
 function keepSettings(node: Node, previous: Node): void {
 	const scripts = previous.metadata?.scripts ?? node.metadata?.scripts;
 	node.metadata = { ...previous.metadata, ...node.metadata, ...(scripts && { scripts }) };
@@ -138,7 +138,7 @@ function keepSettings(node: Node, previous: Node): void {
 	}
 }
 
-/** Tracks, a body and particles were given to the object, so they don't end with its previous model. */
+/** Passes on what the user has added to the previous object: animation tracks, a physics body and particles. */
 function takeOver(node: Node, previous: Node): void {
 	const animated = new Set(previous.animations.map(({ targetProperty }) => targetProperty));
 	node.animations = [...previous.animations, ...node.animations.filter(({ targetProperty }) => !animated.has(targetProperty))];
@@ -160,8 +160,8 @@ const hasGifts = (part: Node): boolean =>
 	part.animations.length > 0 || part.metadata?.scripts?.length > 0 || (isPlaced(part) && part.physicsAggregate !== null);
 
 /**
- * Nodes follow the successor of what they hung on. Without one they stay where they are, below another parent; what the editor
- * keeps there itself ends.
+ * Gives nodes a new parent in place of one that is removed. If there is no successor, they keep their world transform below
+ * `otherwise`, and the editor's own nodes are removed.
  */
 function handOn(nodes: readonly Node[], successor: Node | undefined, otherwise: Node | null): void {
 	for (const node of nodes) {
@@ -175,7 +175,7 @@ function handOn(nodes: readonly Node[], successor: Node | undefined, otherwise: 
 	}
 }
 
-/** The new model becomes the old one to all that know it: transform, name, ids, and what the user has given to it or hung below. */
+/** Replaces a model. The new one gets the transform, name and ids of the old one, and everything that the user has added to it. */
 function replaceHierarchy({ layout: { preview, inspector, animations, console } }: EditorWindow, oldRoot: Root, newRoot: Root): void {
 	const { scene } = preview;
 	takePlace(newRoot, oldRoot);
@@ -196,7 +196,7 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 	}
 	const oldMeshes = [...oldNodes].filter(isMesh);
 
-	// Instances end with their mesh, and all below them with them; those that the user has put elsewhere come again.
+	// Instances are disposed with their mesh, so those that the user has created are created again.
 	const instances: [previous: Node, instance: Node][] = [];
 	const lost = oldParts.filter((part) => !successors.has(part) && hasGifts(part));
 	for (const mesh of oldMeshes) {
@@ -218,7 +218,7 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 		console.warn(`The new version of "${newRoot.name}" no longer contains ${names}: removed, with all tracks, scripts and physics bodies.`);
 	}
 	castSameShadows(instances);
-	// Once all have their transforms: bodies are as large as their nodes.
+	// Only now, because the size of a body depends on the final transform.
 	const replaced = [...successors, ...instances];
 	for (const [previous, node] of replaced) {
 		takeOver(node, previous);
@@ -227,7 +227,7 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 	const belongings = new NodeDependencies(oldNodes, oldMeshes);
 	const isShown = isNode(inspector.state.editedObject) && oldNodes.has(inspector.state.editedObject);
 	oldRoot.dispose();
-	// Only now: two objects of one number would take each other's files.
+	// Only after the old model was disposed, since two objects with the same id would replace each other's files.
 	for (const { node, id, uniqueId } of renumbered) {
 		Object.assign(node, { id, uniqueId });
 	}
@@ -236,7 +236,7 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 		inspector.setEditedObject(newRoot);
 		preview.gizmo.setAttachedObject(newRoot);
 	} else if (oldNodes.has(animations.state.animatable as Node)) {
-		// Beside a material, say. Tracks that are added there would be lost.
+		// The animation editor can show another object than the inspector.
 		animations.setEditedObject(successors.get(animations.state.animatable as Node) ?? newRoot);
 	}
 }

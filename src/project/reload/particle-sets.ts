@@ -4,7 +4,7 @@ import { normalizeNodeParticleSystemSetUniqueIds } from "../../tools/block-ids.t
 import { isNodeParticleSystemSetMesh } from "../../tools/guards/particles.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 
-/** Builds all effects anew that came from the file with this `id`. */
+/** Builds all effects again that come from the file with this `id`. */
 export async function reloadNodeParticleSystemSets({ layout: { preview } }: EditorWindow, data: PlainRecord): Promise<number> {
 	const meshes = (preview.scene ? listShown(preview.scene, "meshes") : [])
 		.filter(isNodeParticleSystemSetMesh)

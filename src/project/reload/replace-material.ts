@@ -42,7 +42,7 @@ export function replaceMaterial(old: Material, data: PlainRecord): Material | nu
 	return material;
 }
 
-/** The textures that a material has got belong to whom it belongs to. Those that it had before end, unless others show them. */
+/** New textures of a material belong to the same link as the material. Previous ones are disposed if nothing else uses them. */
 function endPreviousTextures(material: Material, previous: readonly BaseTexture[]): void {
 	const textures = material.getActiveTextures();
 	const link = getOwner(material);
@@ -56,7 +56,7 @@ function endPreviousTextures(material: Material, previous: readonly BaseTexture[
 	}
 }
 
-/** All that a material says which is read from this record: files may leave out what is usual. */
+/** Adds the default values to a material's record, since files may leave them out. */
 export function completeLook(record: PlainRecord): PlainRecord {
 	const sample = record.customType === "KORVALE.NodeMaterial" ? null : Material.Parse(record, createScratch().scene);
 	if (!sample) {
@@ -68,7 +68,7 @@ export function completeLook(record: PlainRecord): PlainRecord {
 	return look;
 }
 
-/** Numbers of textures tell nothing of a look. */
+/** The ids of textures don't affect how a material looks. */
 const toText = (value: unknown) => JSON.stringify(value, (key, part) => (key === "uniqueId" ? undefined : part));
 
 /**
@@ -92,7 +92,7 @@ export function changeLook(material: Material, look: PlainRecord): Material {
 	const textures = material.getActiveTextures();
 	const values: PlainRecord = material;
 	const colors = Object.entries(values).filter(([key, value]) => changed.includes(key) && isColor3(value));
-	// Records without these leave what is there.
+	// `_readRecord` keeps the present values when the record has none.
 	material.metadata = wanted.metadata ? material.metadata : null;
 	material.animations = wanted.animations ? material.animations : null;
 	material._readRecord(Object.fromEntries(changed.map((key) => [key, wanted[key]])), getProjectAssetsRootUrl() ?? "");

@@ -4,7 +4,7 @@ import { onEditedObservable } from "../../tools/undoredo.ts";
 import { reloadChangedImages, showReturnedImages } from "./changed-images.ts";
 import { showReturnedScenes } from "./scene-links.ts";
 
-/** The open scene shows what was missing when it was opened, as soon as the files are back. */
+/** Shows images and linked scenes that were missing when the scene was opened, if their files exist now. */
 export async function showReturned(editor: EditorWindow): Promise<void> {
 	const { scene } = editor.layout.preview;
 	if (scene) {
@@ -12,7 +12,7 @@ export async function showReturned(editor: EditorWindow): Promise<void> {
 	}
 }
 
-/** The same, and what other programs have made of images. These may still be writing while the assets browser lists a folder. */
+/** The same, and updates images that other programs have changed. */
 export async function showChangedFiles(editor: EditorWindow): Promise<void> {
 	const { preview } = editor.layout;
 	if (preview.scene && !isRenderingVideo()) {

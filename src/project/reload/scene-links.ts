@@ -14,7 +14,7 @@ import { hasScene, listSceneFiles } from "../scene-folder.ts";
 
 const running = new Set<Promise<void>>();
 
-/** A scene was saved elsewhere: its links show the new version. */
+/** Reads a scene that was saved in another window again, for all links to it. */
 export async function reloadSceneLinks(editor: EditorWindow, scenePath: string): Promise<number> {
 	const { scene } = editor.layout.preview;
 	const projectFile = projectConfiguration.path;
@@ -25,7 +25,7 @@ export async function reloadSceneLinks(editor: EditorWindow, scenePath: string):
 	listRemovedLinks()
 		.filter(({ relativePath }) => relativePath === name)
 		.forEach(noteOutdated);
-	// A link that was refused when the scene was opened would be so again.
+	// Links that would make a circle are never read.
 	const isRefused = (link: SceneLinkNode) => !link.content && getChain(editor, link).includes(name);
 	const links = listLinks(scene).filter((link) => link.relativePath === name && !isRefused(link));
 	await readAnew(editor, links);
@@ -45,7 +45,7 @@ export async function showReturnedScenes(editor: EditorWindow): Promise<void> {
 	}
 }
 
-/** Nobody tells this window which scenes a pull has changed. */
+/** Checks which linked scenes were changed, for instance by a pull, and reads these again. */
 export async function reloadChangedLinks(editor: EditorWindow): Promise<number> {
 	const { scene } = editor.layout.preview;
 	const projectFile = projectConfiguration.path;
@@ -54,7 +54,8 @@ export async function reloadChangedLinks(editor: EditorWindow): Promise<number> 
 	for (const name of names) {
 		const scenePath = paths.join(paths.dirname(projectFile!), name); // names are only collected in a project
 		const present = await listSceneFiles(scenePath).catch(() => new Map());
-		// Another one may have brought the new version, or taken the link away. Without files there is nothing newer to show.
+		// The reload of another scene may have updated or removed the link meanwhile. A scene without files was deleted, so its
+		// last version stays visible.
 		if (present.has("config.json") && listLinks(scene!).some((link) => link.relativePath === name && isBehindFiles(link, present))) {
 			count += await reloadSceneLinks(editor, scenePath);
 		}
@@ -62,7 +63,7 @@ export async function reloadChangedLinks(editor: EditorWindow): Promise<number> 
 	return count;
 }
 
-/** Reads the links anew that came back with something old. Saves and exports wait until all links are read. */
+/** Updates links that an undo has restored with outdated content. Resolves when no link is being read any more, for saves and exports. */
 export async function completeLinks(editor: EditorWindow): Promise<void> {
 	const returned = takeReturned(editor.layout.preview.scene!);
 	if (returned.length > 0) {
@@ -73,7 +74,7 @@ export async function completeLinks(editor: EditorWindow): Promise<void> {
 	}
 }
 
-/** Those that the history can bring back, alone or with what they hang on. */
+/** Links that an undo or redo can restore, also as children of other nodes. */
 function listRemovedLinks(): SceneLinkNode[] {
 	const touched = new Set(stack.flatMap(({ objects = [] }) => objects));
 	const removed = [...touched].filter(isNode).filter((node) => !node._isInScene && !node.isDisposed());
@@ -87,7 +88,7 @@ function readAnew(editor: EditorWindow, links: readonly SceneLinkNode[]): Promis
 }
 
 async function readEach(editor: EditorWindow, links: readonly SceneLinkNode[]): Promise<void> {
-	// One may end with another that is read before it.
+	// A link can be removed while the ones before it are read.
 	for (const link of links) {
 		if (!link._isInScene) {
 			noteOutdated(link);

@@ -7,7 +7,7 @@ import { listShown } from "../../tools/scene/contents.ts";
 
 const toPath = (url: string | null) => url?.replaceAll("\\", "/").replace(/\?.*$/, "");
 
-/** Of a sky and the like: a cube texture. */
+/** Environment maps, which are cube textures. */
 const isReloadableCube = (texture: BaseTexture): texture is CubeTexture => texture.isCube && "reload" in texture;
 
 interface Ends {
@@ -15,7 +15,7 @@ interface Ends {
 	onError(message: string): void;
 }
 
-/** Fails when the image is damaged: then everybody goes on showing the previous one. */
+/** Fails if the image is damaged, before any texture has lost its previous one. */
 async function tryTexture(load: (ends: Ends) => BaseTexture): Promise<void> {
 	let trial: BaseTexture | undefined;
 	try {
@@ -42,7 +42,7 @@ export function loadFrom(urls: ReadonlyMap<BaseTexture, string>): void {
 export const reloadTextures = async ({ layout: { preview } }: EditorWindow, absolutePath: string): Promise<number> =>
 	preview.scene ? reloadImage(preview.scene, absolutePath) : 0;
 
-/** All textures that show the image. Its bytes are handed over: a URL could lead to a copy in the browser's cache. */
+/** Updates all textures that show this image. It is passed as bytes, because the browser could take a URL from its cache. */
 export async function reloadImage(scene: Scene, absolutePath: string): Promise<number> {
 	const folder = projectConfiguration.path && paths.dirname(projectConfiguration.path);
 	const names = [absolutePath, folder && paths.relative(folder, absolutePath)];
@@ -54,7 +54,7 @@ export async function reloadImage(scene: Scene, absolutePath: string): Promise<n
 		return 0;
 	}
 	const engine = scene.getEngine();
-	// First: what is written while it is read counts as a change.
+	// Read the tag first, so that a change while the file is being read is noticed next time.
 	const [tag = null] = await files.getTags([absolutePath]);
 	const buffer = await files.read(absolutePath);
 	if (flat.length > 0) {

@@ -4,8 +4,8 @@ import { findScenes } from "../find-scenes.ts";
 import { IncompleteGameError, pack } from "./index.ts";
 
 /**
- * Brings a game up to date before it starts or is built: what is generated isn't shared with colleagues. Players can do without a
- * texture that is missing, but not without a scene.
+ * Updates a project's game before it is started or built without the editor, because generated files aren't shared through git.
+ * Only fails if a whole scene is missing, and not for single assets.
  */
 export async function refreshGame(projectFolder: string): Promise<void> {
 	try {

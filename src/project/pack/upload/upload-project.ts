@@ -7,7 +7,7 @@ import { reasonOf } from "../../../tools/reason.ts";
 
 export interface UploadRequest {
 	projectFolder: string;
-	/** Region, URL and credentials of the storage. What is missing stands in the project's .env file. */
+	/** Region, URL and credentials of the storage. Missing values are read from the project's .env file. */
 	storage?: UploadOptions;
 }
 
@@ -15,7 +15,7 @@ export type UploadProgress = { progress: number } | { message: string; success?:
 
 type ReadFile = (path: string) => Promise<Uint8Array>;
 
-/** Uploads what was generated for a project's game. `tell` hears how far it is, and how it ended. */
+/** Uploads the generated files of a project's game. `tell` is called with the progress and the result. */
 export async function uploadProject(
 	{ projectFolder, storage }: UploadRequest,
 	read: ReadFile,
