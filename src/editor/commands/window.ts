@@ -1,4 +1,5 @@
 import { currentWindow } from "desktop-shell/page";
+import { waitNextAnimationFrame } from "../../tools/tools.ts";
 import type { Command } from "../commands.ts";
 import { giveKeyboardToScene } from "../keyboard-scope.ts";
 import { leaveTerminalKeys } from "../leave-terminal.tsx";
@@ -13,11 +14,15 @@ export const commands: Record<string, Command> = {
 		...leaveTerminalKeys,
 		text: "Leave Terminal",
 		isEnabled: () => document.activeElement?.closest(".terminal-area") != null,
-		run: ({ layout }) => {
-			// The terminal may fill the window.
-			layout.selectTab("preview");
+		run: async ({ layout }) => {
+			(document.activeElement as HTMLElement).blur(); // it is in a terminal
 			giveKeyboardToScene();
-			layout.preview.takeKeyboard();
+			// The terminal may fill the window, and then the viewport can only take the focus once it is back.
+			layout.selectTab("preview");
+			await waitNextAnimationFrame();
+			if (document.activeElement === document.body) {
+				layout.preview.takeKeyboard();
+			}
 		},
 	},
 	"minimize-window": { run: () => currentWindow.minimize() },
