@@ -436,6 +436,8 @@ test("the terminal is the agent's: keys, sizes, colours, and what is dropped on 
 	await editor.keys("Control+B", "Control+C", "Control+G", "Control+O", "Control+R", "Control+T", "Control+Z", "Escape", "Tab", "Delete");
 	await expect.poll(() => typed().slice(before)).toBe("\x02\x03\x07\x0f\x12\x14\x1a\x1b\t\x1b[3~");
 	expect([await row("throne").count(), application.dialogs.open]).toEqual([1, 0]);
+	await editor.keys("F6");
+	await expect.poll(() => editor.page.evaluate(() => document.activeElement?.localName)).toBe("canvas");
 
 	// Each new size makes it draw all anew.
 	const sizes = () => assistant.facts().filter(({ size }) => size).length;
