@@ -628,7 +628,7 @@ test("in a project that isn't trusted the user is asked before anything of it ru
 	await editor.page.evaluate(([key, trusted]) => localStorage.setItem(key!, trusted!), [key, trusted]);
 });
 
-test("the user's history stays his, and what he types", async () => {
+test("the user's undo history and what they type are left alone", async () => {
 	const count = async () => (await agent.call("get_active_scene"))["meshCount"];
 	const before = await count();
 	await editor.click("Add", "Box Mesh");

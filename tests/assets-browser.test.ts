@@ -17,7 +17,7 @@ async function open(fixture: string, files: Record<string, string> = {}, { trust
 		mkdirSync(dirname(join(folder, path)), { recursive: true });
 		writeFileSync(join(folder, path), text);
 	}
-	// The user's code editor and his browser write down what they were asked to open.
+	// The user's code editor and browser write down what they were asked to open.
 	for (const program of ["code", "xdg-open"]) {
 		const path = join(application.dialogs.programs, program);
 		writeFileSync(path, `#!/bin/sh\nprintf '%s\\n' "$#" "$@" > "${application.folder}/opened-by-${program}"\n`);
@@ -176,7 +176,7 @@ test("after a file was removed, Ctrl+Z among the files leaves the scene alone", 
 	await expect.poll(() => viewport.field("Position x")).toBe(before);
 });
 
-test("whoever types a value while files move keeps the keyboard", async () => {
+test("users who type a value while files are moved keep the keyboard", async () => {
 	const { window, browser } = await open("every-kind", { "assets/a.txt": "a", "assets/notes/b.txt": "b" });
 	await browser.browse("assets");
 	await browser.cell("a.txt").click();
@@ -334,7 +334,7 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	expect(await window.page.getByText("Updating assets links...").count()).toBe(0);
 });
 
-test("whoever copies and pastes among the files means them, by key and by menu", async () => {
+test("copy and paste apply to files while the focus is among them, by key and by menu", async () => {
 	const { window, browser, trash } = await open("every-kind", { "assets/a.txt": "a", "assets/b.txt": "b", "assets/sub/c.txt": "c" });
 	await window.select("Sphere");
 	const { editor } = await Viewport.of(window);

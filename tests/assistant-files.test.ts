@@ -62,7 +62,7 @@ beforeAll(async () => {
 	await editor.page.getByTestId("graph").getByText("Menu", { exact: true }).waitFor();
 }, 180_000);
 
-test("what the agent writes shows by itself, and nobody's work is disturbed", async () => {
+test("files that the agent writes are shown at once, without disturbing the user's work", async () => {
 	await editor.select("Sphere");
 	await editor.type(editor.page.getByTestId("inspector").getByLabel("Position y"), "77");
 

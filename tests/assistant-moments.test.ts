@@ -56,7 +56,7 @@ async function openProject(file: string) {
 	await editor.click("Continue");
 }
 
-test("whatever the user does while an agent is looked for, prepared or started: his last wish counts", async () => {
+test("whatever the user does while an agent is looked for, prepared or started: the last request counts", async () => {
 	await searchesAfter(() => assistant.toggle());
 	await startAnew();
 	await isRunning();
@@ -133,7 +133,7 @@ test("two windows share the plug-in of an agent, and the last one takes it along
 	}
 	expect(readdirSync(join(plugin, ".sessions"))).toHaveLength(2);
 
-	// In a terminal of his own the user's agent loads the plug-in, too. It does no harm there.
+	// In a terminal outside the editor, the user's agent loads the plug-in, too. It does no harm there.
 	const env = { HOME: home, PATH: process.env.PATH!, TERM: "xterm-256color", COLORTERM: "truecolor" };
 	const own = spawn(join(home, ".local/bin/agy"), [], { env, cwd: application.folder, cols: 80, rows: 24 });
 	let output = "";

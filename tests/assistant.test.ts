@@ -17,7 +17,7 @@ const temporary = privateTemporaryFolder(application);
 let editor: TestWindow;
 let assistant: AssistantPanel;
 
-/** What the user has set up for his agents himself. */
+/** The user's own settings for their agents. */
 const ownSettings = {
 	".claude/settings.json": '{ "model": "opus" }\n',
 	".claude.json": "{}",
@@ -86,7 +86,7 @@ const rests = () =>
 
 const row = (name: string) => editor.page.getByTestId("graph").getByRole("treeitem", { name, exact: true });
 
-test("a first wish: the user's agent builds before his eyes, and goes on in a hidden panel", async () => {
+test("a first request: the user sees their agent build, and it goes on in a hidden panel", async () => {
 	expect(await editor.page.getByText("AI Assistant").count()).toBe(0);
 	assistant = await AssistantPanel.allow(editor);
 	await editor.click("Views");

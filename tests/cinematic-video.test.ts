@@ -125,7 +125,7 @@ test("a video shows the viewport's pictures, without helpers, and leaves nothing
 	await awaitUsualSize();
 }, 600_000);
 
-test("a large video has its size, also while nobody sees the viewport", async () => {
+test("a large video has its size, even if the viewport is hidden", async () => {
 	const { page } = cinematic.editor;
 	const hidden = await page.addStyleTag({ content: "[data-testid=preview] { display: none !important; }" });
 	const session = await page.context().newCDPSession(page);

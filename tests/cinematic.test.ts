@@ -88,7 +88,7 @@ const readScene = () =>
 
 test("keys of all kinds are added, dragged and edited, and the scene stays the user's", async () => {
 	await cinematic.closeCinematic();
-	// The user goes on where he has opened it.
+	// The user goes on where they have opened it.
 	await editor.page.getByTestId("assets-browser").waitFor();
 	await editor.save();
 	const [before, rest] = [readScene(), await cinematic.positionOf("Sphere")];

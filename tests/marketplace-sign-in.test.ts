@@ -72,7 +72,7 @@ async function openChair(window: TestWindow): Promise<void> {
 
 const notice = (window: TestWindow, text: string | RegExp) => window.page.locator("[data-sonner-toast]").getByText(text).last();
 
-test("who signs in may load models, and his token stays a secret", async () => {
+test("users who sign in may load models, and their token stays a secret", async () => {
 	const { application, page } = editor;
 	await editor.sees("Scene loaded and editor is ready.");
 	await openChair(editor);
@@ -142,7 +142,7 @@ test("who signs in may load models, and his token stays a secret", async () => {
 	editor = await application.editor(editor.projectFile);
 	await openChair(editor);
 	await editor.sees("GLTF");
-	// Signed out, he is shown nothing of what he could load before, even when the service can't be asked.
+	// After signing out, users see none of the models that they could load before, even when the service doesn't answer.
 	services.spoil("/v3/models/f00d4711", 500);
 	await editor.click("Marketplace Settings", "Logout");
 	await editor.sees("Not logged in");

@@ -293,7 +293,7 @@ test("of many quick clicks the last one shows", async () => {
 	await editor.sees(/Try searching for something/);
 });
 
-test("downloads go where the user says, and outside the project only after he was asked", async () => {
+test("downloads go where the user says, and outside the project only after they were asked", async () => {
 	const { application, page } = editor;
 	const outside = join(application.folder, "downloads");
 	mkdirSync(outside);

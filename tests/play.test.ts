@@ -242,7 +242,7 @@ test("what is being typed or dragged when a game begins or ends is a step of the
 	await undoTo(before);
 });
 
-test("the keyboard stays with who types while his agent starts a game, and is the game's when he starts it himself", async () => {
+test("users keep the keyboard while their agent starts a game; when they start it themselves, the game gets it", async () => {
 	const { page } = editor;
 	const search = page.getByTestId("graph").getByPlaceholder("Search...");
 	const isInGame = () => page.evaluate(() => document.activeElement?.matches('[data-testid="preview"] canvas'));

@@ -173,7 +173,7 @@ end
 	expect(readPlugins()).toEqual([]);
 });
 
-test("whoever trusts a project only for a plug-in gets its packages first, and can play it then", async () => {
+test("after a project was trusted for a plug-in, its packages are installed first, and it can be played", async () => {
 	const application = new TestApplication();
 	const projectFile = application.copyFixture("every-kind");
 	// In place of the package manager.

@@ -59,7 +59,7 @@ const save = () =>
 		editor.click(editor.page.getByRole("toolbar", { name: "Ragdoll" }).getByRole("menuitem", { name: "File" }), "Save"),
 	);
 
-/** The light character and the orange lines of his bodies: until their shaders are made neither shows. */
+/** The light character and the orange lines of its bodies: until their shaders are made neither shows. */
 async function isDrawn(): Promise<boolean> {
 	const { channels } = await sharp(await editor.page.locator("canvas").last().screenshot()).stats();
 	return channels[0]!.max > 230 && channels[2]!.max > 190;
@@ -87,7 +87,7 @@ test("a character gets bodies, falls, stands up again, and is saved; wrong model
 	await editor.click("Mixamo template");
 	await expect.poll(() => entries().allTextContents()).toEqual(["Pelvis", "Torso", "Head", "Arms", "Forearms", "Up Legs", "Legs", "Feet"]);
 	const standing = await whenStill();
-	// Nothing keeps the CPU busy while he stands, nor a wheel that turns unseen.
+	// Nothing keeps the CPU busy while it stands, nor a wheel that turns unseen.
 	await viewport.rests();
 	expect(await editor.page.evaluate(() => document.getAnimations().length)).toBe(0);
 	const head = await lookAtHead();

@@ -7,7 +7,7 @@ import { openFixture, TestApplication } from "./support/application.ts";
 import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
-// Two people at one folder, as on a shared disk: each has an application, a browser and a profile of his own.
+// Two users open one folder, as on a shared disk: each has their own application, browser and profile.
 
 const copies = 500;
 

@@ -87,7 +87,7 @@ test("keys, wheel and pointer steer the editor's camera", async () => {
 	expect((await viewport.view()).ahead).not.toEqual(panned.ahead);
 });
 
-test("whoever used the toolbar or the palette flies on with the same keys", async () => {
+test("the same keys still fly the camera after the toolbar or the palette was used", async () => {
 	const { page } = editor;
 	await add("Box Mesh");
 	const place = await viewport.toPage([0, 0, 0]);

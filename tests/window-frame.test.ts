@@ -338,7 +338,7 @@ test("the console keeps the last thousand lines, and the place to which the user
 		const entries = console.getEntriesSince(0);
 		return { followed, stayed, text, count: entries.length, first: entries[0], last: entries.at(-1), next: console.nextEntryId };
 	});
-	// The line that he reads stays where it is while an older one goes.
+	// The line that the user reads stays where it is while an older one goes.
 	expect(result.stayed).toBeLessThanOrEqual(50);
 	expect(result).toMatchObject({ followed: true, text: "worked", count: 1000, next: 1002 });
 	expect(result.first).toMatchObject({ id: 2, level: "log", message: "line 2" });

@@ -73,7 +73,7 @@ test("each kind in the list has a file that says how it behaves", () => {
 	expect(listAssetNames().filter((name) => !getKindOfName(name))).toEqual([]);
 });
 
-test("a kind that nobody knows is made, seen, dropped, followed, opened, moved and packed", async () => {
+test("a new kind is made, seen, dropped, followed, opened, moved and packed", async () => {
 	const browser = {
 		props: { editor },
 		state: { browsedPath: inAssets("") },

@@ -86,7 +86,7 @@ test("one line in a menu and one in the table of its topic make a command", () =
 	expect(getCommands().find(({ palette, text }) => palette === "Scene" && text === "Fly the Kite")).toBeDefined();
 });
 
-test("a command that is not enabled doesn't run, whoever asks", () => {
+test("a disabled command never runs, by menu, key or code", () => {
 	state.isBlowing = false;
 	expect(findInWindow()).toMatchObject({ disabled: true });
 	findInWindow()!.action!();
@@ -95,7 +95,7 @@ test("a command that is not enabled doesn't run, whoever asks", () => {
 	expect(flights).toEqual([]);
 });
 
-test("its keys belong to the text that is typed, and to nobody else's keys", () => {
+test("a command only runs for exactly its keys, and not while the user types", () => {
 	expect([press("k", { shiftKey: true }), press("k", { ctrlKey: false }), press("k", { metaKey: true })]).toEqual([false, false, false]);
 	page.style.pointerEvents = "none";
 	expect(press("k")).toBe(false);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { openTestPage } from "../../tests/support/test-page.ts";
 
-test("the viewport shows the icon of a kind that nobody knows, selects by it, and turns to it with a key", async () => {
+test("the viewport shows the icon of a new kind, selects by it, and turns to it with a key", async () => {
 	const { call, page, close } = await openTestPage<typeof import("./new-kind.page.tsx")>("src/kinds/new-kind.page.tsx");
 	await expect.poll(() => call("isReady"), { timeout: 30_000 }).toBe(true);
 	await call("addBeacon", "Near", 100, 0, 0);

@@ -118,7 +118,7 @@ test("a scene folder stores it and gives it back, under its parent", async () =>
 	expect(trouble(other.lines)).toEqual([]);
 });
 
-test("a class that nobody has described is reported once", () => {
+test("a class without a kind is reported once", () => {
 	const error = vi.spyOn(console, "error").mockImplementation(() => {});
 	const stranger = { getClassName: () => "Stranger" };
 	expect([getKind(stranger), getKind(stranger)]).toEqual([undefined, undefined]);

@@ -58,7 +58,7 @@ test("the answer of a sign-in reaches the window that asked last, once, and nobo
 		expect(await call(attempt)).toMatchObject({ status });
 	}
 	if (process.getuid?.() === 0) {
-		expect(await isStrangerRefused(), "he would end the listener, and could take its place").toBe(true);
+		expect(await isStrangerRefused(), "a stranger could end the listener and take its place").toBe(true);
 	}
 	expect(last.send).not.toHaveBeenCalled();
 

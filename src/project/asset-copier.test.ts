@@ -53,7 +53,7 @@ test.each([
 	expect(all.map(without)).toEqual(Array(3).fill(without(record)));
 });
 
-test("what nobody else has keeps every byte, and so does what has no number", async () => {
+test("copies of files whose ids are free, or that have none, keep every byte", async () => {
 	await write("game/assets/a.gui", { uniqueId: 7 });
 	const texts = { "new.gui": '{"uniqueId":  8}', "damaged.gui": "{", "plain.gui": "{}", "picture.png": '{"uniqueId": 7}' };
 	for (const [name, text] of Object.entries(texts)) {

@@ -28,7 +28,7 @@ test("whenever the application ends while a file is replaced, the next opening f
 	expect(readFileSync(inAssets("wood.material"), "utf8")).toBe("new");
 });
 
-test("what somebody is still writing stays, and what other programs hide", async () => {
+test("drafts that are still being written stay, and so do hidden files of other programs", async () => {
 	writeFileSync(inAssets(".recovery.tmp"), "a painting");
 	const [left, growing] = [getDraftPath(inAssets("left")), getDraftPath(inAssets("growing"))];
 	for (const draft of [left, growing]) {

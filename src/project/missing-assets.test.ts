@@ -103,7 +103,7 @@ test.each<[string, string[], RegExp, () => unknown]>([
 	},
 );
 
-test("an effect with a block that nobody knows is named and stays in the folder, and burns again once it is mended", async () => {
+test("an effect with an unknown block is named and stays in the folder, and burns again once it is mended", async () => {
 	const { saved } = await createScene();
 	const name = "nodeParticleSystemSets/campfire.json";
 	const record = await readRecord(name);
@@ -126,7 +126,7 @@ test("an effect with a block that nobody knows is named and stays in the folder,
 	expect(compare(saved, await readFolder())).toEqual([]);
 });
 
-test("whoever removes an asset learns what uses it", async () => {
+test("after removing an asset, users are told what uses it", async () => {
 	await createScene();
 	const wood = { diffuseTexture: { name: "assets/wood.png" } };
 	await writeFile(join(project(), "assets/board.material"), JSON.stringify(wood));

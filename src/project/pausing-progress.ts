@@ -1,7 +1,7 @@
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { SceneProgressComponent, showProgress } from "./progress.tsx";
 
-/** While it is shown the viewport rests: the scene stays as it is, and the page belongs to the job. */
+/** Also pauses the viewport: the scene doesn't change, and the job gets the main thread. */
 export class PausingProgressComponent extends SceneProgressComponent {
 	resumeRendering: () => void = () => {};
 

@@ -7,7 +7,7 @@ import { Progress } from "../ui/progress.tsx";
 /** The bar glides from one value to the next. */
 const redrawInterval = 100;
 
-/** A job that the user must wait for: its name, and a bar. Nothing on the page can be edited meanwhile. */
+/** The progress dialog of a job. It blocks the page, so that nothing can be edited during the job. */
 export class SceneProgressComponent extends Component<{ name: string; container?: HTMLElement }, { name: string; progress: number }> {
 	override state = { name: this.props.name, progress: 0 };
 
@@ -17,7 +17,7 @@ export class SceneProgressComponent extends Component<{ name: string; container?
 	private _progress = 0;
 	private _timer: ReturnType<typeof setTimeout> | undefined;
 
-	/** Adds to the bar, which is full at 100. Thousands of steps are drawn as a few: the page belongs to the job. */
+	/** Adds to the bar, which is full at 100. It isn't redrawn for each of thousands of steps, since that would slow down the job. */
 	step(amount: number): void {
 		this._progress += amount;
 		this._timer ??= setTimeout(() => {
@@ -53,10 +53,10 @@ export class SceneProgressComponent extends Component<{ name: string; container?
 	}
 }
 
-/** A job that is done by then shows nothing: a dialog that flashes up only startles. */
+/** Milliseconds. Shorter jobs show no dialog, since it would only flash. */
 const showDelay = 400;
 
-/** Puts a progress dialog on the page; resolves once it is there. From then on it keeps the user's hands off. */
+/** Shows a progress dialog. Resolves once it blocks the page. */
 export function showProgress<T extends SceneProgressComponent>(
 	Type: new (props: { name: string; container?: HTMLElement }) => T,
 	name: string,
@@ -71,7 +71,7 @@ export function showProgress<T extends SceneProgressComponent>(
 		const show = (component: T | null) => {
 			if (component) {
 				component.unmount = () => {
-					// After the present rendering: a root can't go while it is drawn.
+					// Later, since React can't unmount a root while it renders it.
 					setTimeout(() => {
 						root.unmount();
 						container.remove();

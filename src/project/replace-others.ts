@@ -2,8 +2,8 @@ import { files, system } from "desktop-shell/page";
 import { getDraftPath, takePlace } from "./drafts.ts";
 
 /**
- * Writes a file whose present version is somebody else's work: that goes to the trash. The new one is whole before it takes the
- * place, for on a full disk there would otherwise be none.
+ * Replaces a file by another program, which is moved to the trash. The new file is written completely before that, so that a full
+ * disk can't leave the user without any version.
  */
 export async function replaceOthers(path: string, content: string | Uint8Array, reason = "another program has changed it"): Promise<void> {
 	const draft = getDraftPath(path);

@@ -50,7 +50,7 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 			forget(own);
 			return;
 		}
-		// A window for one scene knows none of the project's settings.
+		// The window of a single scene doesn't read the project's settings.
 		const packageManager = editor.state.packageManager ?? (await readPackageManager(projectPath));
 		editor.layout.selectTab("console");
 		line = await editor.layout.console.progress("Starting the game / application...");

@@ -22,7 +22,7 @@ export function serializeSceneFields(scene: Scene): PlainRecord {
 	return settings;
 }
 
-/** What the settings leave out stays as it is. */
+/** The scene keeps its values for missing settings. */
 export function applySceneFields(scene: Scene, settings: PlainRecord, rootUrl: string, fail: (error: unknown) => void): void {
 	for (const name of Object.keys(Scene.serializedFields)) {
 		const section = findSection(name);

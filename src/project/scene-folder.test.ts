@@ -242,7 +242,7 @@ test.each([
 	expect(JSON.parse((await readFolder())["meshes/box.json"]!)).toMatchObject({ meshes: [{ name: "Other" }], materials: file.materials });
 });
 
-test("keys that nobody knows and values of a wrong type survive an edit of their object", async () => {
+test("unknown keys and values of a wrong type survive an edit of their object", async () => {
 	const { saved } = await createScene();
 	const edit = (name: string, change: (record: PlainRecord) => void) => {
 		const record = JSON.parse(saved[name]!);

@@ -3,8 +3,8 @@ import type { PlainRecord } from "korvale";
 import { isRecord } from "../kinds/files/unread-values.ts";
 import { temporaryDirectoryName } from "../tools/project.ts";
 
-// From where the user last looked at each scene. It is no part of the scene: wherever two people had looked around, git could
-// not merge their work.
+// The last position of the editor's camera in each scene. It isn't stored in the scene's files, because every user would change
+// it there, and git could not merge their work.
 
 /** Both paths are absolute ones of folders. */
 const getViewPath = (projectPath: string, scenePath: string) =>
@@ -16,7 +16,7 @@ export async function readSceneView(projectPath: string, scenePath: string): Pro
 	return isRecord(view) ? view : null;
 }
 
-/** Null forgets it. */
+/** Null removes it. */
 export async function writeSceneView(projectPath: string, scenePath: string, view: PlainRecord | null): Promise<void> {
 	const path = getViewPath(projectPath, scenePath);
 	if (!view) {
@@ -30,7 +30,7 @@ export async function writeSceneView(projectPath: string, scenePath: string, vie
 	}
 }
 
-/** The scene has another name from now on. */
+/** Keeps the view of a scene that was renamed. */
 export async function moveSceneView(projectPath: string, from: string, to: string): Promise<void> {
 	await writeSceneView(projectPath, to, await readSceneView(projectPath, from));
 	await writeSceneView(projectPath, from, null);

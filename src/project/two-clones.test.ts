@@ -319,7 +319,7 @@ test("a mesh that a colleague has removed stays away, though a copy of it needs 
 test.each([
 	["was opened anew", true],
 	["was open all the time", false],
-])("an object shows a texture that a colleague has renamed before he knew of that object, in a scene that %s", async (_, isAnew) => {
+])("an object shows a texture that a colleague has renamed before they knew of that object, in a scene that %s", async (_, isAnew) => {
 	const [mine, theirs] = await startTwoClones();
 	await writeFile(join(project(), "assets/tiles.png"), "An image");
 	mine.commit();
@@ -343,7 +343,7 @@ test.each([
 test.each([
 	["renamed the texture that it shows", ""],
 	["renamed a texture that something else here names as well", "assets/wall.material"],
-])("an object stays where a colleague has put it, though he has also %s", async (_, named) => {
+])("an object stays where a colleague has put it, though they have also %s", async (_, named) => {
 	const [mine, theirs] = await startTwoClones();
 	await writeFile(join(project(), "assets/wood.png"), "An image");
 	mine.commit();
@@ -365,7 +365,7 @@ test.each([
 	expect(trouble(lines)).toEqual([expect.stringMatching(/that version stays.*: Their twin \(meshes\/twin\.json\)$/)]);
 });
 
-test("a pull renames the open scene: the user says where his work goes", async () => {
+test("a pull renames the open scene: the user says where their work goes", async () => {
 	const [mine, theirs] = await startTwoClones();
 	theirs.git("mv", "assets/main.scene", "assets/arena.scene");
 	const arena = new Clone(theirs.folder, "assets/arena.scene");
@@ -413,7 +413,7 @@ test.each([
 	["material", "meshes/box.json", "paint.material", ({ materials }: PlainRecord) => materials[0], { alpha: 0.5 }],
 	["effect", "nodeParticleSystemSets/campfire.json", "smoke.npss", (record: PlainRecord) => record.nodeParticleSystemSet, { name: "Fog" }],
 ])(
-	"an object stays where a colleague has put it, though its %s was reloaded from his file before the save",
+	"an object stays where a colleague has put it, though its %s was reloaded from the colleague's file before the save",
 	async (_, name, asset, getCopy, change) => {
 		const [mine, theirs] = await startTwoClones();
 		const copy = getCopy(await mine.read(name));

@@ -98,7 +98,7 @@ export class AssistantPanel {
 	/** Types a line into the agent's prompt, which has the keyboard. */
 	async ask(line: string): Promise<void> {
 		await this.window.page.keyboard.insertText(line);
-		// Nobody presses Enter before he sees what he has typed.
+		// Users press Enter only after they see what they have typed.
 		await this.says(`> ${line.slice(0, 20)}`);
 		await this.window.keys("Enter");
 	}

@@ -108,7 +108,7 @@ function light(editor: EditorWindow, scene: Scene) {
 	// The ground's material brightens the fog before it, too; both end in the same colour.
 	const { r, g, b } = air.toLinearSpace();
 	const fog = new Color3(-Math.log(1 - r), -Math.log(1 - g), -Math.log(1 - b)).scale(1 / exposure).toGammaSpace();
-	// The inspector shows them to everybody who opens his first project: short numbers read well.
+	// The inspector shows them to everybody who opens their first project: short numbers read well.
 	const round = (value: number) => Math.round(value * 1000) / 1000;
 	scene.fogColor = new Color3(round(fog.r), round(fog.g), round(fog.b));
 	scene.fogMode = Scene.FOGMODE_LINEAR;

@@ -100,7 +100,7 @@ export class Viewport {
 		);
 	}
 
-	/** Where the user stands, and in which direction he looks. */
+	/** The position of the user's view, and its direction. */
 	async view(): Promise<{ position: Point; ahead: Point }> {
 		return this.editor.evaluate(({ layout: { preview } }) => {
 			const { m } = preview.scene!.activeCamera!.getWorldMatrix();

@@ -82,10 +82,10 @@ const run = (seconds: number) => {
 const heightOf = (node: TransformNode) => node.computeWorldMatrix(true).getTranslation().y;
 
 test.each([
-	["as his model stands", {}, 100],
+	["as its model stands", {}, 100],
 	["turned", { turn: Math.PI / 2 }, 100],
 	["of half the size", { size: 50 }, 50],
-])("a character %s falls in the pose of that moment, with what he wears, and rises again", (_, options, size) => {
+])("a character %s falls in the pose of that moment, with what it wears, and rises again", (_, options, size) => {
 	const { character, hips, head, hat } = addCharacter(options);
 	hips.position.y = 30; // in the middle of a bow
 	const pose = heightOf(head);
@@ -138,7 +138,7 @@ test.each([
 	expect(Math.abs(transformNode.rotationQuaternion!.y)).toBeCloseTo(Math.SQRT1_2, 4);
 });
 
-test("of two characters that share a skeleton only one has bodies, until his ragdoll has gone", () => {
+test("of two characters that share a skeleton only one has bodies, until the first ragdoll is removed", () => {
 	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
 	const [guard, clone] = [addCharacter({}), addCharacter({ x: 300 })];
 	clone.skin.skeleton = guard.skin.skeleton;
@@ -165,7 +165,7 @@ test("limits that can't be are named, and a character without a skeleton is refu
 	expect(() => createRagdoll(configuration, new TransformNode("tree", scene))).toThrow('"tree" has no skeleton');
 });
 
-test("before the fall his boxes follow him, and push aside what stands in his way", () => {
+test("before the fall, a character's boxes follow it and push aside what is in the way", () => {
 	const { character } = addCharacter({});
 	const ragdoll = createRagdoll(record(), character);
 	const crate = MeshBuilder.CreateBox("crate", { width: 40, height: 160, depth: 40 }, scene);

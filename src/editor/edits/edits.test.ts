@@ -124,7 +124,7 @@ test("a removed mesh takes along what serves it alone, and undo brings all of it
 	expect(body.instances).toEqual([instance]);
 });
 
-test("whoever removes a mesh learns that its instances elsewhere went with it", () => {
+test("after removing a mesh, users are told that its instances elsewhere were removed, too", () => {
 	const info = vi.spyOn(toast, "info");
 	onTestFinished(() => info.mockRestore());
 	const [lamp, street] = [createBox("lamp"), new TransformNode("street", window.scene)];

@@ -183,7 +183,7 @@ test("Poly Haven offers files with what belongs to them, and maps as sets", asyn
 	expect(paths("PNG Textures"), "an address on this computer is none of a file").toEqual(["A_Wall_diffuse.png"]);
 });
 
-test("who has signed in may load models; the token goes to nobody else", async () => {
+test("users who have signed in may load models; their token is only sent to the service", async () => {
 	const { sketchfab, opened, requests, sentHeaders } = setUp({
 		"s:/v3/models/chair": { uid: "chair", name: "Chair" },
 		"s:/v3/models/chair/download": { gltf: { url: "u", size: 1 }, usdz: null },

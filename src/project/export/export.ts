@@ -25,9 +25,9 @@ import { createSceneRecord } from "./scene-record.ts";
 import { handleExportScripts } from "./scripts.ts";
 import { writeSplats } from "./splats.ts";
 
-/*
- * Turns the open scene into what its game loads: public/scene/<name>.korvale with a folder of geometry, the project's assets
- * beside it, and the index of its scripts. What works on records and files alone is in the package korvale-editor-cli.
+/**
+ * Exports the open scene for its game: public/scene/<name>.korvale with a folder of geometry, the project's assets, and the index
+ * of its scripts. Steps that don't need the live scene are in the package korvale-editor-cli.
  */
 
 export interface ExportOptions {
@@ -75,7 +75,7 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		return false;
 	}
 	if (options.sceneOnly && editor.layout.preview.loadedScenePath !== scenePath) {
-		// The save before has reported why.
+		// The scene wasn't loaded completely. The save before this export has reported that.
 		return false;
 	}
 	if (options.optimize) {
@@ -122,7 +122,7 @@ function tellOutcome(isComplete: boolean): boolean {
 	return isComplete;
 }
 
-/** `hasFailures`: whether something was missing already when the scene was read. */
+/** `hasFailures`: whether the scene itself could not be read completely. */
 export async function exportSceneForGame(
 	editor: EditorWindow,
 	exported: ExportedScene,
@@ -178,7 +178,7 @@ export async function exportSceneForGame(
 	);
 	const { theirs, added } = getSceneFiles(scene);
 	if (theirs.size + added.size > 0) {
-		// This window doesn't show what others have made of the scene.
+		// The export lacks changes to the scene by others, which this window doesn't show.
 		await forgetGame(projectFolder, name);
 	} else {
 		await noteGame(exported, states, extracted, { mergeDecals, mergeGeometries, isComplete: isComplete && !hasFailures() });
@@ -186,7 +186,7 @@ export async function exportSceneForGame(
 	return isComplete;
 }
 
-/** "a.b.scene" and "a.c.scene" are both "a" to games. */
+/** In games, "a.b.scene" and "a.c.scene" are both called "a". */
 async function warnOfNamesakes({ layout }: EditorWindow, { projectFolder, scenePath, name }: ExportedScene): Promise<void> {
 	const folders = await files.listFolders(paths.join(projectFolder, "assets")).catch(() => []);
 	const scenes = folders.filter((folder) => folder.endsWith(".scene")).map((folder) => paths.join(projectFolder, "assets", folder));
@@ -207,7 +207,7 @@ export async function copyAssets(
 	progress: Pick<ExportProgress, "show">,
 ): Promise<boolean> {
 	let isComplete = true;
-	/** Grouped by reason: a full disk fails thousands of files at once. */
+	/** Reason → files. With a full disk, thousands of files fail for the same reason. */
 	const failures = new Map<string, string[]>();
 	const cachePath = exportCachePath(projectFolder);
 	const cache = await files.readJson<ExportCache>(cachePath).catch(() => ({}));

@@ -2,7 +2,7 @@ import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { ExportFiles } from "korvale-editor-cli";
 import { isMissing } from "../../tools/reason.ts";
 
-/** What the last export knows of the files that it has read. */
+/** The cache with the state of each file at the last export. */
 export const exportCachePath = (projectFolder: string): string => paths.join(projectFolder, "assets/.export-cache.json");
 
 /** None for a folder that is missing. */

@@ -32,8 +32,8 @@ export interface LeftOut {
 }
 
 /**
- * Tells what of a scene stays out of its game, and of the scenes that link to it: what the user has marked, with all below it.
- * Without its parent it would land elsewhere, and its collider would stand there as an unseen wall.
+ * Finds the objects that are left out of the game, and of scenes that link to this one. If the user has excluded an object, its
+ * children are left out, too, because they would be elsewhere without their parent.
  */
 export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">): LeftOut {
 	const masters = new Map<object, Mesh[]>();
@@ -54,7 +54,7 @@ export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">): LeftOut {
 		}
 	}
 
-	// Nothing uses them since their meshes were removed. They aren't saved, either.
+	// These were only used by meshes that were removed. They aren't saved, either.
 	const isUnused = (object: object) => (object instanceof Material || object instanceof MorphTargetManager) && !inUse.has(object);
 
 	const known = new Map<object, boolean>();

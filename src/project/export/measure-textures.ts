@@ -5,8 +5,8 @@ import { listShown } from "../../tools/scene/contents.ts";
 import { type BaseSizes, readBaseSizes } from "../../tools/texture/base-size.ts";
 
 /**
- * Sizes of the textures in a scene. Those that haven't come yet are measured in their files: what the game gets must not hang
- * on how fast they load.
+ * The sizes of all textures in a scene. For those that are still loading, the size is read from the file, so that an export
+ * doesn't depend on how fast they load.
  */
 export async function measureTextures(scene: Scene, projectFolder: string): Promise<BaseSizes> {
 	const textures = listShown(scene, "textures");

@@ -84,7 +84,7 @@ export async function createNodeRecord(node: Node): Promise<PlainRecord> {
 	return record;
 }
 
-/** Levels of detail go along with their mesh, wherever they hang. */
+/** The node with everything below it, and the levels of detail of its meshes, which can be elsewhere in the tree. */
 function collectNodes(root: Node): Set<Node> {
 	const nodes = new Set<Node>();
 	const open = [root];
@@ -118,7 +118,10 @@ function collectUsed(scene: Scene, nodes: ReadonlySet<Node>, meshes: readonly Ab
 	return { wanted: new Set<object>([...nodes, ...materials, ...skeletons, ...managers, ...systems, ...groups]), animated };
 }
 
-/** It keeps the rotation and scale that its parents gave it, and stands at the file's origin: dropped, it lies under the pointer. */
+/**
+ * Makes the node independent of its parents: it keeps its rotation and scale in the world. Its position is the origin, so that a
+ * dropped file appears under the pointer.
+ */
 function standAlone(node: Node, record: PlainRecord): void {
 	delete record.parentId;
 	if (!isAbstractMesh(node) && !isAnyTransformNode(node)) {

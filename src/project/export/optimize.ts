@@ -8,10 +8,10 @@ import { compressFileToKtx, isNewerThan } from "../compress.ts";
 import { extractNodeMaterialTextures, extractNodeParticleSystemSetTextures } from "./extract-textures.ts";
 import { listFiles } from "./files.ts";
 
-// What optimized exports add: smaller and compressed copies of textures, from which games choose.
+// Smaller and compressed copies of textures, from which games choose. Only optimized exports create them.
 
 interface OptimizeOptions {
-	/** The copied asset has changed, so all that was derived from it must be made anew. */
+	/** The asset has changed, so its existing copies must be replaced. */
 	force: boolean;
 	/** The folder of the exported scenes. */
 	exportFolder: string;
@@ -79,7 +79,7 @@ async function extractAssetTextures(editor: EditorWindow, path: string, options:
 	await Promise.all(textures.map((texture) => compressFileToKtx(editor, texture, options)));
 }
 
-/** Removes what earlier exports have left, but nothing that an exported file still names. */
+/** Removes assets of earlier exports, except for those to which exported files still refer. */
 export async function removeStaleAssets(exportFolder: string, exportedAssets: readonly string[]): Promise<void> {
 	const found = [...(await listFiles(exportFolder)).keys()];
 	const named = await findNamedTextures(exportFolder, found);

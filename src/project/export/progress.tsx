@@ -12,7 +12,7 @@ export class ExportSceneProgressComponent extends PausingProgressComponent {}
 export const showExportSceneProgressDialog = (editor: EditorWindow, name: string) =>
 	showPausingProgress(ExportSceneProgressComponent, editor, name);
 
-/** The body of the notice that stands while a project is exported. The task bar follows it. */
+/** The content of the notice during an export. The system's task bar shows the same progress. */
 export class EditorExportProjectProgressComponent extends Component<object, { progress: number }> {
 	override state = { progress: 0 };
 

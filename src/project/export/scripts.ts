@@ -11,8 +11,8 @@ import { replaceOthers } from "../replace-others.ts";
 import { listFiles } from "./files.ts";
 
 /**
- * Writes the project's "src/scripts.ts", through which games reach the scripts of all scenes. A game does without a script
- * that is missing; the console names it.
+ * Writes the project's "src/scripts.ts", which imports the scripts of all scenes for the game. Missing scripts are left out and
+ * reported in the console.
  */
 export async function handleExportScripts(editor: EditorWindow, debugMode = false): Promise<void> {
 	const { projectPath, lastOpenedScenePath } = editor.state;
@@ -24,10 +24,11 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 	const projectFolder = paths.dirname(projectPath);
 	const sources = paths.join(projectFolder, "src");
 
-	// The open scene counts as it is now, saved or not. One that could not be loaded has its scripts only in its folder.
+	// For the open scene, use its present state, even if it isn't saved. If it could not be loaded, its scripts are only known
+	// from its files.
 	const isLive = scene !== undefined && loadedScenePath === lastOpenedScenePath;
 	const stored = await readStoredScripts(editor, projectFolder, isLive ? lastOpenedScenePath : null);
-	// A linked scene's objects are found in each copy, and in its folder.
+	// Objects of a linked scene are found several times: in each link, and in its files.
 	const told = new Set<string>();
 	const keys = await selectScripts([...(isLive ? readLiveScripts(scene) : []), ...stored], {
 		debugMode,
@@ -44,7 +45,7 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 	const path = paths.join(sources, "scripts.ts");
 	const text = createScriptIndex(keys);
 	const present = await files.readText(path).catch(() => "");
-	// Only written when it differs: a running game restarts at each change of its sources.
+	// Don't write the file without a change, since a running game restarts when its sources change.
 	if (present === text) {
 		return;
 	}
@@ -59,7 +60,7 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 }
 
 function readLiveScripts(scene: Scene): ScriptAttachment[] {
-	// Sprites of a node that is switched off stand in no list of the scene; the game may switch it on.
+	// The sprites of disabled nodes aren't in any list of the scene, but the game may enable them.
 	const held = listShown(scene, "transformNodes").flatMap((node) => getKind(node)?.getHeld?.(node) ?? []);
 	return [...new Set([...getScriptedObjects(scene), ...held])].flatMap((object) => {
 		const { name, metadata } = object as { name?: string; metadata?: unknown };
@@ -71,10 +72,10 @@ interface ReadFile extends FileInfo {
 	scripts: ScriptAttachment[];
 }
 
-/** What the files of scenes said when they were read last. */
+/** The scripts in each file of a scene when it was last read. */
 const readFiles = new Map<string, ReadFile>();
 
-/** Of all scenes but the open one. A file that can't be read costs only its own scripts. */
+/** The scripts of all scenes except for the open one. Files that can't be read are reported and skipped. */
 async function readStoredScripts(editor: EditorWindow, projectFolder: string, openScene: string | null): Promise<ScriptAttachment[]> {
 	const assets = paths.join(projectFolder, "assets");
 	const open = openScene && `${paths.relative(assets, openScene)}/`;

@@ -11,8 +11,8 @@ interface ExportedFolder {
 }
 
 /**
- * Writes the data of an exported scene's splat meshes into files of their own, which their records name. Gives the names of all
- * these files. One that can't be written costs only itself.
+ * Writes the data of each splat mesh to a file, to which its record then refers. Returns the names of all these files. A failure
+ * doesn't stop the others.
  */
 export async function writeSplats(
 	scene: Scene,

@@ -63,7 +63,7 @@ async function install({ layout }: EditorWindow, directory: string, packageManag
 	// The others would fail for the same reason.
 	const reportOther = installCode === 0 ? report : undefined;
 
-	// The manifest names them already, so usually nothing is left to do here.
+	// The first installation usually includes these packages, since the manifest lists them.
 	const tools = getSpecifier(toolsPackage);
 	let toolsCode = 0;
 	if (tools && !(await isPackageInstalled(directory, toolsPackage, application.version))) {

@@ -1,6 +1,6 @@
 import { GridSpinner } from "../../ui/spinner.tsx";
 
-/** The body of the notice that stands while packages are installed. */
+/** The content of the notice while packages are installed. */
 export function LoadScenePrepareComponent() {
 	return (
 		<div className="flex items-center gap-4">

@@ -23,7 +23,7 @@ const move = (from: string, to: string) =>
 const find = async (name: string) =>
 	(await findMovedPaths(project())).find(([oldPath]) => oldPath === `assets/${name}`)?.[1].newRelativePath.slice("assets/".length) ?? name;
 
-test("whoever looks up an asset finds where it went last, on the way out and on the way back", async () => {
+test("the old path of an asset leads to where it was moved last, also if it was moved back", async () => {
 	await writeFile(inAssets("a.png"), "");
 	await move("a.png", "b.png");
 	await move("b.png", "c.png");

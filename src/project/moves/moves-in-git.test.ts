@@ -61,7 +61,7 @@ async function meet() {
 	expect(() => git("merge", "-q", "theirs")).toThrow();
 }
 
-test("what one has renamed is found by another who has used it in his own clone, but never a guess", async () => {
+test("an asset that a colleague has renamed is found by users of the old name in another clone, but never guessed", async () => {
 	const moves = [
 		["assets/level.scene", { newRelativePath: "assets/arena.scene" }],
 		["assets/stone.png", { newRelativePath: "assets/textures/rock.png" }],
@@ -99,7 +99,7 @@ test("copies of a scene are not taken for each other when a colleague has rename
 	]);
 });
 
-test("a scene that a colleague has renamed is not taken for the copy that he has made of it at once", async () => {
+test("a scene that a colleague has renamed is not taken for a copy that they have made of it in the same commit", async () => {
 	git("init", "-q", "-b", "main");
 	await write("assets/main.scene/config.json", "the same settings");
 	await write("assets/wall.material", '{"name":"assets/main.scene"}');

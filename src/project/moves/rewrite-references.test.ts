@@ -233,7 +233,7 @@ test("after a rename Play makes games anew whose scenes have changed, no others,
 	expect(readGame("same") + readGame("changed")).not.toContain("assets/wood.png");
 });
 
-test("a scene that somebody moves while files learn new paths learns them later, without an error", async () => {
+test("a scene that is moved while references are updated gets the new paths later, without an error", async () => {
 	const { scene } = await createScene();
 	writeFileSync(inProject("assets/wood.material"), toMaterialText(scene.getMaterialById("wood")!));
 	cpSync(scenePath(), inProject("assets/second.scene"), { recursive: true });

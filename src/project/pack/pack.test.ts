@@ -316,7 +316,7 @@ test("the game is uploaded with the credentials of the project, and a refusal sa
 	expect([await response.text(), response.headers.get("content-type")]).toEqual(["picture", "image/png"]);
 });
 
-test("games begin with the camera that was chosen, whoever makes them", async () => {
+test("games begin with the chosen camera, however they are exported", async () => {
 	const window = openEmptyProject();
 	const [, second] = ["first", "second"].map((name) => Object.assign(new FreeCamera(name, Vector3.Zero(), window.scene), { id: name }));
 	chooseGameCamera(window.scene, second!.id);

@@ -256,7 +256,7 @@ test("an agent that names a linked scene's material gives the scene its own copy
 	expect(box.material).toBe(brick);
 });
 
-test("a menu is drawn once, whoever shows it, and the game has all in the same colours", async () => {
+test("a GUI is only drawn once, even if links contain it, too, and the game has all in the same colours", async () => {
 	const sample = AdvancedDynamicTexture.CreateFullscreenUI("menu", true, new Scene(new NullEngine()));
 	sample.root.add(new Text("old"));
 	const record = { uniqueId: 4711, guiType: "fullscreen", name: "menu", content: sample.serializeContent() };

@@ -1,6 +1,6 @@
 import { GridSpinner } from "../../ui/spinner.tsx";
 
-/** The body of the notice that stands while a project is saved. */
+/** The content of the notice during a save. */
 export function EditorSaveProjectProgressComponent() {
 	return (
 		<div className="flex items-center gap-4">

@@ -21,7 +21,7 @@ async function write(name: string, text: string): Promise<void> {
 const cinematic = (name: string) =>
 	`{ "name": "Walk\\/run",\r\n\t"tracks": [{ "animationGroup" : ${name}, "animationGroups": [] }, { "animationGroup": "Other" }] }`;
 
-test("cinematics that nobody edits name a renamed group by its new name once the scene is saved", async () => {
+test("after a save, cinematics refer to a renamed animation group by its new name", async () => {
 	const { editor, scene, lines } = await createScene();
 	await write("films/trailer.cinematic", cinematic('"Walk\\/run"'));
 	await write("yard.scene/animationGroups/Walk_run_7.json", '{ "name": "Walk_run" }');

@@ -104,7 +104,7 @@ test("a project file with marks of which git knows nothing opens with its first 
 	expect(trouble(lines)).toEqual([expect.stringMatching(/project\.kvleditor.*in the trash/)]);
 });
 
-test("a project file that can't be replaced keeps nobody from saving the scene", async () => {
+test("the scene is saved even if the project file can't be", async () => {
 	await createScene();
 	const { editor, scene, path, opening, lines } = await openProject({ plugins: [], lastOpenedScene: "/assets/main.scene" });
 	await opening;

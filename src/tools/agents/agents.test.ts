@@ -28,7 +28,7 @@ const unasked = {
 		get_camera_post_processes list_materials list_material_types list_assets get_asset_preview list_particle_assets
 		list_sound_assets list_animation_groups get_instructions search_marketplace list_scripts read_script list_attached_scripts
 		get_editor_api list_agent_scripts get_screenshot inspect_play_scene get_console_logs`,
-	"changes what the user has before his eyes": `
+	"changes what the user sees": `
 		set_scene_settings set_node_transform set_node_properties set_node_parent rename_node select_node focus_node
 		create_primitive_mesh create_instance clone_mesh set_mesh_material set_mesh_visibility set_mesh_physics
 		create_decal update_decal create_light set_light_shadows remove_light_shadows create_clustered_light_container

@@ -163,7 +163,7 @@ test("the tree draws the rows in view, moves by keys and folds", async () => {
 	}
 	await expect.poll(() => tree.getByRole("treeitem", { selected: true }).textContent()).toBe("Mesh 0.21");
 	const selected = () => tree.getByRole("treeitem", { selected: true }).allTextContents();
-	// Shift spans rows from where the user was, and gives back what he takes back.
+	// Shift selects rows from where the user was, and deselects them on the way back.
 	for (const [keys, spanned] of [
 		["Shift+ArrowDown", ["Mesh 0.21", "Mesh 0.22"]],
 		["Shift+ArrowDown", ["Mesh 0.21", "Mesh 0.22", "Mesh 0.23"]],

@@ -21,7 +21,7 @@ beforeAll(async () => {
 
 afterAll(() => shell?.end());
 
-/** A stranger's project: each of its links leads to the user's own files, or to where he could put some. */
+/** A stranger's project: each of its links leads to the user's own files, or to a place where the stranger could add some. */
 beforeEach(async () => {
 	const folder = join(shell.folder, String(++round));
 	project = join(folder, "project");

@@ -127,7 +127,7 @@ test("a browser that somebody left in the profile makes way", async () => {
 	await ended;
 }, 30_000);
 
-test("a lock that a browser left behind costs no stranger his program", async () => {
+test("a lock that a browser left behind never ends another program", async () => {
 	const stranger = spawn("sleep", ["1000"], { stdio: "ignore" });
 	const lock = join(folder, ".profile", "SingletonLock");
 	rmSync(lock, { force: true });

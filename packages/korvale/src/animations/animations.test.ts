@@ -159,7 +159,7 @@ describe("events", () => {
 		expect(calls).toEqual(expected);
 	});
 
-	test("don't come when somebody only looks at a frame", () => {
+	test("don't come when only a single frame is shown", () => {
 		const animatable = play();
 		animatable.pause();
 		animatable.goToFrame(3);

@@ -120,7 +120,7 @@ test.each([
 	expect((-z * 180) / Math.PI).toBeCloseTo(limit, -1);
 });
 
-test("a rotated and smaller character falls like his model", () => {
+test("a rotated and smaller character falls like its model", () => {
 	const { skeleton, character, run, positionOf } = createChain(["hips", "spine"], { rotation: Math.PI / 2, scale: 0.5 });
 	const frame = { rotation: character.rotationQuaternion!.clone(), scale: 0.5 };
 	const ragdoll = new Ragdoll(skeleton, character, [{ ...root, width: 40 }, box("spine")], frame);
@@ -172,7 +172,7 @@ test("thirty falls leave nothing in the library's memory", () => {
 	expect(free[1]! - free.at(-1)!).toBeLessThan(10_000);
 });
 
-test("whoever has just begun to fall can be pushed at once", () => {
+test("a character can be pushed as soon as it begins to fall", () => {
 	const { skeleton, character, run, positionOf } = createChain(["hips", "spine"]);
 	const ragdoll = new Ragdoll(skeleton, character, [root, box("spine")]);
 	run(0.1);

@@ -51,7 +51,7 @@ test("a question stands there once, changes in place, and goes with the answer",
 	expect(states).toEqual(["working", "waiting", "working", "idle"]);
 });
 
-test("an agent that ends in the middle of its work is told where nobody sees it", () => {
+test("a notice tells that an agent has ended in the middle of its work, if its panel is hidden", () => {
 	const exit = (isOpen: boolean) => {
 		isShown = isOpen;
 		work.noteHook(claude, "UserPromptSubmit", {});

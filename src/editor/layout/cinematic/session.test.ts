@@ -233,7 +233,7 @@ test("what is set by hand on a picture is the scene's, and its undo brings back 
 	session.setCurrentTime(70);
 	expect(door.position.x).toBeCloseTo(170);
 	undo();
-	expect(door.position.asArray().map(Math.round)).toEqual([150, 20, 20]); // as he saw it
+	expect(door.position.asArray().map(Math.round)).toEqual([150, 20, 20]); // as the user saw it
 	redo();
 	session.close();
 	expect(door.position.asArray()).toEqual([60, 1, 1]);
@@ -377,7 +377,7 @@ test("a film goes on with what stands in the place of its objects, once the file
 	expect(next.position.x).toBe(0);
 });
 
-test("a film comes back once nobody reads the scene any more, as a save and the export after it", () => {
+test("a shown frame comes back once a save and the export after it have both read the scene", () => {
 	const { editor, scene, session, door } = openDoor();
 	session.setCurrentTime(50);
 	endPreviews(scene);

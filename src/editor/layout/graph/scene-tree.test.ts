@@ -168,7 +168,7 @@ test("selection and expansion follow the id, also to another object and over an 
 	expect(find("group")!.isExpanded).toBe(true);
 });
 
-test("what a search has found and the user has selected stays under another name, until he searches for something else", () => {
+test("what a search has found and the user has selected stays under another name, until they search for something else", () => {
 	createBox("crane");
 	const barn = createBox("barn");
 	expect(show({ search: "barn" })).toBe("barn");

@@ -21,7 +21,7 @@ test("a search that finds nothing leaves nothing of any table", async () => {
 	expect(await page.call("searchInVain")).toEqual([]);
 });
 
-test("a kind of object that nobody knows is edited by its table alone", async () => {
+test("a new kind of object only needs a table to be edited", async () => {
 	const { faults, kite } = await page.call("editKite");
 	expect(faults).toEqual([]);
 	expect(kite).toMatchObject({ name: "Kite!", tail: 4, lift: 8, place: { x: 1, y: 51, z: 1 }, string: { length: 31 } });

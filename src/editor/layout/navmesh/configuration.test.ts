@@ -25,7 +25,7 @@ test.each<[string, unknown, string[]]>([
 	expect([...configuration.staticMeshes, ...configuration.obstacleMeshes].every(({ id }) => typeof id === "string")).toBe(true);
 });
 
-test("what nobody here knows of is kept", () => {
+test("values that this version doesn't know are kept", () => {
 	const stored = { ...createNavMeshConfiguration(), navMeshParameters: { cs: 10, maxEdgeLen: 4 }, note: "mine" };
 	expect(readNavMeshConfiguration(stored).configuration).toMatchObject({ note: "mine", navMeshParameters: { maxEdgeLen: 4 } });
 });

@@ -97,7 +97,7 @@ class Guard {
 	}
 }
 
-test("a guard finds his way round the crate, in the exported scene and in a packed project", async () => {
+test("a guard finds the way round the crate, in the exported scene and in a packed project", async () => {
 	const guards: Guard[] = [];
 	const module = {
 		default: class extends Guard {

@@ -53,7 +53,7 @@ class Falls {
 	}
 }
 
-test("an imported character falls in his game, also turned and at half the size", async () => {
+test("an imported character falls in its game, also turned and at half the size", async () => {
 	const window = openProject();
 	const { editor, scene } = window;
 	await writeFile(join(project(), "assets/human.glb"), makeCharacter({ armsDown: 90, hasArmature: true, prefix: "mixamorig:" }));

@@ -1,6 +1,6 @@
 import { type Ragdoll, Vector3 } from "korvale";
 
-/** Of a grown man, in centimetres. The push is made for him. */
+/** Height of an adult, in centimetres. The push is made for that size. */
 const usualHeight = 170;
 
 /**

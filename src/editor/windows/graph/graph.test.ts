@@ -136,9 +136,9 @@ test("blocks are copied with the wires between them, and removed with theirs; th
 	expect(new Set(positions).size).toBe(8);
 });
 
-test("whoever tries to draw the graph has blocks of his own; what he finds shows at the one that is edited", () => {
-	graph.tell(new GraphError("too many pictures", Object.assign(new NodeMaterialBlock("AddBlock"), { id: blocks.sum.id })));
-	expect(graph.problem).toEqual({ message: "too many pictures", block: blocks.sum, isDrawn: false });
+test("a graph is built from copies of its blocks, and its problems are shown at the blocks that are edited", () => {
+	graph.tell(new GraphError("too many textures", Object.assign(new NodeMaterialBlock("AddBlock"), { id: blocks.sum.id })));
+	expect(graph.problem).toEqual({ message: "too many textures", block: blocks.sum, isDrawn: false });
 	graph.tell(null);
 	expect(graph.problem).toBeNull();
 });

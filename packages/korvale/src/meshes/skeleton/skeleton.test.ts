@@ -57,7 +57,7 @@ test("a linked node moves its bone, whatever stands above the node", () => {
 	expect(rounded(lower.getAbsolutePosition())).toEqual([0, 20, 5]);
 });
 
-test("the skin follows the bones, whoever has asked for a matrix in between, and in which order they stand", () => {
+test("the skin follows the bones, in any order of bones, and also if a matrix was read in between", () => {
 	const mesh = skinnedBox();
 	const shifts = () => {
 		skeleton.prepare();

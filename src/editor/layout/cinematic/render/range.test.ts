@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { CinematicSession } from "../session.ts";
 import { getTypedRange, toFrames } from "./range.ts";
 
-test("a number that nobody has typed follows the film, a typed one stays as long as the film has it", () => {
+test("default frames follow the length of the cinematic, typed ones stay as long as the cinematic has them", () => {
 	const session = {} as CinematicSession; // only who it is counts
 	const open = (last: number) => {
 		const range = getTypedRange(session, last);

@@ -363,7 +363,7 @@ describe("obstacles", () => {
 			const crate = addBox([200, 300, 200], [0, 153, 0]);
 			plugin.addObstacle(toObstacleShape({ id: "", enabled: true, type, ...measureObstacle(crate, type) })!);
 			const path = findPath([-1000, 0, 0], [1000, 0, 0]);
-			// By his own width.
+			// By the agent's own width.
 			expect(Math.max(...path.map(({ z }) => Math.abs(z)))).toBeGreaterThan(130);
 		},
 	);

@@ -31,7 +31,7 @@ export const getMixamoBoneName = (name: string): string =>
 		.replace(/^mixamorig\d*_?/i, "")
 		.toLowerCase();
 
-/** The bodies of a human, with ranges of motion a little below his own. */
+/** The bodies of a human, with ranges of motion a little below those of real joints. */
 export function getBodyDefinitions(options: RagdollTemplateOptions = {}): RagdollBodyDefinition[] {
 	const { splitSpine = false, includeHands = false, includeFeet = true } = options;
 	const define = (

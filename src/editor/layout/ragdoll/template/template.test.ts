@@ -56,7 +56,7 @@ const legs = ["Up Legs 2: 7.81 kg -25..110", "Legs 2: 3.63 kg -140..0", "Feet 2:
 test.each<[string, CharacterOptions, string[]]>([
 	["whose arms hang", { armsDown: 90 }, [...trunk, "Arms 2: 2.34 kg -160..0", "Forearms 2: 2.34 kg 0..140", ...legs]],
 	[
-		"whose arms are out, so that his elbows bend about opposite axes",
+		"whose arms are out, so that its elbows bend about opposite axes",
 		{},
 		[
 			...trunk,
@@ -109,7 +109,7 @@ describe.each<[string, CharacterOptions]>([
 	beforeAll(startPhysics);
 
 	test.each([1, 100, 250].flatMap((scale) => [true, false].map((isLinked) => ({ scale, isLinked }))))(
-		"the boxes lie on him, and he keeps his size when he falls: $scale, with nodes for his bones: $isLinked",
+		"the boxes lie on a character, which keeps its size when it falls: $scale, with nodes for its bones: $isLinked",
 		async ({ scale, isLinked }) => {
 			const container = await load(options, scale);
 			if (!isLinked) {
@@ -162,7 +162,7 @@ describe("a fall", () => {
 	beforeAll(startPhysics);
 
 	test.each<[string, CharacterOptions, number]>([
-		["with his arms out", {}, 100],
+		["with its arms out", {}, 100],
 		["with hanging arms, under an armature", { armsDown: 90, hasArmature: true }, 100],
 		["with a bone above the hips", { hasExtraRoot: true, armsDown: 45 }, 100],
 		["that is large", { armsDown: 45 }, 250],
@@ -176,7 +176,7 @@ describe("a fall", () => {
 		const ground = MeshBuilder.CreateBox("ground", { width: 10_000, height: 100, depth: 10_000 }, scene);
 		ground.position.y = -50;
 		new PhysicsAggregate(ground, PhysicsShapeType.BOX, { restitution: 0.5 });
-		// He has stood there for a moment.
+		// The character has stood there for a moment.
 		scene.render();
 		scene.render();
 		ragdoll.fall();

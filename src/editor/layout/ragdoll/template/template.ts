@@ -1,4 +1,4 @@
-// Turns a character whose bones are named as by the common character services into bodies that fall: boxes around his own
+// Turns a character whose bones are named as by the common character services into bodies that fall: boxes around its
 // vertices, joined by hinges that bend as a human's do. It loads without a page.
 
 import type { AssetContainer, Bone, Node, RagdollBodyConfiguration, Skeleton, TransformNode } from "korvale";
