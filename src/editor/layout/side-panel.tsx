@@ -3,18 +3,18 @@ import { cn } from "../../ui/class-names.ts";
 
 interface SidePanelProps {
 	isOpen: boolean;
-	/** The user has drawn it shut. */
+	/** Called when the user has closed the panel by dragging its edge. */
 	onClose(): void;
-	/** It begins to slide open, for so many milliseconds. */
+	/** Called when the panel starts to slide open, with the duration in milliseconds. */
 	onOpen(getLeft: () => number, duration: number): void;
 	children: ReactNode;
 }
 
 const slideDuration = 300;
-/** Shares of the window's width. */
+/** Percentages of the window's width. */
 const [min, usual, max] = [15, 30, 70];
 
-/** Slides in at the right edge of the window. What it holds stays, also while it is shut. */
+/** A panel that slides in at the right edge of the window. Its content stays mounted while it is closed. */
 export function SidePanel({ isOpen, onClose, onOpen, children }: SidePanelProps) {
 	const panel = useRef<HTMLElement>(null);
 	const [width, setWidth] = useState(usual);
@@ -27,7 +27,7 @@ export function SidePanel({ isOpen, onClose, onOpen, children }: SidePanelProps)
 		}
 	}
 	useEffect(() => {
-		// Notices stand beside it: they would cover a prompt that waits for an answer.
+		// Notices are placed beside the panel, since they would cover the agent's prompt.
 		const { style } = document.documentElement;
 		style.setProperty("--side-panel-width", isOpen ? `${width}vw` : "0px");
 		return () => void style.removeProperty("--side-panel-width");
@@ -67,7 +67,7 @@ export function SidePanel({ isOpen, onClose, onOpen, children }: SidePanelProps)
 				className={cn("shrink-0 overflow-hidden", !isDragged && "transition-[width] ease-out motion-reduce:transition-none")}
 				style={{ width: isOpen ? `${width}%` : 0, transitionDuration: `${slideDuration}ms` }}
 			>
-				{/* Its content keeps its size while the panel slides. */}
+				{/* The content isn't resized while the panel slides. */}
 				<div className="h-full" style={{ width: `${width}vw`, maxWidth: isDragged ? "100%" : undefined }}>
 					{children}
 				</div>

@@ -1,4 +1,5 @@
-// The tab that makes a character of a ".ragdoll" file fall. The automatic template stands in template/, and loads without a page.
+// The tab for ".ragdoll" files, with a preview in which the character falls. The automatic template is in template/, and doesn't
+// need a page.
 
 import { paths } from "desktop-shell/page";
 import { PackageOpen } from "lucide-react";
@@ -35,14 +36,14 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 		format: jsonFile("\t"),
 		show: (record) => session.take(record),
 		collect: () => session.collect(),
-		// Also without an edit: older files don't say yet how the model stood.
+		// With this, every save writes the file, even without an edit: older files don't contain the model's transform yet.
 		complete: (record) => record,
 		followMoves: (moves) => session.followMoves(moves),
 		savedNotice: "Ragdoll saved successfully.",
 		tab,
 	}));
 	useEffect(() => listen(session.onChanged, redraw), [session, redraw]);
-	// Its edits are no steps of the history, which would tell of them.
+	// Edits in this tab have no undo steps, which would trigger this check.
 	useEffect(() => listen(session.onChanged, lookForUnsavedWork), [session]);
 	useEffect(() => {
 		let isClosed = false;
@@ -69,7 +70,7 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 			</PanelToolbar>
 			<AssetFileProblem file={file} />
 			{isEmpty && <RagdollEditorEmptyState session={session} />}
-			{/* It is there from the start: the engine needs its canvas before the first model. */}
+			{/* Mounted from the start, since the engine needs the canvas before the first model is loaded. */}
 			<div
 				className={cn(
 					"min-h-0 flex-1 overflow-y-auto p-2",
@@ -87,7 +88,7 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 				)}
 				aria-hidden={!session.isLoading}
 			>
-				{/* One that turns unseen keeps the processor busy. */}
+				{/* Unmounted when hidden, because its animation would keep the processor busy. */}
 				{session.isLoading && <SpinnerUIComponent width={64} color="gray" />}
 				Loading scene...
 			</div>

@@ -15,21 +15,24 @@ import { throwRagdoll } from "./throw-ragdoll.ts";
 const axisNames = ["rotationAxis", "boneOffsetAxis"] as const;
 const lengthNames = ["width", "height", "depth", "boxOffset"] as const;
 
-/** One ".ragdoll" file while it is edited: its record, the model that it is for, and the bodies on it. */
+/** A ".ragdoll" file that is being edited: its record, the model, and the physics bodies of the preview. */
 export class RagdollSession {
 	/** Notified after each change, so that panels redraw. */
 	readonly onChanged = new Observable<void>();
 	selectedConfiguration: RagdollBodyConfiguration | null = null;
 	isLoading = false;
 	private _record: RagdollConfiguration = { scalingFactor: 100, runtimeConfiguration: [] };
-	/** What the file holds, and what the record said when it was read: a later version may have written more than is known here. */
+	/**
+	 * The record in the file, and how the session serialized it right after reading. The difference, such as data of newer
+	 * versions, is written back unchanged.
+	 */
 	private _stored: PlainRecord = {};
 	private _said: PlainRecord = {};
 	private _preview: RagdollPreview | null = null;
-	/** What the bodies that there are lack, as the console has it already. */
+	/** Warnings about the present bodies that were already shown in the console. */
 	private _toldFaults: readonly string[] = [];
 	private _tellReady: () => void = () => {};
-	/** The preview takes a moment. A model that is dropped before that is shown as soon as it is ready. */
+	/** Resolves when the preview has started. Models that are dropped earlier wait for it. */
 	private readonly _ready = new Promise<void>((resolve) => {
 		this._tellReady = resolve;
 	});
@@ -38,7 +41,7 @@ export class RagdollSession {
 
 	// ── The file ──
 
-	/** Takes what the file holds. */
+	/** Reads the content of the file. */
 	async take(stored: PlainRecord): Promise<void> {
 		const entries: unknown = stored.runtimeConfiguration ?? [];
 		if (!Array.isArray(entries) || !entries.every((entry) => isRecord(entry) && Array.isArray(entry.bones ?? []))) {
@@ -90,7 +93,7 @@ export class RagdollSession {
 
 	// ── The model ──
 
-	/** The preview is there. */
+	/** Called when the preview has started. */
 	show(preview: RagdollPreview): void {
 		this._preview = preview;
 		this._tellReady();
@@ -115,7 +118,7 @@ export class RagdollSession {
 		}
 	}
 
-	/** Returns whether it is there. */
+	/** Returns whether the model was loaded. */
 	private async _loadModel(): Promise<boolean> {
 		const { assetRelativePath, scalingFactor } = this._record;
 		const root = getProjectAssetsRootUrl();
@@ -156,7 +159,7 @@ export class RagdollSession {
 		return this._preview?.listNodes() ?? [];
 	}
 
-	/** The chosen one, or that in whose space the bones are. */
+	/** The selected root node, or the one to which the bones are relative. */
 	get rootNode(): TransformNode | null {
 		const { container } = this._preview ?? {};
 		const chosen = this.nodes.find(({ id }) => id === this._record.rootNodeId);
@@ -185,14 +188,14 @@ export class RagdollSession {
 		return this._record.scalingFactor;
 	}
 
-	/** The boxes were measured on the model in its size, and grow with it: in games they would be too large or too small otherwise. */
+	/** Also scales the boxes, which were measured on the model at its previous size. */
 	set scalingFactor(factor: number) {
 		const { _record: record } = this;
 		for (const entry of record.runtimeConfiguration) {
 			for (const name of lengthNames) {
 				const length = entry[name];
 				if (length) {
-					// While "150" is typed the factor is 1 and 15, and nothing must be left of that.
+					// While the user types "150", the factor is 1 and 15 first. Rounding removes the errors of these steps.
 					entry[name] = Number(((length * factor) / record.scalingFactor).toPrecision(12));
 				}
 			}

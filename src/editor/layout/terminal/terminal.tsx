@@ -12,7 +12,10 @@ import type { Editor } from "../../main.tsx";
 
 interface TerminalState {
 	projectPath: string | null;
-	/** Even the prompt of a shell may run what its folder names, so none starts before. Null until it is known. */
+	/**
+	 * No shell is started in an untrusted project, because even a prompt may run programs that the folder's settings name. Null
+	 * until it is known.
+	 */
 	isTrusted: boolean | null;
 }
 
@@ -22,7 +25,7 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 
 	private _view: TerminalView | null = null;
 	private _shell: NodePtyInstance | null = null;
-	/** What is shown or started last: whatever was started before it and comes later is not wanted any more. */
+	/** The latest start. Earlier ones that are complete only afterwards are discarded. */
 	private _current: object | null = null;
 	private readonly _stops: (() => void)[] = [];
 
@@ -41,7 +44,7 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 		this._dispose();
 	}
 
-	/** The shell of the former project ends. */
+	/** This also ends the shell of the previous project. */
 	private async _openProject() {
 		const { path: projectPath } = projectConfiguration;
 		if (projectPath && projectPath !== this.state.projectPath) {
@@ -51,7 +54,7 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 		}
 	}
 
-	/** Another project may be open by now. */
+	/** Ignores answers for other projects, since another one may have been opened meanwhile. */
 	private _trust(folder: string) {
 		this.setState(({ projectPath }) => (projectPath && paths.dirname(projectPath) === folder ? { isTrusted: true } : null));
 	}
@@ -65,7 +68,7 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 					{isTrusted && <LeaveTerminalHint />}
 				</div>
 				{projectPath && isTrusted && (
-					// Programs choose their colours for a dark ground, so it stays dark in the light theme.
+					// Most programs expect a dark terminal, so it is dark in the light theme, too.
 					<div className="dark min-h-0 flex-1 bg-card p-2">
 						<div key={projectPath} ref={this._setArea} data-testid="terminal" className="size-full overflow-hidden" />
 					</div>
@@ -126,7 +129,7 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 		}
 		this._shell = shell;
 		shell.showIn(view);
-		// The view may have found its size meanwhile.
+		// The size of the view may have changed while the shell was started.
 		shell.resize(view.columns, view.rows);
 	}
 

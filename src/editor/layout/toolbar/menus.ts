@@ -9,8 +9,8 @@ import { findCommand, getCommands, isCommandEnabled, runCommand } from "../../co
 import type { Editor } from "../../main.tsx";
 
 /**
- * The menus of the window, for systems whose windows show no native ones. What they offer is worked out when they open. Keys are
- * only shown here: the native menu and the editor's root bind them.
+ * The menus of the window, for systems without native ones. Their items are computed when they open. Keys are only displayed
+ * here; the native menu and `handleCommandKeys` handle them.
  */
 export const getMenus = (editor: Editor): [title: string, getRows: (focused: Element | null) => MenuRow[]][] =>
 	menus.filter(({ only }) => only !== "native").map((menu) => [menu.title, (focused) => getRows(editor, menu, isTextInput(focused))]);
@@ -41,7 +41,7 @@ function getRows(editor: Editor, menu: Menu, isTyping: boolean): MenuRow[] {
 	return groups.flatMap((group, index): MenuRow[] => [...(index > 0 ? [null] : []), ...group.map(makeRow)]);
 }
 
-/** What the native menu shows of this window. */
+/** The state of this window's commands for the native menu. */
 export function getNativeMenuOptions(editor: Editor): EditorMenuOptions {
 	const idsOf = (test: "isChecked" | "isHidden") =>
 		getCommands()

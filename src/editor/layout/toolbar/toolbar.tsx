@@ -11,7 +11,7 @@ import type { Editor } from "../../main.tsx";
 import { getMenus } from "./menus.ts";
 import { WindowTitle } from "./window-title.tsx";
 
-/** The title bar, with the menus where the window shows no native ones. */
+/** The title bar, including the menus on systems without native ones. */
 export function EditorToolbar({ editor }: { editor: Editor }) {
 	if (isDarwin() && !application.env["DEBUG"]) {
 		return (

@@ -23,14 +23,14 @@ import { type Bounds, type GeneratorConfiguration, maxTiles, planTileCache, type
 import { getTilesTriangles, hasMoreTiles, listGround, type TilesTriangles } from "./tiles-triangles.ts";
 
 export interface TileCacheGeneratorOptions {
-	/** Gets the share that is done, from 0 to 1. */
+	/** Called with the finished fraction, from 0 to 1. */
 	onProgress?: (progress: number) => void;
 	markTileAreas?: MarkTileAreas | undefined;
 }
 
 export interface TileCacheResult {
 	navMesh: NavMesh;
-	/** Everything that the run creates is disposed with it. */
+	/** To be destroyed together with the navigation mesh. */
 	tileCache: TileCache;
 }
 
@@ -106,13 +106,13 @@ export async function generateTileCache(
 
 const countTiles = ({ grid }: TileCachePlan) => grid.width * grid.height;
 
-/** Ceilings matter up to the head of an agent on the highest ground. */
+/** Includes the space for an agent on the highest ground, where ceilings are relevant. */
 const withHeadroom = ([lowest, [x, y, z]]: Bounds, { walkableHeight, ch }: RawModule.rcConfig): Bounds => [
 	lowest,
 	[x, y + (walkableHeight + 1) * ch, z],
 ];
 
-/** Of the triangles: a stray vertex doesn't count. */
+/** The bounds of all triangles, ignoring vertices without one. */
 function measure(positions: ArrayLike<number>, indices: ArrayLike<number>): Bounds {
 	let [minX, minY, minZ] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
 	let [maxX, maxY, maxZ] = [Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY];

@@ -8,7 +8,7 @@ export interface WalkablePolygon {
 	/** For each edge, from its vertex to the next: whether it lies on the border of its tile. */
 	tileBorderEdges: boolean[];
 	surface: number;
-	/** A jump or a ladder. It joins areas, but nobody stands on it. */
+	/** A jump or a ladder, which connects areas without being walkable itself. */
 	isOffMeshConnection: boolean;
 }
 
@@ -28,12 +28,12 @@ interface MovedEdge {
 	offset: number;
 }
 
-/** Sharper corners would reach too far out. */
+/** Cosine of the angle between two edges' normals. Sharper corners are cut off, since their tips would be too far away. */
 const sharpest = -0.5;
 
 /**
- * The outline, wider by `distance`. Edges on the border of a tile stay: nothing was simplified there, and the cells beyond belong to
- * the neighbour.
+ * The outline, moved outwards by `distance`. Edges on the border of a tile aren't moved, since the cells beyond them belong to
+ * the neighbouring tile.
  */
 export function expandPolygon({ vertices, tileBorderEdges }: WalkablePolygon, distance: number): Point[] {
 	const outward = getSignedPolygonArea(vertices) > 0 ? 1 : -1;

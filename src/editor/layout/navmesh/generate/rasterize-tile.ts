@@ -33,14 +33,17 @@ import {
 } from "@recast-navigation/core";
 import type { Corner, TileCachePlan } from "./tile-cache-plan.ts";
 
-/** May change the areas of a tile's spans before its layers are built. The bounds are those of the tile with its borders. */
+/**
+ * Can change the walkable areas of a tile before its layers are built. `lower` and `upper` are the corners of the tile including
+ * its borders.
+ */
 export type MarkTileAreas = (context: RecastBuildContext, heightfield: RecastCompactHeightfield, lower: Corner, upper: Corner) => void;
 
-/** What all tiles of a run share. */
+/** The data that all tiles of a generation share. */
 export interface TileRun extends TileCachePlan {
 	context: RecastBuildContext;
 	vertices: InstanceType<typeof VerticesArray>;
-	/** Takes the triangles of one tile after the other. */
+	/** The triangles of the current tile. */
 	triangles: IntArray;
 	compressor: RawModule.RecastFastLZCompressor;
 	markTileAreas?: MarkTileAreas | undefined;
@@ -55,8 +58,8 @@ function getTileBounds({ bounds: [lowest, highest], grid }: TileRun, tileX: numb
 }
 
 /**
- * The compressed layers of the tile whose triangles lie in `run.triangles`. A tile that Recast can't build has none, and the
- * others go on. `floor` is the height at which it begins.
+ * The compressed layers of the tile with the triangles in `run.triangles`. Empty if Recast can't build it. `floor` is the tile's
+ * lowest height.
  */
 export function rasterizeTileLayers(run: TileRun, tileX: number, tileY: number, floor: number): UnsignedCharArray[] {
 	const { context, vertices, triangles, rcConfig, markTileAreas } = run;
@@ -105,7 +108,7 @@ export function rasterizeTileLayers(run: TileRun, tileX: number, tileY: number, 
 	}
 }
 
-/** All of them or none. */
+/** Returns no layers at all if one of them can't be compressed. */
 function compressLayers(
 	layers: RecastHeightfieldLayer[],
 	compressor: RawModule.RecastFastLZCompressor,

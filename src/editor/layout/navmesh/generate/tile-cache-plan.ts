@@ -6,19 +6,19 @@ export type Corner = [number, number, number];
 export type Bounds = [lowest: Corner, highest: Corner];
 export type GeneratorConfiguration = Partial<TileCacheGeneratorConfig & RecastConfig>;
 
-/** References of polygons share 22 bits between tile and polygon; this many tiles leave 256 polygons to each. */
+/** A reference to a polygon has 22 bits for the indices of tile and polygon. With 14 bits for tiles, each tile can have 256 polygons. */
 const maxTileBits = 14;
 export const maxTiles = 1 << maxTileBits;
 const referenceBits = 22;
 
-/** What is known of a navigation mesh before its first tile. */
+/** The dimensions of a navigation mesh, computed before its first tile is built. */
 export interface TileCachePlan {
 	bounds: Bounds;
-	/** Destroy it with the run. Its width and height are those of one tile with its borders. */
+	/** To be destroyed after the generation. Its width and height are those of one tile including its borders. */
 	rcConfig: RawModule.rcConfig;
 	grid: TileGrid;
 	maxObstacles: number;
-	/** In the tile cache: each tile has room for several floors. */
+	/** The capacity of the tile cache, with several floors for each tile. */
 	maxLayers: number;
 	maxTiles: number;
 	maxPolys: number;
@@ -33,7 +33,7 @@ export function planTileCache(configuration: GeneratorConfiguration, bounds: Bou
 	rcConfig.detailSampleDist = recast.detailSampleDist < 0.9 ? 0 : recast.cs * recast.detailSampleDist;
 	rcConfig.detailSampleMaxError = rcConfig.ch * rcConfig.detailSampleMaxError;
 	const { tileSize, cs } = rcConfig;
-	// Enough for what erosion takes away, and for what a tile must see of its neighbours.
+	// The borders must contain the cells that erosion removes, and some of the neighbouring tiles.
 	rcConfig.borderSize = rcConfig.walkableRadius + 3;
 	rcConfig.width = tileSize + 2 * rcConfig.borderSize;
 	rcConfig.height = rcConfig.width;
@@ -44,7 +44,7 @@ export function planTileCache(configuration: GeneratorConfiguration, bounds: Bou
 		tileWorldSize: tileSize * cs,
 		borderWorldSize: rcConfig.borderSize * cs,
 	};
-	// The navigation mesh has room for no more tiles, however far the level reaches.
+	// A navigation mesh can't have more tiles, even if the grid is larger.
 	const maxLayers = Math.min(maxTiles, grid.width * grid.height) * expectedLayersPerTile;
 	const tileBits = Math.min(maxTileBits, dtIlog2(dtNextPow2(maxLayers)));
 	return { bounds, rcConfig, grid, maxObstacles, maxLayers, maxTiles: 1 << tileBits, maxPolys: 1 << (referenceBits - tileBits) };

@@ -1,5 +1,5 @@
-// Which triangles lie in which tile of a navigation mesh. Two passes over the triangles, counting and filling, and no list
-// for each tile: a level can have a million of the one and thousands of the other.
+// Assigns triangles to the tiles of a navigation mesh. Instead of one list for each tile, this fills a single array in two passes
+// over the triangles, because a level can have a million triangles and thousands of tiles.
 
 export interface TileGrid {
 	/** Its lowest corner: x, y, z. */
@@ -9,19 +9,19 @@ export interface TileGrid {
 	height: number;
 	/** The side of a tile, in units of the scene. */
 	tileWorldSize: number;
-	/** What a tile sees of its neighbours, on each side. */
+	/** How far a tile extends into its neighbours, on each side. */
 	borderWorldSize: number;
 }
 
 export interface TilesTriangles {
-	/** The triangles of tile i are the entries from `offsets[i]` up to `offsets[i + 1]`, which isn't one of them. */
+	/** Tile i has the entries of `triangles` from `offsets[i]` up to, but not including, `offsets[i + 1]`. */
 	offsets: Uint32Array;
-	/** Numbers of triangles, tile by tile. */
+	/** Indices of triangles, sorted by tile. */
 	triangles: Uint32Array;
 	maxTileTrianglesCount: number;
 }
 
-/** Calls back with each tile that the extent of a triangle reaches. */
+/** Calls `visit` for each tile that the bounding rectangle of a triangle overlaps. */
 function visitTiles(
 	positions: ArrayLike<number>,
 	indices: ArrayLike<number>,
@@ -67,7 +67,7 @@ export function getTilesTriangles(positions: ArrayLike<number>, indices: ArrayLi
 	return { offsets, triangles, maxTileTrianglesCount };
 }
 
-/** The triangles on which somebody can stand, as far as they alone tell. */
+/** The indices of all triangles that aren't too steep for an agent. */
 export function listGround(positions: ArrayLike<number>, indices: ArrayLike<number>, walkableSlopeAngle: number): Uint32Array {
 	const flattest = Math.cos((walkableSlopeAngle * Math.PI) / 180);
 	const ground = new Uint32Array(indices.length);
@@ -86,8 +86,8 @@ export function listGround(positions: ArrayLike<number>, indices: ArrayLike<numb
 }
 
 /**
- * Whether more tiles than `max` have ground. Each of them becomes a tile of the navigation mesh, so that a level for which there is
- * no room is known before hours of work.
+ * Whether more than `max` tiles contain ground, each of which would become a tile of the navigation mesh. This finds out in
+ * advance whether a level is too large, since the generation could take hours.
  */
 export function hasMoreTiles(
 	positions: ArrayLike<number>,
@@ -119,7 +119,7 @@ export function hasMoreTiles(
 	return false;
 }
 
-/** From where to where on X a triangle reaches within a row. */
+/** The extent of a triangle on X within a row. */
 function getReach(vertices: Float64Array, row: number): [left: number, right: number] {
 	let left = Number.POSITIVE_INFINITY;
 	let right = Number.NEGATIVE_INFINITY;
@@ -128,7 +128,7 @@ function getReach(vertices: Float64Array, row: number): [left: number, right: nu
 		const to = ((edge + 1) % 3) * 2;
 		const [x, z] = [vertices[from]!, vertices[from + 1]!];
 		const [dx, dz] = [vertices[to]! - x, vertices[to + 1]! - z];
-		// Where the edge enters and leaves the row; one that runs along it lies in it whole.
+		// The part of the edge inside the row. An edge parallel to the row is completely inside.
 		const [enter, leave] = dz === 0 ? [0, 1] : [(row - z) / dz, (row + 1 - z) / dz].sort((a, b) => a - b);
 		const [start, end] = [Math.max(0, enter!), Math.min(1, leave!)];
 		if (start <= end) {

@@ -1,7 +1,7 @@
 import { Detour, type DetourMeshTile, type DetourPoly, type NavMesh } from "@recast-navigation/core";
 import { getSignedPolygonArea, type Point, type WalkablePolygon } from "./polygon.ts";
 
-/** Polygons between which one can walk. */
+/** A group of connected polygons. */
 export interface WalkableArea {
 	surface: number;
 	refs: Set<number>;

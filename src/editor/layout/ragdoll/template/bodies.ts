@@ -2,13 +2,13 @@ import type { Bone } from "korvale";
 import type { RagdollBodyDefinition } from "./body-table.ts";
 import type { Triple } from "./triple.ts";
 
-/** One body while its template is worked out. Positions are those of the world, in the rest pose. */
+/** A body while the template is computed. Positions are in world space, in the rest pose. */
 export interface RagdollTemplateBody {
 	bone: Bone;
 	definition: RagdollBodyDefinition;
-	/** On the nearest bone above; null for the root. */
+	/** The body of the nearest ancestor bone; null for the root. */
 	parent: RagdollTemplateBody | null;
-	/** At first a share, then kilograms. */
+	/** First a fraction of the total, later kilograms. */
 	mass: number;
 	/** Of the vertices that move with it: x, y, z, x, y, … */
 	points: number[];
@@ -23,7 +23,7 @@ function isBoneAncestorOf(ancestor: Bone, bone: Bone): boolean {
 	return ancestor === bone || (parent !== null && isBoneAncestorOf(ancestor, parent));
 }
 
-/** The body with which a bone moves: its own, or that of the nearest bone above. */
+/** The body that moves a bone: its own, or that of the nearest ancestor. */
 export function findBodyForBone(bone: Bone | null, bodies: readonly RagdollTemplateBody[]): RagdollTemplateBody | null {
 	for (let above = bone; above; above = above.getParent()) {
 		const body = bodies.find(({ bone }) => bone === above);
@@ -35,8 +35,9 @@ export function findBodyForBone(bone: Bone | null, bodies: readonly RagdollTempl
 }
 
 /**
- * `isNear` tells whether two bones lie close together. A ragdoll hangs on the topmost bone, so an extra one above the hips carries the
- * pelvis; but not one between the feet, around which the pelvis would be as tall as the character and half in the ground.
+ * `isNear` tells whether two bones are close together. If the root bone is near the hips, the pelvis is attached to it, since a
+ * ragdoll needs a body on the root. But some characters have their root between the feet, where the box of the pelvis would be as
+ * tall as the character.
  */
 export function createBodies(
 	definitions: readonly RagdollBodyDefinition[],
@@ -79,7 +80,7 @@ const heaviest = 0.2;
 
 const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0) || 1;
 
-/** Joined bodies of very different weight shake, so the shares are brought closer together. */
+/** Limits the differences between the masses, because connected bodies of very different mass tremble. */
 export function distributeMasses(bodies: readonly RagdollTemplateBody[], totalMass: number): void {
 	const sum = sumOf(bodies.map(({ mass }) => mass));
 	const shares = bodies.map(({ mass }) => Math.min(heaviest, Math.max(lightest, mass / sum)));

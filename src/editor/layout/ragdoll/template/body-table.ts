@@ -1,4 +1,4 @@
-/** Where a joint bends: its free end moves this way, as the character sees it. */
+/** The direction in which a joint bends, from the character's point of view. */
 export type Flexion = "forward" | "backward" | "up" | "down";
 
 export interface RagdollTemplateOptions {
@@ -12,19 +12,19 @@ export interface RagdollTemplateOptions {
 
 export interface RagdollBodyDefinition {
 	name: string;
-	/** Of the one entry that stands for a left and a right body that are alike. */
+	/** The name of the entry that replaces the left and the right body if they are symmetrical. */
 	symmetricName?: string;
-	/** Keys of the bones that can carry it, the best first. */
+	/** Keys of the bones to which it can be attached. The first one that exists is used. */
 	bones: readonly string[];
 	/** Share of the total mass. */
 	massFraction: number;
-	/** How far it bends, in degrees: stretched and bent. */
+	/** The limits of the joint, in degrees. */
 	hinge: { flexion: Flexion; min: number; max: number } | null;
-	/** One that is off gives its mass and its vertices to the body above it. */
+	/** The mass and vertices of a disabled body are added to its parent. */
 	enabled: boolean;
 }
 
-/** What is left of a bone's name without the prefixes that tools put before it. */
+/** The name of a bone without the prefixes that modelling tools add. */
 export const getMixamoBoneName = (name: string): string =>
 	name
 		.slice(name.lastIndexOf(":") + 1)
@@ -60,7 +60,7 @@ export function getBodyDefinitions(options: RagdollTemplateOptions = {}): Ragdol
 			symmetricName,
 		});
 		return [
-			// The shoulder's range comes from how the arm hangs in the rest pose.
+			// The limits of the shoulder are computed from the rest pose.
 			limb("Arm", "Arms", "arm", 0.028, ["down", 0, 0]),
 			limb("Forearm", "Forearms", "forearm", 0.016, ["forward", 0, 140]),
 			limb("Hand", "Hands", "hand", 0.006, ["down", -60, 70], includeHands),

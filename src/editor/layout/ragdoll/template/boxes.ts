@@ -5,7 +5,7 @@ import { add, axes, scale, subtract, type Triple } from "./triple.ts";
 /** The few vertices beyond these shares belong to hair, clothes and accessories. */
 const lowPercentile = 0.03;
 const highPercentile = 0.97;
-/** Neighbours that touch at the start would shake. */
+/** Leaves a gap between neighbours, which would tremble if they touched. */
 const extentsFactor = 0.9;
 /** A body with fewer vertices gets the size of its bone. */
 const minimumPointCount = 16;
@@ -30,7 +30,7 @@ export function computeCharacterHeight(bodies: readonly RagdollTemplateBody[], [
 
 const getPercentile = (sorted: Float64Array, share: number) => sorted[Math.round(share * (sorted.length - 1))]!;
 
-/** Around the vertices of the body, which are let go afterwards. */
+/** Fits the box of a body to its vertices, and then releases these. */
 export function fitBox(body: RagdollTemplateBody, getBonePosition: GetBonePosition, minimumHalfExtent: number): void {
 	const { points } = body;
 	body.points = [];
@@ -69,7 +69,7 @@ function fitBoxOnBones(body: RagdollTemplateBody, getBonePosition: GetBonePositi
 	body.halfExtents = segment.map((length) => Math.abs(length) * 0.5 + radius) as Triple;
 }
 
-/** A ragdoll hangs on the root body: its box must lie around its bone, or the whole skeleton would be shifted. */
+/** The skeleton follows the root body, so the centre of its box must be at its bone. Otherwise, the whole skeleton would be shifted. */
 export function centerRootBox({ center, halfExtents, position }: RagdollTemplateBody): void {
 	for (const axis of axes) {
 		halfExtents[axis] += Math.abs(center[axis] - position[axis]);

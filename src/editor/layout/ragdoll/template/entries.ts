@@ -10,11 +10,11 @@ const unitAxes: readonly Triple[] = [
 ];
 
 const roundValue = (value: number) => Math.round(value * 10_000) / 10_000;
-/** Without the sign that a rounded −0.4 keeps. */
+/** Adding 0 turns -0 into 0. */
 const roundDegrees = (value: number) => Math.round(value) + 0;
 const toVector = (axis: Triple) => (unitAxes.includes(axis) ? new Vector3(...axis) : new Vector3(...axis.map(roundValue)));
 
-/** The axis that a direction nearly has; else the direction itself. */
+/** The coordinate axis closest to a direction, or the direction itself if none is close enough. */
 export function snapAxis(direction: Triple, threshold: number, ignoreSign = false): Triple {
 	const fits = (axis: Triple) => (ignoreSign ? Math.abs(dot(axis, direction)) : dot(axis, direction)) >= threshold;
 	return unitAxes.find(fits) ?? direction;
@@ -41,7 +41,7 @@ export function computeHinge(
 	const directions = { forward: frame.forward, backward: scale(frame.forward, -1), up: frame.up, down: scale(frame.up, -1) };
 	const direction = directions[flexion];
 	if (definition.symmetricName === "Arms") {
-		// It comes down to 10° from the body, and rises to 160° from there.
+		// The arm can be lowered to 10° from the body, and raised by 160° from there.
 		const angle = (Math.acos(Math.min(1, Math.max(-1, dot(segment, direction)))) * 180) / Math.PI;
 		[min, max] = [-Math.max(0, 160 - angle), Math.max(0, angle - 10)];
 	}
@@ -78,7 +78,7 @@ export function createConfiguration(
 	return configuration;
 }
 
-/** From the bone to the middle of the box, as a length along a direction in the bone's own space. */
+/** The offset from the bone to the centre of the box, as a distance along an axis in the bone's space. */
 function getOffset(offset: Triple, boneToWorld: Matrix): Pick<RagdollBodyConfiguration, "boxOffset" | "boneOffsetAxis"> {
 	const length = Math.hypot(...offset);
 	if (length <= 1e-6) {
@@ -103,7 +103,7 @@ function isSameAxis(a: Vector3 | null | undefined, b: Vector3 | null | undefined
 
 const sizes = ["width", "height", "depth", "boxOffset"] as const;
 
-/** Whether one entry can stand for both sides: their boxes lie alike, and their joints bend alike. */
+/** Whether a single entry can describe both sides, because their boxes and joints are the same. */
 export function areSymmetrical(a: RagdollBodyConfiguration, b: RagdollBodyConfiguration): boolean {
 	return (
 		isSameAxis(a.boneOffsetAxis, b.boneOffsetAxis) &&

@@ -1,10 +1,10 @@
 import { type AbstractMesh, type Bone, deformPositions, type Matrix, type Node, type Skeleton, type TransformNode, Vector3 } from "korvale";
 import { findBodyForBone, type RagdollTemplateBody } from "./bodies.ts";
 
-/** Denser meshes give every second vertex, or fewer. */
+/** Of denser meshes, only every second vertex or fewer is used. */
 const maximumVerticesPerMesh = 40_000;
 
-/** The number of the bone that moves a vertex most; of equals the first. */
+/** The index of the bone with the largest weight for a vertex. If several have the same, the first one. */
 export function getDominantBoneIndex(sets: readonly { indices: ArrayLike<number>; weights: ArrayLike<number> }[], vertex: number): number {
 	let strongest = -1;
 	let bone = -1;
@@ -19,7 +19,7 @@ export function getDominantBoneIndex(sets: readonly { indices: ArrayLike<number>
 	return bone;
 }
 
-/** The bone with which a mesh moves that has no skin: a helmet, or what a hand holds. */
+/** The bone to which a mesh without a skin is attached, such as a helmet. */
 function findCarryingBone(mesh: AbstractMesh, skeleton: Skeleton, rootNode: TransformNode): Bone | null {
 	for (let node: Node | null = mesh; node && node !== rootNode; node = node.parent) {
 		const bone = skeleton.bones.find((bone) => bone.getTransformNode() === node);

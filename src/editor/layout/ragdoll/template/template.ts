@@ -1,5 +1,5 @@
-// Turns a character whose bones are named as by the common character services into bodies that fall: boxes around its
-// vertices, joined by hinges that bend as a human's do. It loads without a page.
+// Creates the bodies of a ragdoll for a human character, whose bones must have the usual names: boxes around the vertices,
+// connected by hinges with the limits of human joints. Doesn't need a page.
 
 import type { AssetContainer, Bone, Node, RagdollBodyConfiguration, Skeleton, TransformNode } from "korvale";
 import { createBodies, distributeMasses } from "./bodies.ts";
@@ -17,7 +17,7 @@ export interface RagdollTemplateResult {
 	runtimeConfiguration: RagdollBodyConfiguration[];
 }
 
-/** Of two bones with one key the first keeps it. */
+/** If two bones have the same key, the first one is used. */
 function getMixamoBonesMap({ bones }: Skeleton): Map<string, Bone> {
 	return new Map(bones.map((bone) => [getMixamoBoneName(bone.name), bone] as const).reverse());
 }
@@ -27,7 +27,7 @@ export function getRagdollRootNode({ meshes }: Pick<AssetContainer, "meshes">, s
 	return (joint?.parent as TransformNode | null | undefined) ?? meshes.find((mesh) => mesh.skeleton === skeleton) ?? null; // joints hang under such nodes
 }
 
-/** Parents first, those outside the container too. */
+/** Updates parents before their children, including parents outside the container. */
 function refreshWorldMatrices({ transformNodes, meshes }: AssetContainer): void {
 	const done = new Set<Node>();
 	const refresh = (node: Node | null) => {
@@ -42,7 +42,7 @@ function refreshWorldMatrices({ transformNodes, meshes }: AssetContainer): void 
 	}
 }
 
-/** Null without a skeleton that it knows. The skeleton is in its rest pose afterwards. */
+/** Null if no skeleton has the usual names. Puts the skeleton into its rest pose. */
 export function computeMixamoRagdollTemplate(
 	container: AssetContainer,
 	options: RagdollTemplateOptions & { skeleton?: Skeleton } = {},

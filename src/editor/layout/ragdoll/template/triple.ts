@@ -9,7 +9,7 @@ export const scale = (a: Triple, factor: number): Triple => [a[0] * factor, a[1]
 export const dot = (a: Triple, b: Triple): number => a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
 export const cross = (a: Triple, b: Triple): Triple => [a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]];
 
-/** One without a length stays as it is. */
+/** Vectors of length 0 stay the same. */
 export function normalize(a: Triple): Triple {
 	const length = Math.sqrt(dot(a, a));
 	return length > 0 ? scale(a, 1 / length) : a;
