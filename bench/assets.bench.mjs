@@ -31,8 +31,8 @@ async function walkFolders(folder) {
 }
 
 /**
- * Milliseconds of CPU time. Whole tasks would count what the browser does for whoever watches it from outside: it hands
- * every message of the page to them.
+ * Milliseconds of CPU time. Whole tasks would include the browser's work for programs that watch it from outside: it hands every
+ * message of the page to them.
  */
 function findLongestScript(events) {
 	const { pid, tid, ts } = events.findLast(({ cat, name }) => cat === "blink.user_timing" && name === "refresh");

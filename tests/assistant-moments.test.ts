@@ -62,7 +62,7 @@ test("whatever the user does while an agent is looked for, prepared or started: 
 	await isRunning();
 	await startAnew();
 	await startAnew();
-	// Who types elsewhere meanwhile goes on there.
+	// Users who type elsewhere meanwhile keep the focus there.
 	const search = editor.page.getByPlaceholder("Search").first();
 	await search.focus();
 	await leaves("claude");

@@ -27,7 +27,7 @@ beforeAll(async () => {
 
 const key = (frame: number) => tab.getByRole("grid").getByRole("button", { name: `position, frame ${frame}`, exact: true });
 
-test("a film moves a mesh, and leaves the scene as the user has made it", async () => {
+test("a cinematic moves a mesh, and leaves the scene as the user has made it", async () => {
 	await browser.browse("assets");
 	await browser.choose("Add", "Cinematic");
 	await browser.cell("New Cinematic.cinematic").dblclick();
@@ -630,7 +630,7 @@ test("a damaged file says what is wrong with it, and one of another program keep
 	expect(readFileSync(file, "utf8")).toBe(text);
 });
 
-test("another scene shows what it can of a film, and takes nothing out of it", async () => {
+test("another scene shows what it can of a cinematic, and takes nothing out of it", async () => {
 	await cinematic.closeCinematic();
 	await editor.save();
 	const rest = await cinematic.positionOf("Sphere");

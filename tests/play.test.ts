@@ -845,7 +845,7 @@ test("a script hears the button of the menu that it names", async () => {
 	await endGame();
 });
 
-test("a script plays a film, and every object stands where the editor shows it", async () => {
+test("a script plays a cinematic, and every object stands where the editor shows it", async () => {
 	const key = (frame: number, x: number) => ({ type: "key", frame, value: [x, 0, 0] });
 	const tracks = [
 		{ node: "twin", propertyPath: "position", keyFrameAnimations: [key(0, 0), key(60, 50), key(150, 90), key(299, -40), key(330, 0)] },

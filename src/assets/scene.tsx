@@ -117,7 +117,7 @@ async function duplicateScene(editor: Editor, path: string): Promise<void> {
 	editor.layout.assets.setSelectedFile(copy);
 }
 
-/** A scene folder that nobody has opened yet: the loader puts a first box, ground and sun into it. */
+/** Creates an empty scene folder. When it is opened, the loader adds a first box, ground and sun. */
 async function addScene(editor: Editor, folder: string): Promise<void> {
 	const name = await showPrompt("Scene Name", "Enter the name of the new scene", "New Scene");
 	if (!name?.trim()) {

@@ -28,7 +28,7 @@ export async function openProjectFile(editor: EditorWindow, chosenPath: string):
 
 async function isReadyToLeave(): Promise<boolean> {
 	const isSettled = await offerToSave();
-	// Whoever was just asked about unsaved edits expects the project to change, so there is no second question.
+	// Users who were just asked about unsaved edits expect the project to change, so there is no second question.
 	if (isSettled !== null) {
 		return isSettled;
 	}

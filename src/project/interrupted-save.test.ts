@@ -55,7 +55,7 @@ test("a save that is cut off at any moment leaves the scene as it was, or as it 
 		shell.endsAtChange = end;
 		await Promise.race([save(), shell.ended()]);
 
-		// Whoever looks at the folder now finds no half-written file.
+		// At no time does the folder contain a half-written file.
 		for (const [name, content] of Object.entries(await readFolder())) {
 			expect([saved[name], edited[name]], `${name} after change ${end}`).toContain(content);
 		}

@@ -3,7 +3,7 @@ import { files } from "desktop-shell/page";
 import { isRecord } from "../kinds/files/unread-values.ts";
 import type { ProjectFile } from "./save/project-file.ts";
 
-/** Those of a file that anybody may have written. */
+/** The valid plug-ins in a project file, which may have been edited by hand. */
 export const listPlugins = ({ plugins }: { plugins?: unknown }): ProjectFile["plugins"] =>
 	Array.isArray(plugins) ? plugins.filter((plugin) => typeof plugin?.nameOrPath === "string") : [];
 

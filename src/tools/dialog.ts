@@ -5,7 +5,7 @@ import { reasonOf } from "./reason.ts";
 
 export type { DialogOptions };
 
-/** Where the system can't show a dialog, the user learns why. */
+/** If the system can't show a dialog, the user is told why. */
 function ask<T>(open: () => T, cancelled: T): T {
 	try {
 		return open();

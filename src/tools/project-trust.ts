@@ -25,7 +25,7 @@ export async function isNewlyTrusted({ key, oldValue, newValue }: StorageEvent, 
 	return key === trustedKey && readTrusted(() => newValue).includes(folder) && !readTrusted(() => oldValue).includes(folder);
 }
 
-/** Before anything of a project is read: the main process keeps closer watch over those that nobody trusts. */
+/** Call this before any file of a project is read, since the main process restricts untrusted projects. */
 export async function announceTrust(projectFolder: string): Promise<void> {
 	if (await isProjectTrusted(projectFolder)) {
 		await askMainProcess("main:trust-project");

@@ -77,7 +77,7 @@ let beginning: object = {};
 /** Counts edits that are no step of the history. */
 let otherEdits = 0;
 
-/** Equal as long as nobody has edited the scene, and again when all of it is undone. */
+/** Two states are equal if the scene wasn't edited between them, or all edits were undone. */
 export type EditState = readonly [newestStep: object, otherEdits: number];
 
 /** Something that the user does for a while, such as flying a camera, and that is one undo step. */

@@ -108,7 +108,7 @@ export interface PlainDirent {
 	kind: PlainStats["kind"];
 }
 
-/** One of the two paths of a rename, and what somebody last saw there: null when there was no file. */
+/** One of the two paths of a rename, with the file's last known state; null if there was no file. */
 export interface SeenFile {
 	path: string;
 	info: { size: number; modified: number } | null;

@@ -4,7 +4,7 @@ import type { ReaderName, ReadFile } from "./readers.ts";
 /** What the worker hears of a file, before its parts come one by one, with `null` behind the last. */
 export interface Announced {
 	kind: ReaderName;
-	/** 0 when nobody knows. */
+	/** 0 if it is unknown. */
 	size: number;
 }
 

@@ -25,7 +25,7 @@ export function addTrack(object: AnimatedObject, path: string): void {
 	const rotateBack = rotateByEulerAngles(object, path);
 	const value = readAnimatedValue(object, path);
 	rotateBack();
-	const type = getAnimationTypeForObject(value)!; // whoever asks for the track has looked
+	const type = getAnimationTypeForObject(value)!; // the caller has checked that it can be animated
 	const track = new Animation(path, path, framesPerSecond, type, Animation.ANIMATIONLOOPMODE_RELATIVE);
 	track.setKeys([0, framesPerSecond].map((frame) => ({ frame, value: copyValue(value) })));
 	let undoRotation = () => {};

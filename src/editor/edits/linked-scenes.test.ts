@@ -247,7 +247,7 @@ test("a scene that was never opened shows the same objects at each load, and at 
 	expect(compare(saved, await readFolder())).toEqual([]);
 });
 
-test("a film moves the door that was chosen, where the scene and its links have groups of one name, also in the game", async () => {
+test("a cinematic moves the door that was chosen, where the scene and its links have groups of one name, also in the game", async () => {
 	const house = await openHouse();
 	const addOpening = (mesh: AbstractMesh) => {
 		const group = giveNewIds(new AnimationGroup("Open", mesh.getScene()));
@@ -297,7 +297,7 @@ test("a film moves the door that was chosen, where the scene and its links have 
 	expect(listMoved(parseCinematic(record, await openGame(townPath)))).toEqual([`gate ${street.id}`, `door ${links[1].id}`]);
 });
 
-test("a film goes on moving the door that was chosen when the house is linked once more, and one of the house moves the door of its own copy", async () => {
+test("a cinematic goes on moving the door that was chosen when the house is linked once more, and one of the house moves the door of its own copy", async () => {
 	const house = await openHouse();
 	const film = { node: house.door.id, propertyPath: "position", keyFrameAnimations: [] };
 	const filmPath = "assets/open.cinematic";

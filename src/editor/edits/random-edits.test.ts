@@ -68,7 +68,7 @@ function describeScene({ editor, scene }: SelectingEditor) {
 	const ids = (nodes: { id: string }[]) => nodes.map((node) => node.id);
 	const describe = (node: Node) => ({ ...node.serialize(), parentId: node.parent?.id, children: ids(node.getChildren()) });
 	const held = editor.layout.preview.clusteredLightContainer!.lights;
-	// Whoever asks whether one is locked leaves an empty record on it, and followers ask when they come to it.
+	// Checking whether a mesh is locked adds an empty record to it, and followers do that at any time.
 	for (const node of scene.meshes) {
 		node.metadata ??= {};
 	}

@@ -86,7 +86,7 @@ test.each([
 	[{ min: 1 }, "1 or more"],
 	[{ max: 1 }, "1 or less"],
 	[{}, "A number, such as 1.5 or 1/3"],
-])("whoever is refused learns what is allowed (%o)", (bounds, allowed) => {
+])("a rejected number is explained by the allowed range (%o)", (bounds, allowed) => {
 	expect(edit(0.5, bounds).field.allowed).toBe(allowed);
 });
 

@@ -81,7 +81,7 @@ export interface SceneLoading {
 	readonly splats: Map<string, PlainRecord>;
 	/** The version of a material in the project's material files, if there is a newer one. */
 	getNewest(material: PlainRecord): PlainRecord;
-	/** Gives a material what these versions of it have changed. False when nobody knows what they were made from. */
+	/** Merges different versions of a material. False if their common ancestor is unknown. */
 	agreeOnMaterial(material: Material, versions: PlainRecord[]): Promise<boolean>;
 	/** Remembers the data from which an object was made: as long as nobody edits it, no save encodes them again. */
 	rememberData(object: object, stored: StoredData, content: Uint8Array): void;

@@ -43,7 +43,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	private readonly _materialTexts = new Map<Material, string>();
 	private readonly _ends = new Map<Material | null, Uint8Array>();
 	private readonly _byNumber: ReadonlyMap<number, Material>;
-	/** Materials in files that nobody else has changed. */
+	/** Materials in files that others haven't changed. */
 	private readonly _safe: ReadonlySet<Material | null>;
 
 	constructor(
@@ -146,7 +146,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		return end;
 	}
 
-	/** Gives a merged file the materials that its meshes wear by now: those of others come from their version. */
+	/** Adds the materials of the merged meshes to a file. Materials that others have assigned come from their version. */
 	private _dress(master: Mesh, file: PlainRecord, theirs: PlainRecord) {
 		if (file.isCollisionMesh) {
 			return { record: file, contested: [] };
@@ -167,7 +167,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		return { record: { ...file, meshes: [worn, ...others], materials, multiMaterials }, contested: isContested ? [["material"]] : [] };
 	}
 
-	/** Whether a material was edited here that no other file would have. */
+	/** Whether a material was edited here, and would only exist in this file. */
 	private _isLastCopy(material: Material): boolean {
 		const { assetCopies, materials } = this._writer.files;
 		const isEdited = (part: Material | null) =>

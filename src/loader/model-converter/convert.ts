@@ -86,10 +86,7 @@ export function readDocument(document: AssimpDocument): ConvertedModel {
 
 const opacityKey = "$mat.opacity";
 
-/**
- * Some programs write 0 for opaque materials, though the value is the opacity. Nobody means to import a model that is invisible
- * as a whole.
- */
+/** Some programs write 0 for opaque materials, though the value is the opacity. A completely invisible model is never intended. */
 function readMaterials({ materials = [] }: AssimpDocument): ConvertedMaterial[] {
 	const read = materials.map(({ properties = [] }) => ({ properties }));
 	const isUnseen = read.every(({ properties }) => properties.some(({ key, value }) => key === opacityKey && value === 0));

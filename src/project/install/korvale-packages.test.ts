@@ -48,7 +48,7 @@ afterAll(async () => {
 	await rm(folder, { recursive: true, force: true });
 });
 
-test("projects get the korvale packages from the application, whoever asks for them, and never from a registry", async () => {
+test("projects always get the korvale packages from the application, and never from a registry", async () => {
 	const archives = await packArchives("0a");
 	const project = join(folder, "game");
 	const plugin = join(folder, "plugin");

@@ -133,7 +133,7 @@ test("only scenes that have changed since are packed again, with those that link
 	await writeFile(join(project(), "assets/new.png"), "");
 	expect(await packAgain()).toEqual(["main", "second", "host"]);
 	expect(await packAgain({ mergeGeometries: true })).toEqual(["main", "second", "host"]);
-	// Whoever doesn't say how to merge, a build for one, leaves it so.
+	// Without options, as for a build, the last ones count.
 	expect(await packAgain()).toEqual([]);
 	expect(await packAgain({ mergeGeometries: false })).toEqual(["main", "second", "host"]);
 	const rename = (from: string, to: string) => writeFileSync(lamp, readFileSync(lamp, "utf8").replace(`"${from}"`, `"${to}"`));

@@ -21,7 +21,7 @@ const session: AgentSession = {
 
 const states = ["idle", "working", "waiting"] as const;
 
-/** What needs no question, and why. Whoever lets one more tool run unasked adds its name here. */
+/** Tools that run without asking the user, by the reason. Add new ones here. */
 const unasked = {
 	"only reads": `
 		get_scene_hierarchy list_scenes get_active_scene get_scene_settings get_node get_selected_nodes get_mesh_bounding_info

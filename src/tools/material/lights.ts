@@ -15,8 +15,8 @@ export function configureSimultaneousLightsForMaterial(material: Material): void
 }
 
 /**
- * The same for a material that was read, and for the record of one that is written: otherwise the next save would change files in
- * which nobody has edited anything. A limit chosen by the user stays.
+ * The same for a material that was read, and for the record of one that is written: otherwise the next save would change files
+ * without an edit. A limit chosen by the user stays.
  */
 export function raiseLightCount(material: Material, record: PlainRecord = material): void {
 	if (takesLights(material) && record["maxSimultaneousLights"] === engineCount) {

@@ -11,5 +11,5 @@ export function chooseGameCamera(scene: Scene, id: string): void {
 	chosen.set(scene, id);
 }
 
-/** Null when nobody has chosen one, or it is gone. */
+/** Null if no camera was chosen, or it was removed. */
 export const getGameCamera = (scene: Scene): Camera | null => findOwn(scene, "cameras", "id", chosen.get(scene));

@@ -12,7 +12,7 @@ export interface ScreenshotSize {
 	height: number;
 }
 
-/** A scene that isn't being drawn yields no image, and nobody must wait for it for ever. */
+/** Milliseconds to wait for the first frame, since the scene may not be drawn at all. */
 const startTimeout = 2000;
 
 /** A large scene takes seconds with software rendering. */
@@ -134,7 +134,7 @@ export function drawWithoutHelpers<T>(scene: Scene, size: ScreenshotSize, take: 
 const drawAlone = (scene: Scene, size: ScreenshotSize): Promise<Blob> =>
 	drawWithoutHelpers(scene, size, () => scene.getEngine().readCanvas());
 
-/** An image of exactly this size, as a PNG; null while nobody draws the scene. */
+/** An image of exactly this size, as a PNG; null if the scene isn't being drawn. */
 async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob | null> {
 	const engine = scene.getEngine();
 	if (!engine.ownCanvas) {

@@ -41,11 +41,11 @@ const lastJobs = new Map<string, Promise<unknown>>();
 export interface ShownProperties {
 	/** Null: the script shows none. */
 	output: ScriptProperty[] | null;
-	/** Why nobody can tell: the script failed as it was loaded, ran for ever, or ended the worker. */
+	/** Why the properties are unknown: the script failed while it was loaded, never ended, or terminated the worker. */
 	problem?: string;
 }
 
-/** Runs a compiled script as far as it takes to learn which properties it shows. Rejects when nobody can tell. */
+/** Runs a compiled script to find out which properties it shows. Rejects if that isn't possible. */
 export type ScriptReader = (compiledPath: string) => Promise<ShownProperties>;
 
 /** In a thread that has files and network, as a game has them in the editor. */

@@ -41,7 +41,7 @@ export class WebThread {
 	private _worker: ShellWorker | null = null;
 	private _lastId = 0;
 
-	/** Started by the first question: nobody reaches a server before the user has asked for something. */
+	/** Only started by the first request, so that the editor contacts no server before the user has asked for something. */
 	private _start(): ShellWorker {
 		const worker = workers.start("web");
 		worker.onmessage = ({ data }) => this._receive(data as WebReply); // that thread sends nothing else

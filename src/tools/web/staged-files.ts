@@ -91,7 +91,7 @@ async function takeBack({ staging, target }: Staging, resolvePath: ResolvePath):
 	for (const [name, { size, modified, isReplaced }] of Object.entries(journal)) {
 		const path = await resolvePath(join(target, name));
 		const now = await stat(path);
-		// Whatever somebody has written there since then is not ours.
+		// Files that were changed since then belong to the user or another program.
 		const isOurs = now?.size === size && now.mtimeMs === modified;
 		const previous = join(staging, previousFiles, name);
 		if (isReplaced && (!now || isOurs) && existsSync(previous)) {

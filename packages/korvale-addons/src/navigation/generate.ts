@@ -19,7 +19,7 @@ export function generatePlainNavMesh(
 	return { navMesh: generated.navMesh, navMeshQuery: new library.NavMeshQuery(generated.navMesh) };
 }
 
-/** What the plug-in does unless somebody replaces it: Recast's own generator, all at once. */
+/** The plug-in's default generator, which is Recast's own. It blocks the main thread until it is complete. */
 export function generateNavMesh(
 	library: NavigationLibrary,
 	meshes: readonly (AbstractMesh | MeshInWorld)[],

@@ -28,7 +28,7 @@ export function measureObstacle(mesh: AbstractMesh, type: StoredObstacle["type"]
 
 const toPoint3 = ([x = 0, y = 0, z = 0]: number[] = []) => ({ x, y, z });
 
-/** Null for one whose transform nobody has stored yet. */
+/** Null if no transform was stored for the obstacle yet. */
 export function toObstacleShape({ type, position, extent, angle = 0, radius, height }: StoredObstacle): ObstacleShape | null {
 	if (!position) {
 		return null;

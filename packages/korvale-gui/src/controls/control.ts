@@ -65,9 +65,9 @@ export class Control {
 	verticalAlignment: "top" | "center" | "bottom" = "center";
 	/** What it lies in. */
 	parent: Container | null = null;
-	/** What the file says and this version doesn't know: a later one wrote it. */
+	/** Fields of the file that this version doesn't know. They are written back unchanged. */
 	private _unread: PlainRecord = {};
-	/** The same of fields that are known, but not with such a value. They keep it until somebody gives them another. */
+	/** The same for known fields with invalid values, as long as these fields aren't changed. */
 	private readonly _misread = new Map<string, { stored: unknown; shown: unknown }>();
 	private _box: Box = { left: 0, top: 0, width: 0, height: 0 };
 

@@ -49,7 +49,7 @@ async function loadBuffers(source: GltfSource): Promise<(Uint8Array | null)[]> {
 	return Promise.all(
 		(source.json.buffers ?? []).map(async ({ uri, byteLength, extensions }, index) => {
 			if (uri === undefined) {
-				// Nobody reads a buffer that only stands for what compressed views unpack to.
+				// This buffer is never read: it only declares the size of unpacked data.
 				const isPlaceholder = extensions?.EXT_meshopt_compression?.fallback;
 				if (index !== 0 || !source.binary || isPlaceholder) {
 					return null;

@@ -3,7 +3,7 @@ import { internalsOf } from "./threeInternals/internals.ts";
 
 /** How long the GPU works on a frame. */
 export class GpuTime {
-	/** In nanoseconds. Null while nobody measures, and where the GPU doesn't tell. */
+	/** In nanoseconds. Null if it isn't being measured, or the GPU doesn't support that. */
 	last: number | null = null;
 	private isPending = false;
 

@@ -198,7 +198,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 	update(sceneRenderer: SceneRenderer, camera: Camera, snapshot: ViewSnapshot): boolean {
 		this.budget.begin(this.engine.isInFrame);
 		if (this.isDozing) {
-			// Somebody wants a frame after all, and the scene has left this out.
+			// The scene skips this update while the engine dozes, but now a frame is drawn after all.
 			sceneRenderer.scene._settle();
 		}
 		sceneRenderer.update(camera, this.engine.getAspectRatio(camera), this.canvases.width, this.canvases.height);

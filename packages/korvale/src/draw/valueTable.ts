@@ -100,7 +100,7 @@ export class ValueTable<Name extends string> {
 		this.numbers = new Float32Array(rows.numbersInLine);
 	}
 
-	/** Gives the number of an entry that nobody uses. */
+	/** Returns the index of a free entry. */
 	take(): number {
 		const entry = this.free.pop() ?? this.count++;
 		const size = this.rows.names.length * 4;

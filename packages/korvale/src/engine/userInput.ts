@@ -1,8 +1,8 @@
 import type { Engine } from "./engine.ts";
 
 /**
- * Tells what the user does in the engine's page, and in the frame with its input element, if that is in one. The events of a frame
- * reach nobody outside.
+ * Listens to the user's events in the engine's page, and in the frame that contains the input element, if there is one: a page
+ * doesn't receive the events of its frames.
  */
 export function listenToUser(engine: Engine, events: readonly string[], listener: () => void, signal: AbortSignal): void {
 	const listen = (page: typeof globalThis) => {

@@ -13,8 +13,8 @@ interface Batch {
 export type SpawnedSlots = [first: number, end: number, secondFirst: number, secondEnd: number];
 
 /**
- * Which particle has which slot in buffers that can't be read back. New particles take the slots after the youngest, and those at the
- * beginning again when nobody there can still be alive: so not many more slots are in use than are needed.
+ * Assigns particles to slots in buffers that can't be read back. New particles get the slots after the newest one, or start again
+ * at the beginning once all particles there must have died. This keeps the used part of the buffers small.
  */
 export class SlotRing {
 	/** Slots from here on were never used. */

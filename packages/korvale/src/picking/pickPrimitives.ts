@@ -4,7 +4,7 @@ import type { AbstractMesh } from "../meshes/abstractMesh.ts";
 import { deformPositions, isDeformed } from "../meshes/deformation.ts";
 import type { Ray } from "./ray.ts";
 
-/** Lines and points are a pixel wide; nobody hits that with a pointer. In pixels of the page. */
+/** Distance in page pixels at which a line or point is hit, since these are only a pixel wide. */
 const reach = 3;
 
 export interface PrimitiveHit {

@@ -7,7 +7,7 @@ const resolution = 48;
 const widest = 6;
 /** Of the grid, with room for splats that reach over its edge. */
 const side = resolution + 3 + 2 * widest;
-/** Fainter splats are mist, which nobody wants to click on: of 255. */
+/** Opacity from 0 to 255. Fainter splats are mist, on which users don't want to click. */
 const minOpacity = 100;
 
 /** Faces of a block: their normals, and their corners. */

@@ -52,7 +52,7 @@ test("what was moved while no picture was shown stays", () => {
 	expect(door.position.asArray()).toEqual([7, 8, 9]);
 });
 
-test("what is moved by hand while another film plays stays, too", () => {
+test("what is moved by hand while another cinematic plays stays, too", () => {
 	show(50, 20, 20);
 	state.rest();
 	state.take(new AnimationGroup("another film", door.getScene()), cinematic);
@@ -66,7 +66,7 @@ test("what is moved by hand while another film plays stays, too", () => {
 	expect(door.position.asArray()).toEqual([7, 8, 9]);
 });
 
-test("what a film moves on two ways is taken for the user's work on neither", () => {
+test("a value that a cinematic animates in two ways never counts as an edit by the user", () => {
 	const paint = { alpha: 1 };
 	const addFloat = (path: string, target: object) =>
 		group.addTargetedAnimation(new Animation(path, path, 60, Animation.ANIMATIONTYPE_FLOAT), target);

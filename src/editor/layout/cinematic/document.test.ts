@@ -31,7 +31,7 @@ const record = {
 const context = { getSound: () => null, tell: () => {} };
 const read = (scene: Scene, cinematic: object = record) => readCinematic(structuredClone(cinematic), scene, context);
 
-test("a scene that lacks what a film is about loses nothing of the file, also when a track is edited there", () => {
+test("a scene that lacks the objects of a cinematic loses nothing of the file, also when a track is edited there", () => {
 	const cinematic = read(new Scene(new NullEngine()));
 	expect(JSON.stringify(serializeCinematic(cinematic))).toBe(JSON.stringify(record));
 
@@ -41,7 +41,7 @@ test("a scene that lacks what a film is about loses nothing of the file, also wh
 	expect(others).toEqual(record.tracks.slice(1));
 });
 
-test("the scene of a film finds all of it, and what the user takes out of it is gone", () => {
+test("the scene of a cinematic has all of its objects, and keys and targets that the user removes are gone", () => {
 	const scene = new Scene(new NullEngine());
 	new TransformNode("door", scene).id = "door";
 	new AnimationGroup("open", scene);
@@ -75,7 +75,7 @@ test("what a newer version has written stays, also in tracks and keys that are e
 	});
 });
 
-test("what comes into the scene after the film was opened takes its place in it", () => {
+test("objects that are added to the scene after the cinematic was opened get their tracks", () => {
 	const scene = new Scene(new NullEngine());
 	const turn = { ...record.tracks[1]!, propertyPath: "rotation.y" };
 	const fade = { ...record.tracks[1]!, node: "wall", propertyPath: "material.alpha" };

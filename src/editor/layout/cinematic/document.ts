@@ -265,7 +265,7 @@ const serializeSettings = ({ name, framesPerSecond, outputFramesPerSecond }: Cin
 
 export function serializeCinematic({ cinematic, unread }: CinematicDocument): PlainRecord {
 	const { tracks } = cinematic;
-	// A track that was removed since takes nobody with it.
+	// If the track before an unread one was removed, the unread one is kept at the beginning.
 	const unreadAfter = (track: CinematicTrack | null) =>
 		unread.tracks.filter(({ after }) => (after && tracks.includes(after) ? after : null) === track).map(({ kept }) => kept.record);
 	return {

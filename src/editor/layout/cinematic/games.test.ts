@@ -55,7 +55,7 @@ async function playGame() {
 	return pictures;
 }
 
-test("a film is the same in the editor, in an exported scene and in a packed project, which do without what games don't have", async () => {
+test("a cinematic is the same in the editor, in an exported scene and in a packed project, which do without what games don't have", async () => {
 	const first = await createScene();
 	prepareForCinematic(first.editor);
 	projectConfiguration.path = join(project(), "project.kvleditor");

@@ -2,7 +2,7 @@ import type { CinematicKey, CinematicTrack } from "korvale-editor-tools";
 import { expect, test } from "vitest";
 import { getCurve, settleOffer } from "./keys.ts";
 
-test("offered keys of a volume belong to the film while they differ from the offer", () => {
+test("offered keys of a volume belong to the cinematic while they differ from the offer", () => {
 	const sounds = [{ type: "sound" as const, frame: 10, speed: 1, startFrame: 0, endFrame: 90 }];
 	const track: CinematicTrack = { sounds, soundVolume: [] };
 	const [first, last] = getCurve(track)!.keys as [CinematicKey, CinematicKey];

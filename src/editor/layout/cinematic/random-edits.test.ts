@@ -151,7 +151,7 @@ function readScene({ editor }: SelectingEditor): string {
 test.each<[string, number, typeof edits, (session: CinematicSession) => unknown]>([
 	["just what was there", 80, edits, (session: CinematicSession) => session.collect()],
 	["all keys, also of an effect that comes and goes with the camera", 40, { ...edits, switchCamera, flyCamera }, collectAnyOrder],
-])("whatever is done to a film and its scene, each undo and redo brings back %s", async (_, seeds, edits, collect) => {
+])("whatever is done to a cinematic and its scene, each undo and redo brings back %s", async (_, seeds, edits, collect) => {
 	const window = createSelectingEditor();
 	const { editor, scene } = window;
 	await buildEveryKind(scene, editor.layout.preview.clusteredLightContainer!);

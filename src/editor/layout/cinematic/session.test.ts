@@ -131,7 +131,7 @@ test("who saves the scene while a video is drawn finds it at rest, and the video
 	session.close();
 });
 
-test("a film plays until its slowest group is through, as in a game", async () => {
+test("a cinematic plays until its slowest group is through, as in a game", async () => {
 	const { session } = await openHarbour();
 	const slow = { type: "group", frame: 30, speed: 0.5, startFrame: 0, endFrame: 60, repeatCount: 1 };
 	session.take({ ...harbour, tracks: [{ animationGroup: "Walk/run", animationGroups: [slow] }] });
@@ -140,7 +140,7 @@ test("a film plays until its slowest group is through, as in a game", async () =
 	session.close();
 });
 
-test("who reads the scene at rest finds it as the user has left it, and the film goes on", async () => {
+test("saves and exports read the scene as the user has left it, and the cinematic goes on", async () => {
 	const { scene, session, rest } = await openHarbour();
 	const readRest = () => readWithoutPreview(() => readAnimated(scene));
 	session.setCurrentTime(120);
@@ -159,7 +159,7 @@ test("who reads the scene at rest finds it as the user has left it, and the film
 	expect(readAnimated(scene)).toEqual(rest);
 });
 
-test("ten films are played and scrubbed, and no file of the scene has changed", async () => {
+test("ten cinematics are played and scrubbed, and no file of the scene has changed", async () => {
 	const { editor, scene, session, saved, rest } = await openHarbour();
 	const wind = scene.getNodeById("wind") as SoundNode;
 	wind.volume = 0.3;
@@ -202,7 +202,7 @@ function openDoor() {
 	return { ...window, door, hinge, record, session: openCinematic(editor, record) };
 }
 
-test("edits on a picture of the film take over what is at rest", () => {
+test("edits while a frame is shown start from the values without the cinematic", () => {
 	const { editor, scene, session, door, hinge } = openDoor();
 	const positionOf = (node: TransformNode) => node.position.asArray().map((value) => Math.round(value * 1000) / 1000);
 	session.setCurrentTime(50);
@@ -220,7 +220,7 @@ test("edits on a picture of the film take over what is at rest", () => {
 	expect(positionOf(door)).toEqual([-5, 1, 1]);
 });
 
-test("what is set by hand on a picture is the scene's, and its undo brings back what was there at rest", () => {
+test("values that the user sets while a frame is shown are kept, and undo restores those without the cinematic", () => {
 	const { editor, scene, record, session, door, hinge } = openDoor();
 	const type = (value: number) => {
 		const oldValue = door.position.x;
@@ -256,7 +256,7 @@ test("what is set by hand on a picture is the scene's, and its undo brings back 
 	expect(door.position.asArray()).toEqual([60, 1, 1]);
 });
 
-test("a film moves the effects of the camera that the viewport looks through by now, and names those that it lacks", () => {
+test("a cinematic moves the effects of the camera that the viewport looks through by now, and names those that it lacks", () => {
 	const { editor, scene } = createSelectingEditor();
 	const plain = scene.activeCamera;
 	const key = (frame: number, value: number) => ({ type: "key", frame, value });
@@ -281,7 +281,7 @@ test("a film moves the effects of the camera that the viewport looks through by 
 	session.close();
 });
 
-test("undo goes past the steps of a film that was closed since, or read anew", () => {
+test("undo goes past the steps of a cinematic that was closed since, or read anew", () => {
 	const { editor, record, session, door } = openDoor();
 	const { position } = door;
 	registerSimpleUndoRedo({ object: position, property: "x", oldValue: 5, newValue: 6, executeRedo: true });
@@ -298,7 +298,7 @@ test("undo goes past the steps of a film that was closed since, or read anew", (
 	again.close();
 });
 
-test("a film and an animation that is tried out follow each other, and neither leaves the other's moment in the scene", () => {
+test("a cinematic and an animation that is tried out follow each other, and neither leaves the other's moment in the scene", () => {
 	const { scene, session, door } = openDoor();
 	const swing = new Animation("swing", "position.x", 60, Animation.ANIMATIONTYPE_FLOAT);
 	swing.setKeys([0, 60].map((frame) => ({ frame, value: 70 })));
@@ -314,7 +314,7 @@ test("a film and an animation that is tried out follow each other, and neither l
 	expect(door.position.asArray()).toEqual([5, 1, 1]);
 });
 
-test("a removed target, another film, another scene and a game leave nothing of a film behind, and it loses no key", () => {
+test("a removed target, another cinematic, another scene and a game leave nothing of a cinematic behind, and it loses no key", () => {
 	const { editor, scene, session, door, record, lines, select } = openDoor();
 	const written = JSON.stringify(session.collect());
 	session.setCurrentTime(50);
@@ -361,7 +361,7 @@ test("a removed target, another film, another scene and a game leave nothing of 
 	expect(door.position.x).toBe(5);
 });
 
-test("a film goes on with what stands in the place of its objects, once the file of their model was read again", () => {
+test("a cinematic goes on with what stands in the place of its objects, once the file of their model was read again", () => {
 	const { scene, session, door } = openDoor();
 	const createGroup = () => new AnimationGroup("Swing", scene);
 	const group = createGroup();
@@ -438,7 +438,7 @@ test("a sound gets its keys once it is loaded, with its own length", () => {
 	session.close();
 });
 
-test("a group of another rate takes as long in a film as by itself", () => {
+test("a group of another rate takes as long in a cinematic as by itself", () => {
 	const { editor, scene, door } = openDoor();
 	for (const [rate, speed] of [
 		[60, 1],

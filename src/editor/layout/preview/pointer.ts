@@ -83,7 +83,7 @@ export class ViewportPointer {
 		const scene = this._scene;
 		// The menu key has no pointer position. On macOS, a click with Ctrl opens the menu with any button.
 		if (!this._isMenuPrepared && scene && (event.button === 2 || event.ctrlKey)) {
-			// Nor did anybody hear where the pointer went meanwhile.
+			// The pointer's last moves may have been missed, too.
 			event.target?.dispatchEvent(new PointerEvent("pointermove", event));
 			this._prepareContextMenu(scene, event);
 		}

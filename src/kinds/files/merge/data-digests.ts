@@ -25,7 +25,10 @@ export function removeDataDigests(file: PlainRecord): PlainRecord {
 	return file;
 }
 
-/** Several meshes may share a data file. Those that speak of a version which is gone learn from `others` what is in the present one. */
+/**
+ * Several meshes may share a data file. Records that describe an old version of it are updated from `others`, which describe the
+ * present one.
+ */
 export function followData(file: PlainRecord, isGone: (name: string, digest: number) => boolean, others: Iterable<PlainRecord>): void {
 	for (const record of listOwners(file).filter((record) => isGone(getDataName(record), record[dataDigestKey]))) {
 		for (const other of [...others].flatMap(listOwners).filter((other) => getDataName(other) === getDataName(record))) {

@@ -15,11 +15,14 @@ export interface Versions {
 
 export interface Merged {
 	value: unknown;
-	/** Paths of values that both have changed differently. Ours stayed, but for what follows a value that only they have changed. */
+	/**
+	 * Paths of values that both sides have changed in different ways. The result has ours, unless the value depends on one that
+	 * only they have changed.
+	 */
 	conflicts: string[][];
 }
 
-/** Nothing of the versions is changed. The result may share values with them. */
+/** Doesn't change the versions, but the result may share values with them. */
 export function merge(versions: Versions, rules: MergeRules = mergeRules): Merged {
 	const merger = new Merger(rules);
 	return { value: merger.merge(versions, []), conflicts: merger.conflicts };
@@ -43,7 +46,7 @@ export function isSame(a: unknown, b: unknown, ignored = none): boolean {
 	);
 }
 
-/** Whether somebody has worked on it: derived values alone are no reason to keep what others have removed. */
+/** Whether a value was edited. Changes of derived values don't count, so they don't bring back what others have removed. */
 export const isEdited = (before: unknown, now: unknown, rules = mergeRules): boolean => !isSame(before, now, rules.derived);
 
 /** Files may have keys such as "constructor". */
@@ -127,7 +130,7 @@ class Merger {
 		return Object.fromEntries(entries.filter(([, value]) => value !== undefined));
 	}
 
-	/** The one side with what the other gives. */
+	/** Takes dependent values from the side that has changed their leading value. */
 	private _follow(before: unknown, leading: PlainRecord, following: PlainRecord, followers: RegExp, path: string[]): PlainRecord {
 		const isSameFile = (key: string) =>
 			this._rules.fileNames.has(key) && getFileName(get(following, key)) === getFileName(get(leading, key));
@@ -141,7 +144,7 @@ class Merger {
 		return { ...following, ...Object.fromEntries(keys.map((key) => [key, get(leading, key)])) };
 	}
 
-	/** Undefined where nobody can tell which elements of the lists are the same. */
+	/** Undefined if the elements of the lists can't be identified. */
 	mergeLists({ before, theirs, ours }: Versions, path: string[], isUnordered: boolean): unknown[] | undefined {
 		if (!Array.isArray(theirs) || !Array.isArray(ours)) {
 			return undefined;

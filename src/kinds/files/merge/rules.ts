@@ -2,7 +2,7 @@
 export interface MergeRules {
 	/** Lists whose order means nothing. */
 	unordered: ReadonlySet<string>;
-	/** Made from other values, or no work that anybody would miss: never in conflict, and no reason to write a file. */
+	/** Values that are computed from others or aren't important. They never cause a conflict, and a file isn't written for them alone. */
 	derived: ReadonlySet<string>;
 	/** Paths in which only the file's name counts. */
 	fileNames: ReadonlySet<string>;

@@ -2,11 +2,11 @@ import { dirname, join, relative } from "desktop-shell/paths";
 import { listGltfNames, replaceGltfNames } from "../../../loader/gltf-names.ts";
 import { type MovedPath, replaceMovedPaths } from "./replace-paths.ts";
 
-// Files of a project name others by their paths in the project. Only ".gltf" files name them relative to their own folders.
+// Files refer to others by their paths in the project. Only ".gltf" files contain paths relative to their own folder.
 
 const isRelative = (path: string) => /\.gltf$/i.test(path);
 
-/** What a file says of others, by their paths in the project. `path` is its own. */
+/** A text with all references of a file, as paths in the project. `path` is that of the file itself. */
 export const readNames = (path: string, text: string): string =>
 	isRelative(path)
 		? listGltfNames(text)
@@ -14,7 +14,7 @@ export const readNames = (path: string, text: string): string =>
 				.join("\n")
 		: text;
 
-/** Lets it name moved assets by their new paths. */
+/** Replaces the paths of moved assets in a file's text. */
 export function replaceNames(path: string, text: string, moves: MovedPath[]): string {
 	if (!isRelative(path)) {
 		return replaceMovedPaths(text, moves);

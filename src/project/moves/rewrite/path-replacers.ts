@@ -3,17 +3,17 @@ import { splitArrayIntoChunks } from "../../../tools/tools.ts";
 import type { MovedPath } from "./replace-paths.ts";
 import type { RewriteReply, RewriteRequest } from "./rewrite-files.ts";
 
-/** Another thread takes longer to start than these to be read. */
+/** For fewer files, starting another thread takes longer than reading them. */
 const minForThread = 200;
 
 interface Thread {
-	/** It has ended by itself, and answers nobody. */
+	/** The thread has crashed, and can't be used again. */
 	isLost: boolean;
 	run(request: RewriteRequest): Promise<RewriteReply>;
 	end(): void;
 }
 
-/** A thread that ends without an answer has rewritten nothing for sure. */
+/** If a thread crashes, all files of its request count as failed. */
 function startThread(): Thread {
 	const worker = workers.start("files-replace");
 	let moves: MovedPath[] | null = null;
@@ -35,13 +35,13 @@ function startThread(): Thread {
 }
 
 /**
- * Background workers that let files name moved assets by their new paths. They stay for the next request until they are ended:
- * their start takes longer than most requests. One request at a time.
+ * Background threads that replace the paths of moved assets in files. They are kept for further requests until `end` is called,
+ * since starting them takes longer than most requests. Only one request may run at a time.
  */
 export class PathReplacers {
 	private _threads: Thread[] = [];
 
-	/** Looking through files can leave other processors to the user, who may be renaming the next one. */
+	/** A limit for the number of threads that search files, so that the user can continue to work. */
 	constructor(private readonly _threadsForTrial = application.processors) {}
 
 	async run(request: RewriteRequest): Promise<RewriteReply> {
@@ -64,7 +64,7 @@ export class PathReplacers {
 	}
 }
 
-/** Rewrites some files at once. */
+/** For a single request. */
 export async function replacePathsInFiles(request: RewriteRequest): Promise<RewriteReply> {
 	const replacers = new PathReplacers();
 	try {

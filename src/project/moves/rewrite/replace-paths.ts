@@ -1,7 +1,7 @@
 /** A moved asset: its old path in the project, and where it is now. */
 export type MovedPath = [oldPath: string, moved: { newRelativePath: string }];
 
-/** As a text stands between the quotes of a JSON file. */
+/** The text as it is written between quotes in a JSON file. */
 const escapeForJson = (text: string) => JSON.stringify(text).slice(1, -1);
 const escapeForPattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&");
 
@@ -10,7 +10,7 @@ interface Branch {
 	next: Map<string, Branch>;
 }
 
-/** Matches the longest of the texts. Like letters at their beginnings are looked at once, however many texts there are. */
+/** A pattern that matches the longest of these texts. It is built from a prefix tree, so that thousands of texts don't make it slower. */
 function toPattern(texts: Iterable<string>): string {
 	const root: Branch = { next: new Map() };
 	for (const text of texts) {
@@ -34,11 +34,11 @@ function toPattern(texts: Iterable<string>): string {
 
 interface Replacement {
 	pattern: RegExp;
-	/** By what the pattern finds. */
+	/** Matched text → replacement. */
 	targets: Map<string, { text: string; move: MovedPath }>;
 }
 
-/** One list of moves goes over thousands of files. */
+/** The same list of moves is applied to thousands of files. */
 const replacements = new WeakMap<MovedPath[], Replacement | null>();
 
 function prepare(moves: MovedPath[]): Replacement | null {
@@ -46,7 +46,7 @@ function prepare(moves: MovedPath[]): Replacement | null {
 	for (const move of moves) {
 		const [oldPath, { newRelativePath }] = move;
 		targets.set(escapeForJson(oldPath), { text: escapeForJson(newRelativePath), move });
-		// Scripts are known by their paths below the source folder.
+		// Scripts are referred to by their paths below the source folder.
 		if (oldPath.startsWith("src/") && newRelativePath.startsWith("src/")) {
 			targets.set(escapeForJson(oldPath.slice(4)), { text: escapeForJson(newRelativePath.slice(4)), move });
 		}
@@ -64,22 +64,21 @@ function getReplacement(moves: MovedPath[]): Replacement | null {
 	return replacement;
 }
 
-/** Whether `replaceMovedPaths` has something to replace: quicker than doing it. */
+/** Whether `replaceMovedPaths` would change the text, which is faster to find out. */
 export function namesMovedPaths(text: string, moves: MovedPath[]): boolean {
 	const replacement = getReplacement(moves);
 	return replacement !== null && text.search(replacement.pattern) >= 0;
 }
 
-/** The moves whose old paths a text names, in one pass over it. */
+/** The moves whose old paths occur in the text. */
 export function listNamedMoves(text: string, moves: MovedPath[]): MovedPath[] {
 	const replacement = getReplacement(moves);
 	return replacement ? [...new Set(text.match(replacement.pattern))].map((found) => replacement.targets.get(found)!.move) : [];
 }
 
 /**
- * Lets a JSON text name moved assets by their new paths. A path must begin where a reference begins and end where it
- * ends, or go on with "/": "a.ts" is not meant by "data.ts", nor "sky.hdr" by "sky.hdr.env". All moves happen in one
- * pass, so that what one has written another doesn't change.
+ * Replaces the paths of moved assets in a JSON text. Only whole references count, or their first folders: "data.ts" doesn't refer
+ * to "a.ts", nor "sky.hdr.env" to "sky.hdr". All moves are applied in one pass, so that no move changes the result of another.
  */
 export function replaceMovedPaths(text: string, moves: MovedPath[]): string {
 	const replacement = getReplacement(moves);

@@ -47,7 +47,7 @@ export class CanvasView {
 	private isDrawing = false;
 	/** The image on the canvas is lost, or was never finished. */
 	private isInvalid = true;
-	/** It was lost in the middle of this frame: somebody has rendered at another size. */
+	/** The image was lost during this frame, because code has rendered at another size. */
 	private isInterrupted = false;
 	/** Frames in a row in which nothing had to be drawn. */
 	private idleFrames = 0;
@@ -174,7 +174,7 @@ export class CanvasView {
 
 	/** Tells whether there is a new frame. */
 	end(): boolean {
-		// A frame in which nobody rendered anything leaves what is there.
+		// If nothing was rendered in this frame, the canvas keeps its image.
 		if (this.count === 0) {
 			return false;
 		}

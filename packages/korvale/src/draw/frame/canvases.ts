@@ -155,7 +155,7 @@ export class Canvases {
 		this.view = this.viewCanvas = null;
 	}
 
-	/** A frame is still pending: nobody else can draw now. */
+	/** A frame is still pending, so no other one can be drawn now. */
 	get areBusy(): boolean {
 		return this.offscreen?.areBusy === true;
 	}

@@ -102,7 +102,7 @@ export class OffscreenFrames {
 		const frame: PendingFrame = { target, start: performance.now(), show: null };
 		this.pending = frame;
 		const { width, height } = target;
-		// Reading back one pixel is enough to learn when it is done.
+		// Reading back one pixel is enough to notice when the frame is complete.
 		const size = canvas ? ([width, height] as const) : ([1, 1] as const);
 		this.renderer.readRenderTargetPixelsAsync(target, 0, 0, ...size).then(
 			(pixels) => {

@@ -53,7 +53,7 @@ export function findClustered(scene: Scene): ClusteredLightContainer | null {
 	return (scene.lights.find(isFull) as ClusteredLightContainer | undefined) ?? null; // told by its class name
 }
 
-/** Held lights are in no list of the scene, so nobody else keeps their transforms up to date. */
+/** Lights in the container are in no list of the scene, so their transforms aren't updated elsewhere. */
 export function readClustered(container: ClusteredLightContainer, table: LightTable): Light[] {
 	const lights = container.lights.filter((light) => light.isEnabled());
 	table.beginClustered();

@@ -145,7 +145,7 @@ export class OwnGeometryCopy implements GeometryCopy {
 
 	constructor(geometry: Geometry) {
 		this.geometry = geometry;
-		// Nobody asks for its bounds, and computing them would take long.
+		// An empty sphere, so that three.js doesn't compute the bounds: they aren't used, and it would take long.
 		this.drawn.boundingSphere = new Sphere();
 	}
 

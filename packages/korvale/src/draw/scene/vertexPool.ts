@@ -31,7 +31,7 @@ export class VertexPool {
 	private usedVertices = 0;
 
 	constructor(attributes: PooledData["attributes"]) {
-		// Nobody asks for its bounds, and computing them would take long.
+		// An empty sphere, so that three.js doesn't compute the bounds: they aren't used, and it would take long.
 		this.drawn.boundingSphere = new Sphere();
 		for (const [name, { size }] of attributes) {
 			this.drawn.setAttribute(name, new BufferAttribute(new Float32Array(minVertices * size), size));

@@ -12,7 +12,7 @@ interface TextureCopy {
 	used: number;
 }
 
-/** Textures that nobody has drawn for so many frames are freed. */
+/** Textures that weren't drawn for this many frames are freed. */
 const maxIdleFrames = 600;
 
 /** Pixels that are uploaded in one frame, or a single texture with more. */
@@ -28,7 +28,7 @@ export class TextureCopies {
 	private readonly lent = new Map<BaseTexture, Texture>();
 	private readonly ktx2: Ktx2Reader;
 	private frame = 0;
-	/** Somebody has updated the scenes since the last frame. While a frame takes long to draw, many go by without. */
+	/** Scenes were updated since the last frame. While the GPU is busy, there can be many frames without an update. */
 	private isAsked = false;
 	private newPixels = 0;
 	private pixelBudget = Number.POSITIVE_INFINITY;

@@ -2,7 +2,7 @@ import { setConsoleFunction } from "three/webgpu";
 
 const listening = new Set<string[]>();
 
-/** three.js tells only the console what the GPU refuses. Gives what it says there while something is done. */
+/** Returns the errors of the GPU while `run` is running. three.js only writes them to the console. */
 export async function listenToErrors(run: () => Promise<unknown>): Promise<string[]> {
 	const errors: string[] = [];
 	listening.add(errors);

@@ -149,7 +149,7 @@ export interface Binding {
 /** A node that updates a uniform, or binds other tables. */
 export interface UpdateNode {
 	isUniformGroup?: true;
-	/** It has no uniform of its own, but calls somebody. */
+	/** Set for nodes without a uniform, which only call a function. */
 	eventType?: string;
 	updateReference(frame: object): unknown;
 	update(frame: object): void;

@@ -22,7 +22,7 @@ export function findNewPart(texture: Texture, version: number): TextureRange | n
 export function sendPart(texture: DataTexture, from: number, to: number): void {
 	const [waiting] = texture.updateRanges;
 	if (waiting) {
-		// One part that holds both: it may be long until somebody reads the texture.
+		// Join both parts, since many more may follow before the texture is uploaded.
 		const end = Math.max(waiting.start + waiting.count, to);
 		waiting.start = Math.min(waiting.start, from);
 		waiting.count = end - waiting.start;

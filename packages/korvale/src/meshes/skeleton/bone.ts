@@ -20,7 +20,7 @@ interface BoneInner {
 	usedLocal: number;
 	/** The angles as they were when they agreed with this quaternion. */
 	seenRotation: Vector3;
-	/** Somebody has had the angles in hands, and may write them at any time. */
+	/** Code has read the vector of angles, and may change it in place at any time. */
 	areAnglesLent: boolean;
 	rotationOf: Quaternion;
 	rest: Matrix;

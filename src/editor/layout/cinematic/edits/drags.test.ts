@@ -93,7 +93,7 @@ test.each([
 	bring(window);
 	expect([isThere(), readFrames()]).toEqual([true, after]);
 	undo();
-	// As in the file: whoever has taken all back isn't asked whether to save.
+	// The same as in the file, so that the user isn't asked whether to save.
 	expect([isThere(), session.collect().tracks[1]]).toEqual([true, fade]);
 	redo();
 	expect(readFrames()).toEqual(after);

@@ -61,7 +61,7 @@ export class Glow {
 			const scale = Math.min(1, Math.max(bloomScale, 1 / 32));
 			this.threshold.value = bloomThreshold;
 			this.input.value = composer.color;
-			// The kernel counts pixels of the scaled frame: at half the size it reaches as far as it says.
+			// Bloom's kernel is in pixels of the scaled frame. `blurOut` expects it in those of a frame at half the size.
 			this.blurOut(bloom, composer, composer.render(this.bright, composer.lend(scale)), scale, bloomKernel * (0.5 / scale));
 		}
 		if (glowLayer && layer.strength.value !== 0) {

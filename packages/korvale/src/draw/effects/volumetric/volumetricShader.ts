@@ -239,7 +239,8 @@ function reachesOnScreen({ inView, distance, noise }: VolumeSample, toLight: Val
 		If(isSeen, () => {
 			const seen = distanceAt(at).toVar();
 			const behind = distance.add(nearer.mul(share)).sub(seen).toVar();
-			// Nobody knows how thick objects are: let it be a share of how far away they are, but enough that no step leads through.
+			// The thickness of objects is unknown. Assume a share of their distance, but at least one step, so that no step can
+			// skip an object.
 			If(behind.greaterThan(0).and(behind.lessThan(max(seen.mul(0.15), step))), () => {
 				isFree.assign(0);
 				tsl.Break();
