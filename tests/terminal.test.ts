@@ -64,8 +64,6 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	await editor.keys("Control+Z");
 	await box.waitFor();
 	await area.click();
-	// The release of F6 went elsewhere, and until the next one, pasted text is taken for that of a held key.
-	await editor.keys("Enter");
 
 	// The panel grows while another tab is in front of it.
 	const [rows, columns] = await size();

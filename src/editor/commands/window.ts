@@ -15,7 +15,10 @@ export const commands: Record<string, Command> = {
 		text: "Leave Terminal",
 		isEnabled: () => document.activeElement?.closest(".terminal-area") != null,
 		run: async ({ layout }) => {
-			(document.activeElement as HTMLElement).blur(); // it is in a terminal
+			const terminal = document.activeElement as HTMLElement; // it is enabled only there
+			// The key is released elsewhere, but a terminal drops dictated text until it has seen that.
+			terminal.dispatchEvent(new KeyboardEvent("keyup", { key: leaveTerminalKeys.keys }));
+			terminal.blur();
 			giveKeyboardToScene();
 			// The terminal may fill the window, and then the viewport can only take the focus once it is back.
 			layout.selectTab("preview");
