@@ -53,6 +53,28 @@ describe("a free camera", () => {
 		expectNear(ahead(camera), Math.SQRT1_2, 0, Math.SQRT1_2);
 	});
 
+	test("keeps its target while it flies back and towards it, until it has passed it", () => {
+		const camera = new FreeCamera("camera", Vector3.Zero(), scene);
+		scene.useConstantAnimationDeltaTime = true;
+		const fly = (distance: number) => {
+			const { z } = camera.position;
+			camera.cameraDirection.set(0, 0, distance);
+			for (let frame = 0; frame < 100; frame++) {
+				scene.render();
+			}
+			expect(camera.position.z - z).toBeCloseTo(distance, 0);
+		};
+		fly(-100);
+		expect(Vector3.Distance(camera.target, camera.position)).toBeCloseTo(1, 6); // never aimed
+		camera.target = new Vector3(0, 0, 300);
+		for (const distance of [-500, 700]) {
+			fly(distance);
+			expectNear(camera.target, 0, 0, 300);
+		}
+		fly(400);
+		expect(Vector3.Distance(camera.target, camera.position)).toBeCloseTo(1, 6);
+	});
+
 	test("hits its target under a scaled and rotated parent, and straight below", () => {
 		const crane = new TransformNode("crane", scene);
 		crane.position.set(100, 50, 0);

@@ -12,6 +12,9 @@ const poleDistance = 0.01;
 
 const aim = Symbol("aim");
 
+/** Of the target of a camera that was never aimed. */
+const unaimedDistance = 1;
+
 const unscaled = Vector3.One();
 
 /** A camera that can be aimed. */
@@ -29,15 +32,15 @@ export class TargetCamera extends Camera {
 
 	private _target = new Vector3(0, 0, 1);
 	/** The last value of `_target`, and its distance from the camera. */
-	[aim] = { shown: new Vector3(0, 0, 1), distance: 1 };
+	[aim] = { shown: new Vector3(0, 0, 1), distance: unaimedDistance };
 
 	override getClassName(): string {
 		return "TargetCamera";
 	}
 
 	/**
-	 * A point in world space straight ahead, at the distance of the last target. It moves and rotates with the camera. Setting
-	 * it, or one of its components, rotates the camera.
+	 * A point in world space straight ahead, at the distance of the last target. It moves and rotates with the camera, but stays
+	 * where it is when the user flies towards it or back. Setting it, or one of its components, rotates the camera.
 	 */
 	get target(): Vector3 {
 		this._followTarget();
@@ -121,7 +124,13 @@ export class TargetCamera extends Camera {
 	}
 
 	protected applyInputs(offset: Vector3, rotation: Vector2): void {
+		const target = this[aim].distance > unaimedDistance ? this.target.clone() : null;
 		this.position.addInPlace(offset);
+		if (target) {
+			const ahead = Vector3.Dot(target.subtractInPlace(this.globalPosition), this.getDirection(Vector3.Forward()));
+			// Who has flown past it looks at something else.
+			this[aim].distance = Math.max(ahead, unaimedDistance);
+		}
 		if (rotation.x === 0 && rotation.y === 0) {
 			return;
 		}
