@@ -45,7 +45,10 @@ export function look(scene: Scene): Look {
 		const { position, rotation, scaling, rotationQuaternion } = node as TransformNode; // lights lack some
 		const { material, visibility, sourceMesh } = node as AbstractMesh & { sourceMesh?: Mesh };
 		const { intensity, range, diffuse } = node as PointLight;
-		const mesh = node instanceof Mesh ? { material: material?.id, visibility, vertices: node.getTotalVertices() } : {};
+		const mesh =
+			node instanceof Mesh
+				? { material: material?.id, visibility, shape: [node.getTotalVertices(), node.getVerticesData("position")?.[0]] }
+				: {};
 		const light = diffuse ? { intensity, range, diffuse: diffuse.asArray() } : {};
 		const turn = (rotationQuaternion ?? rotation)?.asArray().map((value) => Math.round(value * 1000));
 		const place = { parent: node.parent?.id, position: position?.asArray(), turn, scaling: scaling?.asArray() };

@@ -1,7 +1,7 @@
 import { chooseFirstVersion, parseJson } from "desktop-shell/json";
 import type { PlainRecord } from "korvale";
 import { addDataDigests, followData, listDataNames, removeDataDigests } from "../../kinds/files/merge/data-digests.ts";
-import { isEdited, isSame, merge, nameValues } from "../../kinds/files/merge/merge.ts";
+import { isEdited, isSame, keepOrder, merge, nameValues } from "../../kinds/files/merge/merge.ts";
 import { mergeRules } from "../../kinds/files/merge/rules.ts";
 import type { AssetCopies, CompleteFile, FileText } from "../../kinds/files/scene-file-kind.ts";
 import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
@@ -179,7 +179,7 @@ export class OthersVersions {
 		if (name === settingsName) {
 			const shown = Object.fromEntries(Object.keys(ours).map((key) => [key, merged[key]]));
 			const contested = this.areSettingsDamaged ? "" : isChanged && conflicts.length > 0 ? nameValues(conflicts) : null;
-			return { contested, isShown: !isChanged || isSame(ours, shown, untold) };
+			return { contested, isShown: !isChanged || isSame(ours, keepOrder(ours, shown), untold) };
 		}
 		// One file speaks for all that have the same material.
 		const numbers = listMaterials(merged).map(({ uniqueId }) => uniqueId);
