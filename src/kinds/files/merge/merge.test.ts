@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { merge } from "./merge.ts";
+import { isEdited, keepOrder, merge } from "./merge.ts";
 import { dataDigestKey } from "./rules.ts";
 
 type Case = [what: string, before: unknown, theirs: unknown, ours: unknown, merged: unknown, conflicts?: string[]];
@@ -87,6 +87,14 @@ test.each<Case>([
 		{ ...rock, delayLoadingFile: "b/rock" },
 		{ ...rock, delayLoadingFile: "b/rock" },
 	],
+	[
+		"but what users call so in metadata is their work",
+		{ metadata: { hp: 1 } },
+		{ metadata: { hp: 2, version: 1 } },
+		{ metadata: { hp: 1, version: 2, lights: ["b", "a"] } },
+		{ metadata: { hp: 2, version: 2, lights: ["b", "a"] } },
+		["metadata.version"],
+	],
 	["who has changed the parent gives the place in it", root, cart, { ...root, scaling: [2, 2, 2] }, cart, ["scaling"]],
 	[
 		"of another parent, ours stays",
@@ -124,4 +132,11 @@ test("a merged file keeps the order of keys that is on the disk, with new ones w
 	expect(JSON.stringify(value)).toBe('{"c":1,"x":1,"a":2,"b":1}');
 	const fog = { before: { fog: { end: 1, start: 0 } }, theirs: { fog: { end: 1, start: 0 } }, ours: { fog: { start: 5, end: 1 } } };
 	expect(JSON.stringify(merge(fog).value)).toBe('{"fog":{"end":1,"start":5}}');
+});
+
+test("metadata is work of the user, whatever its values are called", () => {
+	const metadata = { version: 1, lights: ["b", "a"] };
+	expect(isEdited({ version: 1, metadata }, { version: 2, metadata })).toBe(false);
+	expect(isEdited({ metadata }, { metadata: { ...metadata, version: 2 } })).toBe(true);
+	expect(keepOrder({}, { lights: ["b", "a"], metadata })).toEqual({ lights: ["a", "b"], metadata });
 });

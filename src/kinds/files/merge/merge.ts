@@ -33,6 +33,10 @@ export const nameValues = (conflicts: string[][]): string => [...new Set(conflic
 
 const none: ReadonlySet<string> = new Set();
 
+/** What scripts and users note there may be called like anything else, and no rule knows what it means. */
+const freeKey = "metadata";
+const noRules: MergeRules = { unordered: none, derived: none, fileNames: none, groups: [] };
+
 /** Compares JSON values without allocating: thousands of meshes may share a material. */
 export function isSame(a: unknown, b: unknown, ignored = none): boolean {
 	if (a === b || typeof a !== "object" || typeof b !== "object" || !a || !b) {
@@ -42,7 +46,9 @@ export function isSame(a: unknown, b: unknown, ignored = none): boolean {
 	return (
 		Array.isArray(a) === Array.isArray(b) &&
 		Object.keys(b).every((key) => has(a, key)) &&
-		Object.entries(a).every(([key, value]) => has(b, key) && (ignored.has(key) || isSame(value, (b as PlainRecord)[key], ignored)))
+		Object.entries(a).every(
+			([key, value]) => has(b, key) && (ignored.has(key) || isSame(value, (b as PlainRecord)[key], key === freeKey ? none : ignored)),
+		)
 	);
 }
 
@@ -56,6 +62,9 @@ const get = (value: unknown, key: string): unknown => (isRecord(value) && Object
 export const keepOrder = (former: unknown, now: PlainRecord, rules = mergeRules): PlainRecord =>
 	Object.fromEntries(
 		Object.entries(now).map(([key, value]) => {
+			if (key === freeKey) {
+				return [key, value];
+			}
 			const known = get(former, key) ?? [];
 			const isUnordered = rules.unordered.has(key) && Array.isArray(value);
 			const sorted = isUnordered && new Merger(rules).mergeLists({ before: known, theirs: known, ours: value }, [], true);
@@ -68,12 +77,16 @@ const getAt = (value: unknown, path: string): unknown => path.split(".").reduce(
 const getFileName = (path: unknown) => (typeof path === "string" ? path.slice(path.lastIndexOf("/") + 1) : path);
 
 class Merger {
-	readonly conflicts: string[][] = [];
-
-	constructor(private readonly _rules: MergeRules) {}
+	constructor(
+		private readonly _rules: MergeRules,
+		readonly conflicts: string[][] = [],
+	) {}
 
 	/** `key`: under which a record has it; elements of lists have none. */
 	merge(versions: Versions, path: string[], key = ""): unknown {
+		if (key === freeKey && this._rules !== noRules) {
+			return new Merger(noRules, this.conflicts).merge(versions, path);
+		}
 		const { before, theirs, ours } = versions;
 		const { unordered, derived, fileNames } = this._rules;
 		if (unordered.has(key) && Array.isArray(theirs) && Array.isArray(ours)) {
