@@ -5,11 +5,12 @@ import { applyMaterialAssetToObject } from "../editor/edits/apply-material.ts";
 import type { Editor } from "../editor/main.tsx";
 import { toTextAsRead } from "../kinds/files/unread-values.ts";
 import { libraryMaterialCommands, materialCommands } from "../project/add/material.ts";
-import { withNewIds } from "../project/asset-copier.ts";
+import { readMaterialFile } from "../project/material-files.ts";
 import { findMovedPathsHere, nameByPresentPaths } from "../project/moves/asset-moves.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
 import { followNodeMaterial, reloadMaterial } from "../project/reload/material.ts";
 import { isPlainName, toFileName } from "../tools/assets/file-name.ts";
+import { withNewIds } from "../tools/new-ids.ts";
 import { showAlert, showPrompt } from "../ui/dialog.tsx";
 import type { AssetCreation, AssetKind } from "./kind.ts";
 import { createJsonAsset, describeNew } from "./new-asset.ts";
@@ -31,13 +32,13 @@ export const material: AssetKind = {
 	reload: {
 		type: "material",
 		async fromFile(editor, path) {
-			const stored = await files.readJson<PlainRecord>(path);
+			const stored = await readMaterialFile(path);
 			return reloadMaterial(editor, nameByPresentPaths(stored, await findMovedPathsHere()), stored);
 		},
 		fromNews: followNodeMaterial,
 	},
 	async open(editor, path) {
-		const { customType } = await files.readJson<PlainRecord>(path);
+		const { customType } = await readMaterialFile(path);
 		if (customType === "KORVALE.NodeMaterial") {
 			openAssetWindow("nodeMaterial", path);
 		} else {

@@ -1,24 +1,17 @@
 import { parseJson } from "desktop-shell/json";
 import { files, paths, system } from "desktop-shell/page";
-import { type PlainRecord, Tools } from "korvale";
+import type { PlainRecord } from "korvale";
 import { findAssetFacts, getExtension, isPackage } from "../assets/index.ts";
 import { isRecord, toTextAsRead } from "../kinds/files/unread-values.ts";
 import { findAvailableFilename } from "../tools/fs.ts";
+import { withNewIds } from "../tools/new-ids.ts";
 import { noteWriting } from "../tools/running-writes.ts";
-import { UniqueNumber } from "../tools/tools.ts";
 import { getDraftPath, takePlace } from "./drafts.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { listOwnFiles } from "./material-files.ts";
 
 /** Scenes and games refer to what came from a file by these values. */
 const numberNames = ["id", "uniqueId"] as const;
-
-/** The record of a copy that is an asset of its own, with ids that nothing refers to yet. */
-export const withNewIds = (record: PlainRecord): PlainRecord => ({
-	...record,
-	...(record.id !== undefined && { id: Tools.RandomId() }),
-	uniqueId: UniqueNumber.Get(),
-});
 
 const getNumbers = (record: PlainRecord): PlainRecord => Object.fromEntries(numberNames.map((name) => [name, record[name]]));
 

@@ -228,7 +228,7 @@ test("copies of a material's file neither change the scene nor are changed by it
 	const { scene, save, lines } = await openScene();
 	const wood = scene.materials.find(({ id }) => id === "wood")!;
 	expect(wood.name).toBe("Wood 0");
-	expect(trouble(lines)).toEqual([expect.stringMatching(/^warn: "assets\/wood.material" and "wood.material" hold the same material/)]);
+	expect(trouble(lines)).toEqual([]);
 	wood.name = "Oak";
 	expect(await save()).toBe(true);
 	const names = ["assets/wood.material", ...copies].map(async (name) => JSON.parse(await readFile(join(project(), name), "utf8")).name);

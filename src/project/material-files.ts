@@ -8,6 +8,8 @@ import { isRecord, toTextAsRead, writeEndless } from "../kinds/files/unread-valu
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
 import { digestRecord } from "../tools/digest.ts";
 import { withLineEndsOf } from "../tools/line-ends.ts";
+import { withNewIds } from "../tools/new-ids.ts";
+import { getProjectAssetsRootUrl } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { readWithoutPreview } from "../tools/scene/animation-preview.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
@@ -44,13 +46,12 @@ export function withOwnNames({ mirroredMeshes: _, ...look }: PlainRecord, { id, 
 	return { ...look, id, uniqueId, ...(mirroredMeshes && { mirroredMeshes }) };
 }
 
-/** If several files share an id, the first one counts. */
-async function* readMaterialFiles(
+/** By the number of their material. Copies that were made by hand have the same one: they come after the file that is older. */
+async function readMaterialFiles(
 	projectPath: string,
-	fail: (path: string, error: unknown) => void,
-	tellTwin = (_ignored: string, _used: string) => {},
-): AsyncGenerator<MaterialFile> {
-	const names = new Map<number, string>();
+	fail = (_path: string, _error: unknown) => {},
+): Promise<ReadonlyMap<number, MaterialFile[]>> {
+	const found = new Map<number, MaterialFile[]>();
 	for await (const { name, content } of readFiles(projectPath, await listMaterialFiles(projectPath))) {
 		const path = paths.join(projectPath, name);
 		try {
@@ -59,41 +60,49 @@ async function* readMaterialFiles(
 			if (!isRecord(record) || typeof record.uniqueId !== "number" || record.uniqueId === 0) {
 				continue;
 			}
-			const twin = names.get(record.uniqueId);
-			if (twin) {
-				tellTwin(name, twin);
-				continue;
+			const copies = found.get(record.uniqueId) ?? [];
+			// What lies beside the assets may be a backup of them.
+			if (copies.length === 0 || name.startsWith("assets/")) {
+				found.set(record.uniqueId, [...copies, { path, text, record }]);
 			}
-			names.set(record.uniqueId, name);
-			yield { path, text, record };
 		} catch (error) {
 			fail(path, error);
 		}
 	}
-}
-
-/** The materials in the project's files, by their `uniqueId`. Damaged files are skipped; the next save reports them. */
-export async function findStoredMaterials(projectPath: string, warn: (message: string) => void): Promise<ReadonlyMap<number, PlainRecord>> {
-	const found = new Map<number, PlainRecord>();
-	const tellTwin = (ignored: string, used: string) =>
-		warn(`"${used}" and "${ignored}" hold the same material, as copies do. The scene uses the first; give the second another "uniqueId".`);
-	for await (const { record } of readMaterialFiles(projectPath, () => {}, tellTwin)) {
-		// Without a type, the file only contains an id, and the scene has the material itself.
-		if (record.customType) {
-			found.set(record.uniqueId, record);
+	for (const copies of [...found.values()].filter(({ length }) => length > 1)) {
+		const created = new Map<MaterialFile, number>();
+		for (const file of copies) {
+			created.set(file, (await files.stat(file.path))?.created ?? 0);
 		}
+		copies.sort((a, b) => created.get(a)! - created.get(b)!); // each has just been set
 	}
 	return found;
 }
 
+/** The materials in the project's files, by their `uniqueId`. Damaged files are skipped; the next save reports them. */
+export async function findStoredMaterials(projectPath: string): Promise<ReadonlyMap<number, PlainRecord>> {
+	const records = [...(await readMaterialFiles(projectPath)).values()].map(([file]) => file!.record); // each number has a file
+	// Without a type, such a file only holds an id, and the scene has the rest.
+	return new Map(records.filter(({ customType }) => customType).map((record) => [record.uniqueId, record]));
+}
+
 /** The absolute path of the file that holds the material with this number. */
-export async function findMaterialFile(projectPath: string, uniqueId: number): Promise<string | null> {
-	for await (const { path, record } of readMaterialFiles(projectPath, () => {})) {
-		if (record.uniqueId === uniqueId) {
-			return path;
-		}
-	}
-	return null;
+export const findMaterialFile = async (projectPath: string, uniqueId: number): Promise<string | undefined> =>
+	(await readMaterialFiles(projectPath)).get(uniqueId)?.[0]?.path;
+
+async function separate({ path, record }: MaterialFile): Promise<PlainRecord> {
+	const own = withNewIds(record);
+	await files.write(path, toTextAsRead(own, "\t"));
+	return own;
+}
+
+/** What a file of the open project holds. A copy that was made by hand becomes a material of its own with its first use. */
+export async function readMaterialFile(path: string): Promise<PlainRecord> {
+	const record = await files.readJson<PlainRecord>(path);
+	const root = getProjectAssetsRootUrl();
+	const [, ...copies] = (root && (await readMaterialFiles(root)).get(record?.uniqueId)) || [];
+	const copy = copies.find((file) => file.path === path);
+	return copy ? separate(copy) : record;
 }
 
 /** Includes values of its file that this version doesn't know. */
@@ -155,8 +164,8 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 	// This doesn't count as a failure of the save: the scene's files contain its materials as well.
 	const tellUnread = (path: string, error: unknown) =>
 		console.error(`"${path}" can't be read as a material, and stays as it is: ${reasonOf(error)}`);
-	for await (const { path, text, record } of readMaterialFiles(projectPath, tellUnread)) {
-		const { uniqueId } = record;
+	for (const [uniqueId, [file, ...copies]] of await readMaterialFiles(projectPath, tellUnread)) {
+		const { path, text, record } = file!; // each number has one
 		const material = materials.get(uniqueId);
 		const own = material && toMaterialText(material);
 		const before = known.materials.get(uniqueId);
@@ -164,6 +173,8 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 			continue; // it wasn't edited here
 		}
 		try {
+			// Written anew, the file would be the younger one.
+			await Promise.all(copies.map(separate));
 			const { value, conflicts } = merge({ before: before && JSON.parse(before), theirs: record, ours: JSON.parse(own) });
 			const merged = value as PlainRecord; // merging records gives a record
 			const content = toTextAsRead(merged, "\t");

@@ -14,6 +14,7 @@ export interface FileStat {
 	size: number;
 	/** Milliseconds since 1970, with a fraction. */
 	modified: number;
+	created: number;
 	/** The file is marked as read-only. */
 	isReadOnly: boolean;
 }

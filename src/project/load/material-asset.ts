@@ -1,12 +1,12 @@
-import { files, paths } from "desktop-shell/page";
-import { AssetContainer, Material, type PlainRecord, type Scene } from "korvale";
+import { paths } from "desktop-shell/page";
+import { AssetContainer, Material, type Scene } from "korvale";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { explainUnread } from "../../kinds/mesh/unread-material.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { findOwnMaterial, getOwner, listShown } from "../../tools/scene/contents.ts";
 import { separateLinkedIdentities } from "../identities.ts";
-import { rememberMaterial } from "../material-files.ts";
+import { readMaterialFile, rememberMaterial } from "../material-files.ts";
 import { findMovedPathsHere, nameByPresentPaths } from "../moves/asset-moves.ts";
 
 /** Gives new ids to materials of linked scenes that have the same ids as this one, as a load of the whole scene does. */
@@ -33,7 +33,7 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 		return null;
 	}
 	const fail = (reason: string) => new Error(`"${paths.basename(path)}" is not a valid material: ${reason}.`);
-	const stored = await files.readJson<PlainRecord>(path).catch((error: Error) => {
+	const stored = await readMaterialFile(path).catch((error: Error) => {
 		throw fail(error.message.replace(path, "it").replace(/\.$/, ""));
 	});
 	if (!isRecord(stored)) {

@@ -38,11 +38,9 @@ export async function readObjects(
 	if (warning) {
 		editor.layout.console.warn(warning);
 	}
-	// Don't repeat warnings about the project's materials for each linked scene.
-	const warn = (message: string) => applySettings && reader.warn(message);
 	const [present, materials, moves] = await Promise.all([
 		listSceneFiles(reader.scenePath),
-		findStoredMaterials(reader.projectPath, warn),
+		findStoredMaterials(reader.projectPath),
 		findMovedPaths(reader.projectPath),
 	]);
 	// Receiving thousands of file names has blocked the main thread.

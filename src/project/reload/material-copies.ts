@@ -41,7 +41,7 @@ export async function findChangedMaterialFiles(scene: Scene, projectFolder: stri
 	if (!seenContents.has(scene) && getSceneFiles(scene).materialContents.size === 0) {
 		return [];
 	}
-	const stored = await findStoredMaterials(projectFolder, () => {});
+	const stored = await findStoredMaterials(projectFolder);
 	return [...stored.values()].filter((record) => isNews(scene, record));
 }
 
@@ -134,7 +134,7 @@ export async function followMaterials(scene: Scene, edited: ReadonlySet<object> 
 	}
 	const root = getProjectAssetsRootUrl();
 	if (left.size > 0 && root) {
-		const [stored, moves] = await Promise.all([findStoredMaterials(root, () => {}), findMovedPathsHere()]);
+		const [stored, moves] = await Promise.all([findStoredMaterials(root), findMovedPathsHere()]);
 		for (const record of [...left].flatMap((uniqueId) => stored.get(uniqueId) ?? [])) {
 			if (!findOwn(scene, "materials", "uniqueId", record.uniqueId)) {
 				applyFileLook(scene, nameByPresentPaths(record, moves));

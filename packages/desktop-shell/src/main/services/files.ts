@@ -25,6 +25,7 @@ export const toStat = (stats: Stats): FileStat => ({
 	isFile: stats.isFile(),
 	size: stats.size,
 	modified: stats.mtimeMs,
+	created: stats.birthtimeMs,
 	isReadOnly: (stats.mode & 0o222) === 0,
 });
 
