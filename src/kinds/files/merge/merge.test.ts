@@ -61,6 +61,13 @@ test.each<Case>([
 		["y"].map((targetProperty) => ({ targetId: "box", animation: { name: "their y", targetProperty, loop: 1 } })),
 		["box x"],
 	],
+	[
+		"of two new buttons with one name, both are there",
+		[{ name: "Title" }],
+		[{ name: "Title" }, { name: "Button", text: "Play" }, { name: "Same" }],
+		[{ name: "Title" }, { name: "Button", text: "Quit" }, { name: "Same" }],
+		[{ name: "Title" }, { name: "Button", text: "Quit" }, { name: "Button", text: "Play" }, { name: "Same" }],
+	],
 	["others by place", [{ a: 1 }, { a: 1 }], [{ a: 2 }, { a: 1 }], [{ a: 1 }, { a: 3 }], [{ a: 2 }, { a: 3 }]],
 	["if there are as many", [{ a: 1 }, { a: 1 }], [{ a: 1 }], [{ a: 1 }, { a: 3 }], [{ a: 1 }, { a: 3 }], [""]],
 	[

@@ -167,7 +167,11 @@ class Merger {
 			return undefined;
 		}
 		const toMap = (list: unknown[]) => new Map(list.map((element, index) => [identify(element, index), element]));
-		const [then, there, here] = [toMap(Array.isArray(before) ? before : []), toMap(theirs), toMap(ours)];
+		const [then, there] = [toMap(Array.isArray(before) ? before : []), toMap(theirs)];
+		// Both may have added a button, and each new one is called "Button".
+		const isNamesake = (key: string | number, element: unknown) =>
+			!then.has(key) && get(element, "name") === key && get(element, "id") === undefined && !isSame(there.get(key) ?? element, element);
+		const here = new Map([...toMap(ours)].map(([key, element]) => [isNamesake(key, element) ? `${key} (ours)` : key, element]));
 		const added = [...here.keys()].filter((key) => !there.has(key));
 		const keys = isUnordered ? sortInto([...there.keys()], added) : joinOrders([...then.keys()], [...there.keys()], [...here.keys()]);
 		const elements = keys.map((key) =>
