@@ -613,6 +613,19 @@ test("the glow that a colleague gives a material and the colour that it gets her
 	expect(await readdir(join(project(), "trash"))).toEqual([]);
 });
 
+test("a box that a colleague has removed and somebody has moved here is there again, and the notice says so", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const { scene, save, lines } = await mine.open();
+	await theirs.edit((scene) => scene.getMeshById("twin")!.dispose());
+	scene.getMeshById("twin")!.position.x = 5;
+	pull(mine);
+	for (let count = 0; count < 2; count++) {
+		expect(await save()).toBe(true);
+		expect((await mine.read("meshes/twin.json")).meshes[0].position[0]).toBe(5);
+	}
+	expect(trouble(lines)).toEqual([expect.stringMatching(/Removed by another program.*: Twin \(meshes\/twin\.json\)$/)]);
+});
+
 test("a box that a colleague has removed stays away, though its material has got another colour here", async () => {
 	const [mine, theirs] = await startTwoClones();
 	const { scene, save } = await mine.open();

@@ -18,6 +18,8 @@ interface MetFiles {
 	added: string[];
 	/** No part of a scene. */
 	dropped: string[];
+	/** Removed by others, and changed here: they are there again. */
+	restored: string[];
 }
 
 type ChangeReport = { [K in keyof MetFiles]: { name: string; words: string }[] };
@@ -93,6 +95,10 @@ export function reportExternalChanges(editor: EditorWindow, report: ChangeReport
 	if (unreadable.length > 0) {
 		console.warn(`Could not be read, and was replaced by this save. The former file is in the trash: ${enumerate(unreadable)}`);
 	}
+	const restored = report.restored.filter(isDone);
+	if (restored.length > 0) {
+		console.warn(`Removed by another program, but changed here, so it was saved again: ${enumerate(restored)}`);
+	}
 	if (report.added.length > 0) {
 		console.warn(
 			`Another window or program has added objects to this scene. They are kept; open the scene again to see them: ${enumerate(report.added)}`,
@@ -101,7 +107,7 @@ export function reportExternalChanges(editor: EditorWindow, report: ChangeReport
 	if (dropped.length > 0) {
 		console.warn(`Not part of the scene, and moved to the trash: ${enumerate(dropped)}`);
 	}
-	const concerned = [...report.left, ...joined, ...replaced, ...report.added];
+	const concerned = [...report.left, ...joined, ...replaced, ...restored, ...report.added];
 	if (concerned.length > 0) {
 		toast.warning("Others have changed this scene. See the console.", { description: enumerate(concerned) });
 	}

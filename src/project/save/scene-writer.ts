@@ -245,12 +245,15 @@ export class SceneWriter implements SceneSaving {
 			unreadable: [...this._foreign].filter(isUnread),
 			added: stale.added,
 			dropped: stale.foreign,
+			restored: [],
 		};
 		const report = await describeExternalChanges(this.scenePath, met, this._contested);
 		const removed = [...stale.removed, ...stale.contested, ...stale.foreign];
 		const foreign = new Set([...this._foreign, ...stale.contested, ...stale.foreign]);
 		const { written, failures, overtaken } = await this._transaction.commit(present, removed, foreign);
 		report.replaced.push(...(await describeFiles(this.scenePath, overtaken)));
+		const restored = [...this._contested.keys()].filter((name) => this._changes.gone.includes(name));
+		report.restored.push(...(await describeFiles(this.scenePath, restored)));
 		for (const [name, error] of failures) {
 			if (stale.foreign.includes(name)) {
 				this._editor.layout.console.warn(`Not part of the scene, but can't be moved to the trash: ${name}`);
