@@ -82,7 +82,7 @@ async function readMaterialFiles(
 /** The materials in the project's files, by their `uniqueId`. Damaged files are skipped; the next save reports them. */
 export async function findStoredMaterials(projectPath: string): Promise<ReadonlyMap<number, PlainRecord>> {
 	const records = [...(await readMaterialFiles(projectPath)).values()].map(([file]) => file!.record); // each number has a file
-	// Without a type, such a file only holds an id, and the scene has the rest.
+	// Without a type, the file only contains an id, and the scene has the material itself.
 	return new Map(records.filter(({ customType }) => customType).map((record) => [record.uniqueId, record]));
 }
 

@@ -47,6 +47,7 @@ export class OthersVersions {
 	/** Materials with values that both have changed, and those of which this window doesn't show all. */
 	private readonly _contested = new Map<number, string>();
 	private readonly _hidden = new Set<number>();
+	private _isDataChanged = false;
 	readonly assetCopies: AssetCopies = new Map();
 	/** Digests of data that this save has looked at. */
 	readonly ownData = new Map<string, number>();
@@ -58,12 +59,13 @@ export class OthersVersions {
 	/** Only files that others have changed are read. */
 	async read(scenePath: string, isPresent: (name: string) => boolean, yielder: Yielder): Promise<void> {
 		const names = new Set([settingsName, ...this._files.theirs.keys()]);
+		this._isDataChanged = [...names].some((name) => !name.endsWith(".json"));
 		const changed = [...names].filter((name) => name.endsWith(".json") && isPresent(name));
 		for await (const { name, content } of readFiles(scenePath, changed)) {
 			const record = this._parse(name, content);
 			this._records.set(name, record);
-			for (const material of listMaterials(record)) {
-				this._noteMaterial(material);
+			for (const key of ["materials", "multiMaterials"].filter((key) => record?.[key])) {
+				record![key] = record![key].map((material: PlainRecord) => this._noteMaterial(material));
 			}
 			await yielder.yieldIfDue();
 		}
@@ -99,13 +101,16 @@ export class OthersVersions {
 		return theirs.has(data) ? theirs.get(data) : digests.get(data);
 	}
 
-	private _noteMaterial(record: PlainRecord): void {
+	/** Returns the same record for each copy: there may be thousands. */
+	private _noteMaterial(record: PlainRecord): PlainRecord {
 		const { uniqueId } = record;
 		const stored = this._files.assetCopies.get(uniqueId)?.stored;
-		if (!isSame(stored, record)) {
-			const other = this._materials.get(uniqueId);
+		const other = this._materials.get(uniqueId);
+		const known = [stored, other].find((known) => isSame(known, record));
+		if (!known) {
 			this._materials.set(uniqueId, other ? (merge({ before: stored, theirs: other, ours: record }).value as PlainRecord) : record); // merging records gives a record
 		}
+		return known ?? record;
 	}
 
 	/** What the files of meshes say of a material: it is merged once for all of them. */
@@ -132,7 +137,7 @@ export class OthersVersions {
 	isConcerned(name: string, text: FileText): boolean {
 		const { theirs } = this._files;
 		const namesTheirs = () => [...toStart(text).matchAll(dataNames)].some(([data]) => theirs.has(data));
-		return name === settingsName || theirs.has(name) || (theirs.size > 0 && namesTheirs());
+		return name === settingsName || theirs.has(name) || (this._isDataChanged && namesTheirs());
 	}
 
 	/** Whether others have done more to an object than to change its material, of which other files have copies. */
@@ -143,8 +148,12 @@ export class OthersVersions {
 	}
 
 	/** `text`: what this window says. */
-	merge(name: string, text: FileText, complete?: CompleteFile): MergedFile {
+	merge(name: string, text: FileText, digest: number, complete?: CompleteFile): MergedFile {
 		const { theirs, digests } = this._files;
+		const same = theirs.get(name) === digest && this._records.get(name);
+		if (same) {
+			return { ...this._tell(name, withoutMaterials(same), same, []), data: listDataNames(same), text: null };
+		}
 		const isSettings = name === settingsName;
 		const former = this._files.getFormer(name);
 		const before = former && addDataDigests(former, (data) => digests.get(data));
@@ -163,7 +172,7 @@ export class OthersVersions {
 			return { text: null, contested: null, isShown: false, data: [] };
 		}
 		const isGone = (data: string, digest: number) => digest === digests.get(data) && typeof theirs.get(data) === "number";
-		followData(value, isGone, [...this._records.values()].filter(isRecord));
+		followData(value, isGone, this._records);
 		const { record, contested } = others && complete ? complete(value, others) : { record: value, contested: [] };
 		const isAsTheirs = others && isSame(record, others, mergeRules.derived) && !this._outdated.has(name);
 		const isAsOurs = isSame(ours, withoutMaterials(record));

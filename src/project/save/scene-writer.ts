@@ -168,7 +168,7 @@ export class SceneWriter implements SceneSaving {
 	private async _write(name: string, text: FileText, digest: number, data: Promise<void>[], complete?: CompleteFile) {
 		const { theirs, digests } = this.files;
 		const merged = this._others.isConcerned(name, text)
-			? this._others.merge(name, text, complete)
+			? this._others.merge(name, text, digest, complete)
 			: { text, contested: null, isShown: true, data: [] };
 		for (const removed of merged.data.filter((data) => theirs.get(data) === null)) {
 			await this._leftData.get(removed)?.();

@@ -29,9 +29,15 @@ export function removeDataDigests(file: PlainRecord): PlainRecord {
  * Several meshes may share a data file. Records that describe an old version of it are updated from `others`, which describe the
  * present one.
  */
-export function followData(file: PlainRecord, isGone: (name: string, digest: number) => boolean, others: Iterable<PlainRecord>): void {
+export function followData(
+	file: PlainRecord,
+	isGone: (name: string, digest: number) => boolean,
+	others: ReadonlyMap<string, PlainRecord | null>,
+): void {
 	for (const record of listOwners(file).filter((record) => isGone(getDataName(record), record[dataDigestKey]))) {
-		for (const other of [...others].flatMap(listOwners).filter((other) => getDataName(other) === getDataName(record))) {
+		for (const other of [...others.values()]
+			.flatMap((other) => (other ? listOwners(other) : []))
+			.filter((other) => getDataName(other) === getDataName(record))) {
 			Object.assign(record, Object.fromEntries(Object.entries(other).filter(([key]) => layoutKeys.test(key))));
 		}
 	}
