@@ -197,6 +197,25 @@ test("controls are selected by a rectangle and moved by keys; a second window on
 	chmodSync(pathOf("pair.gui"), 0o644);
 	await second.save("GUI saved");
 	expect(positions()[0]).toEqual([-300, 10]);
+
+	// Each moves one of them.
+	const ownLeft = first.page.getByTestId("inspector").getByLabel("Left", { exact: true });
+	const showLeft = async (name: string) => {
+		await first.click(first.page.getByRole("treeitem", { name, exact: true }));
+		return ownLeft.inputValue();
+	};
+	await expect.poll(() => showLeft("One")).toBe("-300");
+	await showLeft("Other");
+	await first.type(ownLeft, "350");
+	await second.type(left, "-310");
+	await second.save("GUI saved");
+	await first.sees(/Others have changed "pair.gui"/);
+	await first.save("GUI saved");
+	expect(positions()).toEqual([
+		[-310, 10],
+		[350, 10],
+	]);
+	await expect.poll(() => showLeft("One")).toBe("-310");
 	await second.close();
 	await first.close();
 	await expect.poll(() => editor.application.pages("secondary")).toEqual([]);

@@ -17,9 +17,12 @@ export async function noteOpenScene({ state, props }: EditorWindow): Promise<voi
 	}
 	const projectFolder = paths.dirname(state.projectPath);
 	const notePath = getNotePath(projectFolder);
+	const note = JSON.stringify(paths.relative(projectFolder, state.lastOpenedScenePath));
 	try {
-		await files.createFolder(paths.dirname(notePath));
-		await files.write(notePath, JSON.stringify(paths.relative(projectFolder, state.lastOpenedScenePath)));
+		if ((await files.readText(notePath).catch(() => "")) !== note) {
+			await files.createFolder(paths.dirname(notePath));
+			await files.write(notePath, note);
+		}
 	} catch (error) {
 		console.warn("The project may open with another scene the next time.", error);
 	}
