@@ -37,7 +37,8 @@ export function readNodes({ rootnode, meshes = [] }: AssimpDocument): ReadNodes 
 		const isReal = !isHelper(source);
 		if (isReal) {
 			read.byName.set(source.name, read.nodes.length);
-			read.nodes.push({ name: source.name, parent, matrix: joinChain(chain.map(({ matrix }) => matrix)).asArray(), geometry: null });
+			const matrix = alignToAxes(joinChain(chain.map(({ matrix }) => matrix)));
+			read.nodes.push({ name: source.name, parent, matrix: matrix.asArray(), geometry: null });
 			read.chains.push(chain);
 			sources.push(source);
 		}
@@ -55,3 +56,15 @@ export function readNodes({ rootnode, meshes = [] }: AssimpDocument): ReadNodes 
 
 export const joinChain = (matrices: readonly Matrix[]): Matrix =>
 	matrices.reduce((product, matrix) => product.multiply(matrix), new Matrix());
+
+/** The converter computes with seven digits. A quarter turn would come out as 90.00001 degrees, with a scaling of 100.00000000000134. */
+function alignToAxes(matrix: Matrix): Matrix {
+	const { m } = matrix;
+	for (const row of [0, 4, 8]) {
+		const noise = Math.hypot(m[row]!, m[row + 1]!, m[row + 2]!) * 1e-6;
+		for (let at = row; at < row + 3; at++) {
+			m[at] = Math.abs(m[at]!) < noise ? 0 : m[at]!;
+		}
+	}
+	return matrix;
+}
