@@ -35,6 +35,9 @@ const play = () => editor.page.getByRole("button", { name: "Play", exact: true }
 /** Those of animation groups, which the inspector may list, come after it. */
 const stop = () => editor.page.getByRole("button", { name: "Stop", exact: true }).first();
 
+/** The page of the game, over the viewport. */
+const inGame = () => editor.page.frameLocator('[data-testid="preview"] iframe');
+
 /** Waits until the game can be seen. */
 async function seesGame() {
 	await stop().waitFor();
@@ -245,7 +248,7 @@ test("what is being typed or dragged when a game begins or ends is a step of the
 test("users keep the keyboard while their agent starts a game; when they start it themselves, the game gets it", async () => {
 	const { page } = editor;
 	const search = page.getByTestId("graph").getByPlaceholder("Search...");
-	const isInGame = () => page.evaluate(() => document.activeElement?.matches('[data-testid="preview"] canvas'));
+	const isInGame = () => page.evaluate(() => document.activeElement?.matches('[data-testid="preview"] iframe'));
 	await search.focus();
 	await viewport.editor.evaluate(({ layout }) => layout.preview.play!.play()); // as the agent's tool does
 	await seesGame();
@@ -332,8 +335,9 @@ test("a game's cover stays until the game is seen with all its textures", async 
 				const observer = engine.onEndFrameObservable.add(({ renderer }) => {
 					if (renderer!.frameCount !== frameCount) {
 						frameCount = renderer!.frameCount;
-						const { width, height } = preview.canvas!;
-						copy.drawImage(preview.canvas!, width / 2, height / 2, 1, 1, 0, 0, 1, 1);
+						const canvas = engine.getRenderingCanvas()!; // the game's
+						const { width, height } = canvas;
+						copy.drawImage(canvas, width / 2, height / 2, 1, 1, 0, 0, 1, 1);
 					}
 				});
 				const changes = new MutationObserver(() => {
@@ -404,7 +408,7 @@ test("a game in which nothing happens has all its frames", async () => {
 
 const rude = `
 import { type Mesh, Scene, TextureParsing } from "@korvale/core";
-const beats = ((window as never as { beats: Record<string, number> }).beats = {} as Record<string, number>);
+const beats = ((window.parent as never as { beats: Record<string, number> }).beats = {} as Record<string, number>);
 const beat = (name: string) => { beats[name] = (beats[name] ?? 0) + 1; };
 export default class {
 	constructor(private readonly mesh: Mesh) {}
@@ -421,7 +425,7 @@ export default class {
 		engine.onBeginFrameObservable.add(() => beat("engine " + when));
 		const worker = new Worker(URL.createObjectURL(new Blob(["setInterval(postMessage, 10, 0)"])));
 		worker.onmessage = () => beat("worker " + when);
-		(window as never as { music: AudioContext }).music = new AudioContext();
+		(window.parent as never as { music: AudioContext }).music = new AudioContext();
 	}
 	async onStart() {
 		const engine = this.mesh.getScene().getEngine();
@@ -452,7 +456,7 @@ test("nothing of a game without manners outlives it, and all of the editor does"
 		return preview.engine!.scenes.length;
 	});
 	await startGame();
-	await editor.sees("Press any key");
+	await inGame().getByText("Press any key").waitFor();
 	await wander();
 	const all = ["interval", "frame", "timeout", "pointer", "engine", "worker"].flatMap((name) => [`${name} later`, `${name} now`]);
 	await expect.poll(readBeats).toEqual([...all, "handler", "loop"].sort());
@@ -536,7 +540,7 @@ export default class {
 		const engine = this.mesh.getScene().getEngine();
 		const next = new Scene(engine);
 		console.log("next level");
-		await (window as never as { level: Promise<void> }).level;
+		await (window.parent as never as { level: Promise<void> }).level;
 		engine.stopRenderLoop();
 		engine.runRenderLoop(() => next.render());
 	}
@@ -559,12 +563,12 @@ export default class {
 test("the title screen of a game covers its viewport, and not the button that ends it", async () => {
 	write("src/first.ts", titled);
 	await startGame();
-	await editor.click("Begin");
+	await inGame().getByRole("button", { name: "Begin" }).click();
 	await editor.sees("[LOG] begun");
 	await editor.click("Restart");
-	await editor.page.getByRole("button", { name: "Begin" }).waitFor();
+	await inGame().getByRole("button", { name: "Begin" }).waitFor();
 	await endGame();
-	expect(await editor.page.getByRole("button", { name: "Begin" }).count()).toBe(0);
+	expect(await inGame().getByRole("button", { name: "Begin" }).count()).toBe(0);
 });
 
 const menu = `
@@ -585,14 +589,108 @@ test("a game may write its page as HTML, with links and buttons that leave it, a
 	write("src/first.ts", menu);
 	const canvas = await editor.page.evaluateHandle(() => document.querySelector("[data-testid=preview] canvas")!);
 	await startGame();
-	await editor.click(editor.page.getByRole("link", { name: "Credits" }));
+	await inGame().getByRole("link", { name: "Credits" }).click();
 	await editor.sees(/The game tried to open .*credits\.html/);
-	await editor.click("Again");
+	await inGame().getByRole("button", { name: "Again" }).click();
 	await expect.poll(() => lines("[LOG] menu").count()).toBeGreaterThan(1);
-	await editor.click("Quit");
+	await inGame().getByRole("button", { name: "Quit" }).click();
 	await play().waitFor();
 	expect(await editor.page.getByRole("button", { name: "Quit" }).count()).toBe(0);
 	expect(await canvas.evaluate((element) => element.isConnected)).toBe(true);
+});
+
+/** Ordinary lines of games, each of which was written for a page that is the game's alone. */
+const takeovers = [
+	"for (const child of [...document.body.children]) child.remove();",
+	"while (document.body.firstChild) document.body.firstChild.remove();",
+	'document.body.replaceWith(document.createElement("body"));',
+	'document.body.outerHTML = "<body>Game over</body>";',
+	'document.documentElement.innerHTML = "<body>Game over</body>";',
+	'document.write("Game over");',
+	`const title = document.createElement("div");
+	title.style.cssText = "position: fixed; inset: 0; z-index: 9999; background: black";
+	document.body.insertBefore(title, document.body.firstChild);`,
+	'document.head.insertAdjacentHTML("beforeend", "<style>button { display: none }</style>");',
+	'document.documentElement.className = "light";',
+	`const canvas = document.querySelector("canvas")!;
+	new ResizeObserver(() => { canvas.style.height = canvas.clientWidth * 9 / 16 + "px"; }).observe(document.body);`,
+	'history.pushState(null, "", "/level/2");',
+	'customElements.define("health-bar", class extends HTMLElement {});',
+];
+
+test("a game has its page for itself: the editor stays as it is, with all unsaved work, and so does its viewport", async () => {
+	const { page } = editor;
+	const read = () =>
+		page.evaluate(() => {
+			const { body, documentElement, styleSheets, activeElement } = document;
+			const boxes = ["[data-testid=preview] canvas", "[data-testid=preview-toolbar]"].map((name) =>
+				JSON.stringify(document.querySelector(name)!.getBoundingClientRect()),
+			);
+			const look = [documentElement.className, body.style.cssText, styleSheets.length, location.href, activeElement?.tagName];
+			return [...look, ...boxes, [...document.querySelectorAll("button")].filter((button) => button.checkVisibility()).length];
+		});
+	await editor.select("Sphere");
+	await editor.type(inspector().getByLabel("Position y"), "300");
+	await expect.poll(() => page.title()).toMatch(/^●/);
+	write("src/first.ts", "export default class {}");
+	await startGame();
+	const before = await read();
+	for (const [index, code] of [...takeovers, takeovers.at(-1)!].entries()) {
+		write("src/first.ts", `export default class { onStart() { setTimeout(() => { ${code} console.log("takeover ${index}"); }, 500); } }`);
+		await editor.sees(`[LOG] takeover ${index}`);
+		await seesGame();
+		expect(await read(), code).toEqual(before);
+	}
+	write("src/first.ts", `export default class { onStart() { document.write("Press a key"); } }`);
+	await inGame().getByText("Press a key").click();
+	await page.keyboard.press("Control+S");
+	await expect.poll(() => page.title()).not.toMatch(/^●/);
+	await endGame();
+	await editor.keys("Control+Z");
+	await expect.poll(() => inspector().getByLabel("Position y").inputValue()).toBe("0");
+	await editor.save();
+});
+
+const quits = ["engine.dispose();", "for (const scene of [...engine.scenes]) scene.dispose();"];
+
+test("a button that quits a game ends it like Stop, and leaves nothing of its page, and the edited scene and its view alone", async () => {
+	const devtools = await editor.page.context().newCDPSession(editor.page);
+	const countPages = async () => {
+		await devtools.send("HeapProfiler.collectGarbage");
+		return (await devtools.send("Memory.getDOMCounters")).documents;
+	};
+	const read = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => {
+			const { scenes, views, renderEvenInBackground } = preview.engine!;
+			const targets = views.map(({ target }) => target);
+			const areOurs = targets.every(({ ownerDocument }) => ownerDocument === document);
+			return [scenes.length, areOurs && targets.includes(preview.canvas!), renderEvenInBackground];
+		});
+	const [before, pages] = [await read(), await countPages()];
+	for (const code of quits) {
+		write(
+			"src/first.ts",
+			`import type { Mesh } from "@korvale/core";
+			export default class {
+				constructor(private readonly mesh: Mesh) {}
+				onStart() {
+					const engine = this.mesh.getScene().getEngine();
+					engine.registerView(document.createElement("canvas"));
+					engine.unregisterView(engine.getRenderingCanvas()!);
+					engine.renderEvenInBackground = false;
+					engine.onBeginFrameObservable.add(() => document.title);
+					document.body.append(Object.assign(document.createElement("button"), { textContent: "Quit", onclick() { ${code} } }));
+				}
+			}`,
+		);
+		await startGame();
+		await inGame().getByRole("button", { name: "Quit" }).click();
+		await play().waitFor();
+		await expect.poll(read).toEqual(before);
+		await expect.poll(countPages).toBeLessThanOrEqual(pages);
+		expect(await editor.page.evaluate(() => document.activeElement?.tagName)).toBe("CANVAS");
+	}
+	await devtools.detach();
 });
 
 test("a game that ends while it loads its next level doesn't show it in place of the edited scene", async () => {
@@ -678,7 +776,7 @@ test("a game can be stopped and begun anew at any moment", async () => {
 		await Promise.all(starts);
 	});
 	await seesGame();
-	expect(await countScenes()).toBe(scenes + 1);
+	expect(await countScenes()).toBe(1); // its own
 	await endGame();
 	expect(await countScenes()).toBe(scenes);
 
@@ -729,7 +827,7 @@ test("a game reaches the project's files, loads no picture that the editor has l
 		`import { getAudioOutput, LoadFile, type Mesh, Texture } from "@korvale/core";
 		export async function onStart(mesh: Mesh) {
 			const output = getAudioOutput(mesh.getScene().getEngine());
-			Object.assign(window, { hearingCamera: () => output?.listener.node?.name });
+			Object.assign(window.parent, { hearingCamera: () => output?.listener.node?.name });
 			const read = async (address: string) => (await (await fetch(address)).json()).level;
 			for (const name of ["levels.json?new", "levels 100% #1?.json"])
 				console.log("file", new TextDecoder().decode(await LoadFile("/" + name)));

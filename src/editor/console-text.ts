@@ -1,3 +1,5 @@
+import { isError } from "../tools/reason.ts";
+
 const maxLength = 2000;
 
 /** Nodes, materials, scenes: as JSON they would be endless. */
@@ -5,7 +7,7 @@ const isEngineObject = (value: object) => "getClassName" in value && ("getScene"
 
 /** What the console panel shows of one argument of a console call. */
 export function formatConsoleArgument(argument: unknown): string {
-	if (argument instanceof Error) {
+	if (isError(argument)) {
 		return argument.stack || `${argument.name}: ${argument.message}`;
 	}
 	if (typeof argument !== "object" || argument === null) {
@@ -25,7 +27,7 @@ export function formatConsoleArgument(argument: unknown): string {
 function tryToJson(value: object): string | undefined {
 	try {
 		return JSON.stringify(value, (_, inner) => {
-			if (inner instanceof Map || inner instanceof Set) {
+			if (/ (Map|Set)\]$/.test(Object.prototype.toString.call(inner))) {
 				return [...inner];
 			}
 			return typeof inner === "bigint" ? String(inner) : inner;

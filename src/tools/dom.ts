@@ -9,14 +9,19 @@ const textlessInputs = new Set(["button", "checkbox", "color", "file", "image", 
 
 /** While such an element has the focus, keys type text. */
 export function isTextInput(element: Element | null): boolean {
-	if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
-		return !element.readOnly && !element.disabled && !textlessInputs.has(element.type);
+	const { localName = "", readOnly, disabled, type = "", isContentEditable } = (element ?? {}) as Partial<HTMLInputElement>;
+	if (["input", "textarea"].includes(localName)) {
+		return !readOnly && !disabled && !textlessInputs.has(type);
 	}
-	return element instanceof HTMLElement && element.isContentEditable;
+	return isContentEditable === true;
 }
 
 /** Whether the user is typing: keys such as Delete, Ctrl+Z or the camera's then belong to the text. */
-export const isDomTextInputFocused = (): boolean => isTextInput(document.activeElement);
+export function isDomTextInputFocused(): boolean {
+	const { activeElement } = document;
+	// A game has a page of its own.
+	return isTextInput((activeElement as HTMLIFrameElement | null)?.contentDocument?.activeElement ?? activeElement);
+}
 
 /** Commits the text in the focused field as if the user had left it. The focus stays there. */
 export function commitTypedText(): void {

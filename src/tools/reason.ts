@@ -16,9 +16,13 @@ const words: Record<string, (path: string) => string> = {
 	ENAMETOOLONG: () => "the name is too long",
 };
 
+/** Those of a played game come from a page of its own, where the classes are others. */
+export const isError = (value: unknown): value is Error =>
+	value instanceof Error || Object.prototype.toString.call(value) === "[object Error]";
+
 /** What went wrong, in words. Projects' own code can throw anything. */
 export function reasonOf(error: unknown): string {
-	const message = error instanceof Error ? error.message : String(error);
+	const message = isError(error) ? error.message : String(error);
 	return message.replace(systemFailure, (text: string, code: string, found = "") => {
 		const describe = Object.hasOwn(words, code) ? words[code]! : undefined;
 		const [from, to = from] = found.split("' -> '");
@@ -35,4 +39,4 @@ const stackLocation = /(?:at |\()((?:\/|[a-z]:[\\/])[^:()]+:\d+):\d+/i;
 
 /** Where in code from outside an error began, such as "/plugins/trees/index.js:12"; nothing when there was none of it. */
 export const findCodeLocation = (error: unknown): string | undefined =>
-	error instanceof Error ? stackLocation.exec(error.stack ?? "")?.[1] : undefined;
+	isError(error) ? stackLocation.exec(error.stack ?? "")?.[1] : undefined;

@@ -109,9 +109,10 @@ async function bringForward({ layout }: Editor, viewport: HTMLElement): Promise<
 }
 
 /** Sends mouse events to the centre of an element. */
-function createPointer(target: HTMLElement, button: 0 | 2) {
+function createPointer(getTarget: () => HTMLElement, button: 0 | 2) {
 	let buttons = 0;
 	const send = (type: string, init: PointerEventInit) => {
+		const target = getTarget();
 		const { left, top, width, height } = target.getBoundingClientRect();
 		const point = { clientX: left + width / 2, clientY: top + height / 2 };
 		const common = { pointerId: 1, pointerType: "mouse", isPrimary: true, bubbles: true, cancelable: true };
@@ -234,10 +235,12 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 
 	async simulate_input(_scene, { keys, durationMs, pointerMovement, click, holdClick }, { editor }) {
 		const engine = getRequiredPlayScene(editor).getEngine();
-		const target = engine.inputElement ?? (engine.getRenderingCanvas() as HTMLCanvasElement | null); // the viewport's is an element
-		if (!target) {
+		const { inputElement } = engine;
+		if (!inputElement) {
 			throw new Error("The canvas of the preview is not available.");
 		}
+		// When the game ends meanwhile, the editor has to hear of what is released.
+		const getTarget = () => engine.inputElement ?? inputElement;
 		const names = toList(keys);
 		const descriptions = names.map(getKeyDescription);
 		const [x = 0, y = 0] = toList(pointerMovement).map(Number);
@@ -245,15 +248,15 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 		const since = editor.layout.console.nextEntryId;
 		const isMoving = x !== 0 || y !== 0;
 		const steps = isMoving ? 10 : Math.max(Math.ceil(duration / 100), 1);
-		const pointer = createPointer(target, click === "right" ? 2 : 0);
+		const pointer = createPointer(getTarget, click === "right" ? 2 : 0);
 		if (click) {
-			await bringForward(editor, target);
+			await bringForward(editor, getTarget());
 		}
 		if (click && holdClick) {
 			pointer.down();
 		}
 		for (const description of descriptions) {
-			press(target, "keydown", description);
+			press(getTarget(), "keydown", description);
 		}
 		for (let step = 0; step < steps && isGameRunning(); step++) {
 			if (isMoving) {
@@ -262,7 +265,7 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 			await wait(duration / steps);
 		}
 		for (const description of descriptions.toReversed()) {
-			press(target, "keyup", description);
+			press(getTarget(), "keyup", description);
 		}
 		if (click && !holdClick && isGameRunning()) {
 			pointer.down();

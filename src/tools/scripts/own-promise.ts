@@ -12,9 +12,9 @@ export const createOwnPromise = (isOver: () => boolean) => {
 			const next = super.then(onDone && unlessOver(onDone), onFailed && unlessOver(onFailed));
 			return next as Promise<never>; // such code is not typed
 		}
-		/** Promises of the editor's functions count, too. */
+		/** Promises of the editor's functions count, too, and those of a game's page. */
 		static override [Symbol.hasInstance](value: unknown): boolean {
-			return value instanceof Promise;
+			return Object.prototype.toString.call(value) === "[object Promise]";
 		}
 	};
 };

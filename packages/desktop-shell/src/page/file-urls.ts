@@ -15,42 +15,40 @@ function toUrl<T>(value: T): T | string {
 	return path.split("/").map(escapeName).join("/");
 }
 
+type Translate = <T>(url: T) => T | string;
 type Source = { src: string };
 
 /** Both `image.src = path` and `setAttribute("src", path)`, which the UI framework uses. */
-function translateSource(element: (abstract new () => HTMLElement & Source) | undefined): void {
-	const prototype = element?.prototype;
-	const property = prototype && Object.getOwnPropertyDescriptor(prototype, "src");
-	if (!prototype || !property?.set) {
-		return;
-	}
-	const { get, set } = property;
+function translateSource({ prototype }: abstract new () => HTMLElement & Source, translate: Translate): void {
+	const { get, set } = Object.getOwnPropertyDescriptor(prototype, "src")!; // all browsers have it there
 	Object.defineProperty(prototype, "src", {
 		configurable: true,
 		enumerable: true,
 		get,
 		set(value: unknown) {
-			set.call(this, toUrl(value));
+			set!.call(this, translate(value));
 		},
 	});
-	const { setAttribute } = Element.prototype;
+	const { setAttribute } = prototype;
 	prototype.setAttribute = function (name: string, value: string) {
-		setAttribute.call(this, name, name === "src" ? String(toUrl(value)) : value);
+		setAttribute.call(this, name, name === "src" ? String(translate(value)) : value);
 	};
 }
 
-/** For pages and their own workers. */
-export function installFileUrls(): void {
-	const { fetch, XMLHttpRequest } = globalThis;
-	globalThis.fetch = (input, init) => fetch(toUrl(input), init);
+/** For pages, their frames and their own workers. `find` may lead a URL elsewhere first. */
+export function installFileUrls(page: typeof globalThis = globalThis, find = (url: string): string => url): void {
+	const translate: Translate = (url) => toUrl(typeof url === "string" ? find(url) : url);
+	const { fetch, XMLHttpRequest, Audio } = page;
+	page.fetch = (input, init) => fetch(translate(input), init);
 	const { open } = XMLHttpRequest.prototype;
 	XMLHttpRequest.prototype.open = function (this: XMLHttpRequest, method: string, url: string | URL, ...rest: unknown[]) {
 		// The method has two signatures, which differ in the number of arguments.
-		return (open as (...args: unknown[]) => void).call(this, method, toUrl(url), ...rest);
+		return (open as (...args: unknown[]) => void).call(this, method, translate(url), ...rest);
 	} as typeof open;
-	if (typeof HTMLImageElement !== "undefined") {
-		translateSource(HTMLImageElement);
-		translateSource(HTMLMediaElement);
-		translateSource(HTMLSourceElement);
+	if (Audio) {
+		for (const element of [page.HTMLImageElement, page.HTMLMediaElement, page.HTMLSourceElement]) {
+			translateSource(element, translate);
+		}
+		page.Audio = new Proxy(Audio, { construct: (type, urls, newTarget) => Reflect.construct(type, urls.map(translate), newTarget) });
 	}
 }

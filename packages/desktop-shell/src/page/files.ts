@@ -4,9 +4,11 @@ import { fileUrl, largeFile, windowHeader, writePath } from "../urls.ts";
 import { credentials } from "./bootstrap.ts";
 import { type FileInfo, readEntries, readFileTree } from "./file-tree.ts";
 import { maxInLink, request, requestOverHttp, requestSync } from "./link.ts";
-import { fetch } from "./native-globals.ts";
 
 const decoder = new TextDecoder();
+
+/** The browser's own, which takes URLs as they are: see file-urls.ts. */
+const { fetch } = globalThis;
 
 let lastWriter = 0;
 

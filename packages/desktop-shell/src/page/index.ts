@@ -5,17 +5,18 @@
  */
 import { bootstrap } from "./bootstrap.ts";
 import { installFileUrls } from "./file-urls.ts";
-import { installKeys } from "./keys.ts";
+import { followMenu, installKeys } from "./keys.ts";
 import { backUpStorage } from "./storage-backup.ts";
 import { guardClose, keepPage, reportWindowLife } from "./window-life.ts";
 
 if (bootstrap) {
 	installFileUrls();
-	installKeys();
+	followMenu();
+	installKeys(window);
 	backUpStorage();
 	reportWindowLife();
 	guardClose();
-	keepPage();
+	keepPage(window);
 }
 
 export type { DialogOptions, FileStat, FolderEntry, GlobOptions, ImageInfo, RunOptions, RunResult, WatchOptions } from "../messages.ts";
@@ -23,7 +24,9 @@ export { archives, digests, images } from "./bytes.ts";
 export type { FileInfo } from "./file-tree.ts";
 export { installFileUrls } from "./file-urls.ts";
 export { files } from "./files.ts";
+export { adoptFrame } from "./frames.ts";
 export { nameOfKey } from "./keys.ts";
+export { listenIn, type PageWindow } from "./listen-in.ts";
 export { modules } from "./modules/index.ts";
 export * as paths from "./paths.ts";
 export { processes } from "./processes.ts";

@@ -1,6 +1,7 @@
 import type { PageAccelerator } from "../messages.ts";
 import { on, send } from "./link.ts";
-import { listen, runNext } from "./native-globals.ts";
+import { listenIn, type PageWindow } from "./listen-in.ts";
+import { runNext } from "./run-next.ts";
 import { isTextInput } from "./text-input.ts";
 
 /**
@@ -92,36 +93,40 @@ function handleKey(event: KeyboardEvent): void {
  * With Ctrl held, as when selecting several rows, the wheel would zoom all windows. The listener is only added meanwhile, because
  * pages with such a listener scroll less smoothly.
  */
-function keepSize(): void {
+function keepSize(page: PageWindow): void {
 	let held: AbortController | undefined;
 	const release = () => held?.abort();
-	listen(
+	listenIn(
+		page,
 		"keydown",
 		({ key }) => {
 			if (key === "Control") {
 				release();
 				held = new AbortController();
-				listen("wheel", (event) => event.preventDefault(), { passive: false, signal: held.signal });
+				page.addEventListener("wheel", (event) => event.preventDefault(), { passive: false, signal: held.signal });
 			}
 		},
 		{ capture: true },
 	);
-	listen("keyup", ({ key }) => key === "Control" && release(), { capture: true });
-	listen("blur", release);
+	listenIn(page, "keyup", ({ key }) => key === "Control" && release(), { capture: true });
+	listenIn(page, "blur", release);
 }
 
 /** Browsers undo the latest change in the page, even if another field has the focus by now. */
 function keepOtherTexts(event: InputEvent): void {
-	if (event.inputType.startsWith("history") && event.target !== document.activeElement) {
+	if (event.inputType.startsWith("history") && event.target !== (event.target as Node).ownerDocument?.activeElement) {
 		event.preventDefault();
 	}
 }
 
-export function installKeys(): void {
-	keepSize();
+export function followMenu(): void {
 	on("menu.accelerators", (items) => {
 		accelerators = items;
 	});
-	listen("keydown", handleKey, { capture: true });
-	listen("beforeinput", keepOtherTexts, { capture: true });
+}
+
+export function installKeys(page: PageWindow): void {
+	keepSize(page);
+	listenIn(page, "keydown", handleKey, { capture: true });
+	listenIn(page, "beforeinput", keepOtherTexts, { capture: true });
 }

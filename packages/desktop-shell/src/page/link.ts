@@ -2,7 +2,7 @@ import type { ShellNotifications, ShellRequests } from "../messages.ts";
 import { linkPath, maxFrame, requestPath, windowHeader } from "../urls.ts";
 import { decodeFrame, encodeFrame, type Message } from "../wire.ts";
 import { bootstrap, credentials } from "./bootstrap.ts";
-import { fetch, logError, runNext, setTimeout, WebSocket, XMLHttpRequest } from "./native-globals.ts";
+import { runNext } from "./run-next.ts";
 import { type Answer, fetchInWorker } from "./worker-fetch.ts";
 
 /** Bytes. Larger messages would block the page while they arrive by the link. */
@@ -133,7 +133,7 @@ function call(listeners: Iterable<Listener>, args: unknown[]): void {
 		try {
 			listener(...(args as never[]));
 		} catch (error) {
-			logError(error);
+			console.error(error);
 		}
 	}
 }

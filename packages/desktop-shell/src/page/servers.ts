@@ -1,5 +1,4 @@
 import { maxInLink, on, request, requestOverHttp, send } from "./link.ts";
-import { logError } from "./native-globals.ts";
 
 export interface ServerRequest {
 	method: string;
@@ -54,7 +53,7 @@ on("servers.request", async (id, requestId, head) => {
 		const found = listener ? await listener(request) : { status: 503 };
 		await answer(requestId, found);
 	} catch (error) {
-		logError(error);
+		console.error(error);
 		await answer(requestId, { status: 500, body: error instanceof Error ? error.message : String(error) });
 	} finally {
 		open.delete(requestId);

@@ -81,8 +81,8 @@ export const currentWindow = {
 	/** 1 hides the progress. */
 	setProgress: (fraction: number): void => send("window.setProgress", fraction),
 	/**
-	 * Makes the files of this folder available as if they were beside the page: URLs in markup and styles that lead to no file of
-	 * this machine are also looked for there. Call the returned function to stop.
+	 * Makes the files of this folder available as if they were at the root of the server: URLs that lead to no file of this machine are
+	 * also looked for there. Call the returned function to stop.
 	 */
 	showSite(folder: string): () => void {
 		send("window.showSite", folder);

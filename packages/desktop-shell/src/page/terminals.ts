@@ -1,5 +1,4 @@
 import { on, onConnectionLost, request, requestFromWorker, send } from "./link.ts";
-import { logError } from "./native-globals.ts";
 
 export interface Terminal {
 	onData: (text: string) => void;
@@ -68,7 +67,7 @@ class PageTerminal implements Terminal {
 				hasReadLast = hasRead;
 			}
 		} catch (error) {
-			logError("The output of a terminal could not be read.", error);
+			console.error("The output of a terminal could not be read.", error);
 		}
 	}
 
@@ -127,7 +126,7 @@ export const terminals = {
 				return terminal;
 			}
 		} catch (error) {
-			logError("A terminal could not be started.", error);
+			console.error("A terminal could not be started.", error);
 		}
 		running.delete(id);
 		return null;

@@ -1,6 +1,6 @@
 import { bootstrap } from "./bootstrap.ts";
 import { send } from "./link.ts";
-import { listen } from "./native-globals.ts";
+import { listenIn, type PageWindow } from "./listen-in.ts";
 import { isTextInput } from "./text-input.ts";
 
 /** Reports events to the main process that only the page can see. */
@@ -9,9 +9,8 @@ export function reportWindowLife(): void {
 	if (document.readyState === "complete") {
 		loaded();
 	} else {
-		listen("load", loaded, { once: true });
+		window.addEventListener("load", loaded, { once: true });
 	}
-	listen("focus", () => send("window.focused"));
 	if (document.hasFocus()) {
 		send("window.focused");
 	}
@@ -21,22 +20,24 @@ export function reportWindowLife(): void {
 }
 
 /** In a browser, links leave the page, and a right click offers to go back. An application's window should do neither. */
-export function keepPage(): void {
-	listen("click", (event) => {
-		const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement);
+export function keepPage(page: PageWindow): void {
+	// The focus in a frame is the window's, too.
+	listenIn(page, "focus", () => send("window.focused"));
+	listenIn(page, "click", (event) => {
+		const link = event.composedPath().find((element) => (element as Element).localName === "a") as HTMLAnchorElement | undefined;
 		if (link && !event.defaultPrevented && /^https?:$/.test(link.protocol) && link.origin !== location.origin) {
 			event.preventDefault();
 			send("system.openUrl", link.href);
 		}
 	});
-	listen("contextmenu", (event) => {
-		if (!isTextInput(event.composedPath()[0]) && getSelection()?.isCollapsed !== false) {
+	listenIn(page, "contextmenu", (event) => {
+		if (!isTextInput(event.composedPath()[0]) && page.getSelection()?.isCollapsed !== false) {
 			event.preventDefault();
 		}
 	});
 	// A file that is dropped outside of a drop target would replace the page.
 	for (const type of ["dragover", "drop"] as const) {
-		listen(type, (event) => event.preventDefault());
+		listenIn(page, type, (event) => event.preventDefault());
 	}
 }
 
@@ -45,13 +46,12 @@ export function keepPage(): void {
  * until the application's own question is answered. A reload by the page itself isn't affected.
  */
 export function guardClose(): void {
-	let last: (Event & { navigationType?: string }) | undefined;
+	let last: { navigationType?: string } | undefined;
 	(globalThis as { navigation?: EventTarget }).navigation?.addEventListener("navigate", (event) => {
-		last = event;
+		last = event as typeof last;
 	});
-	listen("beforeunload", (event) => {
-		// Others may have prevented it since, as for a game that is played in the page.
-		const isReloading = last?.navigationType === "reload" && !last.defaultPrevented;
+	window.addEventListener("beforeunload", (event) => {
+		const isReloading = last?.navigationType === "reload";
 		if (bootstrap?.isOnDisplay && !isReloading) {
 			event.preventDefault();
 		}

@@ -225,9 +225,18 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			} else {
 				this._workBeforePlay = null;
 				work.giveBack(editor);
+				requestAnimationFrame(() => this._forgetGame());
 			}
 			this.forceUpdate();
 		});
+	}
+
+	/** React keeps the former state of a panel until the next update, and with the scene of a game all that its page held. */
+	private _forgetGame() {
+		const { inspector, animations } = this.props.editor.layout;
+		for (const panel of [this, inspector, animations]) {
+			panel.forceUpdate();
+		}
 	}
 
 	override render() {

@@ -15,7 +15,13 @@ export function applyFixedDimensions(engine: Engine, view: EngineView, dimension
 		return;
 	}
 	const [width, height] = sizes[dimensions];
-	view.customResize = () => engine.setSize(width, height);
+	view.customResize = (canvas) => {
+		// Each size that a canvas is given makes it empty.
+		if (canvas.width !== width || canvas.height !== height) {
+			Object.assign(canvas, { width, height });
+		}
+		engine.setSize(width, height);
+	};
 	engine.setSize(width, height);
 }
 

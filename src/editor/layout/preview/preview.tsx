@@ -259,7 +259,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		event?.preventDefault();
 		// A click outside has closed the menu, and may have focused a field.
 		if (!event || document.activeElement === document.body) {
-			this.canvas?.focus({ preventScroll: true });
+			this.engine?.inputElement?.focus({ preventScroll: true });
 		}
 	};
 
@@ -310,8 +310,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 					<EditorGraphContextMenu {...contextMenu}>
 						<div
 							ref={this._mountHost}
-							// What a game adds here may ask for the size of its window, which is the editor's.
-							className={`h-full w-full transition-colors duration-300 *:max-h-full *:max-w-full ${isFixed ? "bg-black" : "bg-background"}`}
+							className={`h-full w-full transition-colors duration-300 ${isFixed ? "bg-black" : "bg-background"}`}
 							onPointerDown={(event) => this._pointer.press(event.nativeEvent)}
 							onPointerUp={(event) => this._pointer.release(event.nativeEvent)}
 							onDoubleClick={() => this._pointer.doubleClick()}

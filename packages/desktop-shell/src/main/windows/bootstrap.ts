@@ -28,8 +28,8 @@ export function writeBootstrapScript(
 	Object.defineProperty(self, ${JSON.stringify(bootstrapGlobal)}, ${property});
 	${keepPendingMicrotasks}
 	${restoreStorage}
-	${headless ? refusePointerLock : ""}
-}`;
+}
+${headless ? refusePointerLock : ""}`;
 }
 
 /**

@@ -170,11 +170,10 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		return this.page;
 	}
 
-	/** The files to which a URL may refer in a game that runs in the page: relative to the root, or to the folder of the page. */
+	/** The files to which a URL may refer in a game that runs in a frame of the page. */
 	findInSite(target: string): string[] {
 		const { site } = this.page;
-		const folder = this.url.replace(/[^/]*(\?.*)?$/, "");
-		return site ? [`${fileUrl(site)}/${target.startsWith(folder) ? target.slice(folder.length) : target.slice(1)}`] : [];
+		return site ? [fileUrl(site) + target] : [];
 	}
 
 	connect(page: Page, link: WebSocket): void {

@@ -1,4 +1,5 @@
 import { requestSync } from "../link.ts";
+import type { PageWindow } from "../listen-in.ts";
 import { dirname } from "../paths.ts";
 import { Buffer, builtins, process, setImmediate } from "./builtins.ts";
 import { nameInStacks } from "./stack-names.ts";
@@ -29,13 +30,13 @@ const providers: ModuleProvider[] = [];
 const notFound = (request: string, from: string) =>
 	Object.assign(new Error(`Cannot find module '${request}'\nRequire stack:\n- ${from}`), { code: "MODULE_NOT_FOUND" });
 
-function load(path: string, source: string, globals?: Record<string, unknown>): Module {
+function load(path: string, source: string, globals?: Record<string, unknown>, page?: PageWindow): Module {
 	const require = createRequire(path);
 	const module: Module = { id: path, filename: path, exports: {}, loaded: false, require };
 	// Known before it runs: modules may ask for each other.
 	cache[path] = module;
 	try {
-		run(module, source, globals);
+		run(module, source, globals, page);
 		module.loaded = true;
 	} catch (error) {
 		delete cache[path];
@@ -49,7 +50,8 @@ function parse<T>(path: string, read: () => T, findLocation = () => ""): T {
 	try {
 		return read();
 	} catch (error) {
-		throw error instanceof SyntaxError ? new SyntaxError(`${path}${findLocation()}: ${error.message}`) : error;
+		const { name, message } = error as Error; // of a parser
+		throw name === "SyntaxError" ? new SyntaxError(`${path}${findLocation()}: ${message}`) : error;
 	}
 }
 
@@ -69,7 +71,7 @@ function findSyntaxError(code: string): string {
 	return location;
 }
 
-function run(module: Module, source: string, globals: Record<string, unknown> = {}): void {
+function run(module: Module, source: string, globals: Record<string, unknown> = {}, page: typeof globalThis = globalThis): void {
 	const path = module.filename;
 	if (path.endsWith(".json")) {
 		module.exports = parse(path, () => JSON.parse(source));
@@ -80,12 +82,10 @@ function run(module: Module, source: string, globals: Record<string, unknown> = 
 	}
 	// Node's globals are parameters of an outer function, so that a module can redeclare them.
 	const text = source.replace(/^\uFEFF?(#!.*)?/, "");
-	const outer = { process, Buffer, global: globalThis, setImmediate, ...globals };
+	const outer = { process, Buffer, global: page, setImmediate, ...globals };
 	const code = `(function (${Object.keys(outer).join(", ")}) { return function (exports, require, module, __filename, __dirname) {${text}\n}; })\n//# sourceURL=${nameInStacks(path)}`;
 	// Running code from outside is what this loader is for. Indirect: the code sees the page's globals, nothing of ours.
-	// biome-ignore lint/complexity/noCommaOperator: see above
-	// biome-ignore lint/security/noGlobalEval: see above
-	const evaluate = () => (0, eval)(code);
+	const evaluate = () => page.eval(code);
 	const wrapped = parse(path, evaluate, () => findSyntaxError(code))(...Object.values(outer));
 	wrapped.call(module.exports, module.exports, module.require, module, path, dirname(path));
 }
@@ -136,11 +136,11 @@ function requireFrom(request: string, from: string): unknown {
 export const modules = {
 	/** `from`: the file or folder that asks; it matters for relative requests and for packages. */
 	require: (request: string, from = "/"): unknown => requireFrom(request, from),
-	/** Runs a file as it is now, and keeps nothing of it. `globals` stand in its code for those of the page. */
-	requireAnew(path: string, globals?: Record<string, unknown>): unknown {
+	/** Runs a file as it is now, and keeps nothing of it. `globals` stand in its code for those of `page`, which may be in a frame. */
+	requireAnew(path: string, globals?: Record<string, unknown>, page?: PageWindow): unknown {
 		const file = findFile(path, "/");
 		try {
-			return load(file.path, file.source, globals).exports;
+			return load(file.path, file.source, globals, page).exports;
 		} finally {
 			modules.forget(file.path);
 		}

@@ -96,6 +96,9 @@ export class Canvases {
 				this.isWhole = this.isNextWhole;
 				// A view in which things never stop moving would otherwise take all frames.
 				this.othersFrame = this.engine.views.length > 1 ? this.viewedFrame + 1 : -1;
+			} else if (!this.areBusy && this.viewedFrame > this.othersFrame) {
+				// The canvas, and all that it has shown, may be gone since.
+				this.last = null;
 			}
 			this.hasDeferred = false;
 		}

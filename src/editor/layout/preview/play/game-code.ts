@@ -1,4 +1,4 @@
-import { files, modules, paths } from "desktop-shell/page";
+import { files, modules, type PageWindow, paths } from "desktop-shell/page";
 import type * as runtime from "korvale-editor-tools";
 import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
@@ -63,7 +63,7 @@ export class GameCode {
 	 * Read anew each time: its modules begin as they do in a game that starts. Whatever it waits for when that run ends, it doesn't go
 	 * on afterwards: a level that was just loading would be shown in place of the edited scene.
 	 */
-	load(run: Run): PlayBundle {
-		return modules.requireAnew(this._path, { Promise: createOwnPromise(() => run.isOver) }) as PlayBundle; // the index of the scripts passes them on
+	load(run: Run, page: PageWindow): PlayBundle {
+		return modules.requireAnew(this._path, { Promise: createOwnPromise(() => run.isOver) }, page) as PlayBundle; // the index of the scripts passes them on
 	}
 }

@@ -1,4 +1,5 @@
 import { files, paths } from "desktop-shell/page";
+import { isError } from "../../../../tools/reason.ts";
 
 const digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
@@ -67,7 +68,7 @@ export class GameSources {
 
 	/** Where in the project's own code an error began; nothing when that was elsewhere. */
 	findStart(error: unknown): string | undefined {
-		if (!(error instanceof Error)) {
+		if (!isError(error)) {
 			return undefined;
 		}
 		const locations = (error.stack ?? "").split(`${this._bundlePath}:`).slice(1);

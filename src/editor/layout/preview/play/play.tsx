@@ -1,4 +1,4 @@
-import { currentWindow, files, paths } from "desktop-shell/page";
+import { currentWindow, files, type PageWindow, paths } from "desktop-shell/page";
 import { ForgetWarnings, listenFrom, Scene } from "korvale";
 import * as runtime from "korvale-editor-tools";
 import { Component } from "react";
@@ -17,7 +17,6 @@ import {
 	setActivity,
 } from "../../../../tools/activity.ts";
 import { commitTypedText, isDomTextInputFocused } from "../../../../tools/dom.ts";
-import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
@@ -83,6 +82,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	private _stopFollowing: (() => void) | null = null;
 	private _run: Run | null = null;
 	private _watch: SourceWatch | null = null;
+	/** For how long the game has had no scene. */
+	private _emptySeconds = 0;
 	private _badgeTimer: ReturnType<typeof setInterval> | undefined;
 	private readonly _code = new GameCode(this.props.editor);
 	private _stopEndingLoops: (() => void) | null = null;
@@ -256,6 +257,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 
 	private _beginRun(): Run {
 		this._run?.end();
+		this._emptySeconds = 0;
 		this._run = new Run();
 		return this._run;
 	}
@@ -290,25 +292,27 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		try {
 			ForgetWarnings();
 			const control = { restart: () => void this.restart(), stop: () => this.stop(), fail: (error: unknown) => this._failToDraw(error) };
-			applyOverrides(this.props.editor, this._code.sources, control, sceneFile);
+			const page = await run.wait(applyOverrides(this.props.editor, this._code.sources, control, sceneFile));
+			if (!page || run.isOver) {
+				return;
+			}
 			// One would take the editor with it, and whatever the user has not saved.
 			this._stopEndingLoops = currentWindow.endLoops(() =>
 				this._failToDraw(new Error(`${runtime.describeScriptAtWork() ?? "A script"} went on without an end.`)),
 			);
-			await this._loadScene(run);
+			await this._loadScene(run, page);
 		} catch (error) {
 			this._fail(run, "Failed to load scene", error);
 		}
 	}
 
-	private async _loadScene(run: Run) {
+	private async _loadScene(run: Run, page: PageWindow) {
 		const { editor } = this.props;
 		const { preview, graph, inspector } = editor.layout;
-		const bundle = await runtime.runInOwnTurn(() => this._code.load(run));
+		const bundle = await runtime.runInOwnTurn(() => this._code.load(run, page));
 		if (run.isOver) {
 			return;
 		}
-		const outside = [...preview.engine!.scenes];
 		const scene = new Scene(preview.engine!);
 		this.scene = this._firstScene = scene;
 		enablePhysics(scene);
@@ -331,12 +335,12 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		this._setActivity("running");
 		graph.setState({ isLoading: false });
 		this._show(scene);
-		this._stopFollowing = followVisibleScene(scene, outside, (next) => this._show(next));
+		this._stopFollowing = followVisibleScene(scene, (next) => this._show(next));
 		// Who writes to his agent or in the terminal goes on there. What was shown in the inspector is gone.
 		if (inspector.isTypedIn || !isDomTextInputFocused()) {
 			preview.takeKeyboard();
 		}
-		this._badgeTimer = setInterval(() => this._measure(), 1000);
+		this._badgeTimer = setInterval(() => this.scene && this._measure(this.scene), 1000);
 		if (!scene.activeCamera) {
 			const warning = "The scene has no camera, so the game shows nothing. Add one to the scene.";
 			editor.layout.console.warn(warning);
@@ -356,15 +360,19 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		runtime.onFirstPicture(scene, () => this.setState({ unseen: false }));
 	}
 
-	private _measure() {
-		const { scene } = this;
-		if (scene) {
-			this.setState({
-				currentFPS: Math.floor(scene.getEngine().getFps()),
-				activeMeshes: scene.getActiveMeshes().length,
-				totalMeshes: listShown(scene, "meshes").length,
-			});
+	private _measure(scene: Scene) {
+		const engine = scene.getEngine();
+		// Some games quit by ending all their scenes. Between two levels there may be none for a moment, too.
+		this._emptySeconds = engine.scenes.length === 0 ? this._emptySeconds + 1 : 0;
+		if (this._emptySeconds > 1) {
+			this.stop();
+			return;
 		}
+		this.setState({
+			currentFPS: Math.floor(engine.getFps()),
+			activeMeshes: scene.getActiveMeshes().length,
+			totalMeshes: listShown(scene, "meshes").length,
+		});
 	}
 
 	/** Nothing of the game is left after this, and nothing that it still waits for counts. */
@@ -376,18 +384,9 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		this._stopEndingLoops = null;
 		this._stopFollowing?.();
 		this._stopFollowing = null;
-		const { _firstScene: scene } = this;
 		this.scene = this._firstScene = null;
-		try {
-			// The sandbox ends all others.
-			scene?.dispose();
-		} catch (error) {
-			// What the game listens for may fail, too.
-			console.error(error);
-		} finally {
-			restorePlayOverrides();
-			shareEditedEffects();
-		}
+		restorePlayOverrides();
+		shareEditedEffects();
 	}
 
 	private _fail(run: Run | null, title: string, error: unknown) {

@@ -2,8 +2,8 @@
 export class Run {
 	private _end!: () => void;
 	private _isOver = false;
-	private readonly _over = new Promise<void>((resolve) => {
-		this._end = resolve;
+	private readonly _over = new Promise<undefined>((resolve) => {
+		this._end = () => resolve(undefined);
 	});
 
 	get isOver(): boolean {
@@ -11,7 +11,7 @@ export class Run {
 	}
 
 	/** Loads never end once their scene is gone; the wait for them does. */
-	wait(work: Promise<unknown>): Promise<unknown> {
+	wait<T>(work: Promise<T>): Promise<T | undefined> {
 		return Promise.race([work, this._over]);
 	}
 

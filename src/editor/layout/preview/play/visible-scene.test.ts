@@ -9,9 +9,9 @@ test("of all scenes of a game, the one that its player sees is followed", () => 
 		new FreeCamera("camera", Vector3.Zero(), scene);
 		return scene;
 	};
-	const [edited, first, hasty] = [open(), open(), open()];
+	const [first, hasty] = [open(), open()];
 	const seen: Scene[] = [];
-	const end = followVisibleScene(first, [edited], (scene) => seen.push(scene));
+	const end = followVisibleScene(first, (scene) => seen.push(scene));
 	const draw = (...scenes: Scene[]) => {
 		for (const _ of ["noticed", "seen"]) {
 			engine.beginFrame();
@@ -21,7 +21,7 @@ test("of all scenes of a game, the one that its player sees is followed", () => 
 			engine.endFrame();
 		}
 	};
-	draw(first, edited);
+	draw(first);
 	const menu = open();
 	menu.autoClear = false;
 	draw(first, menu);

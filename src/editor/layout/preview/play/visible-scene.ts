@@ -2,11 +2,11 @@ import type { Scene } from "korvale";
 
 /**
  * A game begins in the scene that was loaded for it, but its scripts may open the next one, which they draw themselves. Tells which
- * one its player sees from then on; `outside` are those that are no part of the game. The result ends that.
+ * one its player sees from then on. The result ends that.
  */
-export function followVisibleScene(first: Scene, outside: readonly Scene[], show: (scene: Scene) => void): () => void {
+export function followVisibleScene(first: Scene, show: (scene: Scene) => void): () => void {
 	const engine = first.getEngine();
-	const known = new Set([...outside, first]);
+	const known = new Set([first]);
 	let visible = first;
 	let drawn = first;
 	const watch = (scene: Scene) =>

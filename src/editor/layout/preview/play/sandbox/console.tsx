@@ -1,3 +1,4 @@
+import { listenIn } from "desktop-shell/page";
 import { formatConsoleArgument } from "../../../../console-text.ts";
 import { replace, type Sandbox } from "./replace.ts";
 
@@ -7,31 +8,28 @@ const levels = { log: "log", info: "log", warn: "warn", error: "error" } as cons
 
 export function echoConsole(sandbox: Sandbox) {
 	const panel = sandbox.editor.layout.console;
-	for (const [name, level] of Object.entries(levels)) {
-		replace(sandbox, console, name, (original) => (...args) => {
-			panel[level](
-				<>
-					<b>[{name.toUpperCase()}] </b>
-					{sandbox.sources.name(args.map(formatConsoleArgument).join(" "))}
-				</>,
-			);
-			return original.apply(console, args);
-		});
+	// The engine speaks in the editor's own.
+	for (const owner of [console, sandbox.page.console]) {
+		for (const [name, level] of Object.entries(levels)) {
+			replace(sandbox, owner, name, (original) => (...args) => {
+				panel[level](
+					<>
+						<b>[{name.toUpperCase()}] </b>
+						{sandbox.sources.name(args.map(formatConsoleArgument).join(" "))}
+					</>,
+				);
+				return original.apply(owner, args);
+			});
+		}
 	}
 }
 
 export function echoUncaughtErrors(sandbox: Sandbox) {
-	const { editor, restore, sources } = sandbox;
+	const { editor, page, restore, sources } = sandbox;
 	// The browser tells nobody of an answer that is no JSON: such an error has no call stack.
-	replace(
-		sandbox,
-		Response.prototype,
-		"json",
-		() =>
-			async function (this: unknown) {
-				return JSON.parse(await (this as Response).text());
-			},
-	);
+	page.Response.prototype.json = async function () {
+		return page.JSON.parse(await this.text());
+	};
 	const listening = new AbortController();
 	const { signal } = listening;
 	restore.push(() => listening.abort());
@@ -50,8 +48,10 @@ export function echoUncaughtErrors(sandbox: Sandbox) {
 			);
 		}
 	};
-	window.addEventListener("error", ({ error, message }) => tell(error ? formatConsoleArgument(error) : message), { signal });
-	window.addEventListener("unhandledrejection", ({ reason }) => tell(`Unhandled promise rejection: ${formatConsoleArgument(reason)}`), {
-		signal,
-	});
+	const tellError = ({ error, message }: ErrorEvent) => tell(error ? formatConsoleArgument(error) : message);
+	const tellRejection = ({ reason }: PromiseRejectionEvent) => tell(`Unhandled promise rejection: ${formatConsoleArgument(reason)}`);
+	window.addEventListener("error", tellError, { signal });
+	window.addEventListener("unhandledrejection", tellRejection, { signal });
+	listenIn(page, "error", tellError);
+	listenIn(page, "unhandledrejection", tellRejection);
 }

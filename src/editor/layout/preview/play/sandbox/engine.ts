@@ -1,136 +1,86 @@
-import { Engine, Observable, type Observer, TextureParsing } from "korvale";
-import { type Callable, isCalledByGame, replace, type Sandbox } from "./replace.ts";
+import { Observable, type Observer, Scene, SceneLoader, TextureParsing } from "korvale";
+import { type Callable, replace, type Sandbox } from "./replace.ts";
 
-// What a game has begun in the engine, which the edited scene goes on using.
+// What a game changes in the engine, which the edited scene goes on using.
 
-type AnyObservable = Observable<unknown>;
-
-export function keepObservers(sandbox: Sandbox) {
-	const kept = new Map<AnyObservable, Set<Observer<unknown>>>();
-	const { prototype } = Observable;
-	const remove = prototype.remove as unknown as Callable;
-	sandbox.restore.push(() => {
-		for (const [observable, observers] of kept) {
-			for (const observer of observers) {
-				remove.call(observable, observer);
-			}
+/** Those of the editor and the engine stay, also when the game clears the list. */
+export function keepObservers(sandbox: Sandbox): void {
+	const { engine, page, restore } = sandbox;
+	for (const observable of Object.values(engine).filter((value) => value instanceof Observable) as Observable<unknown>[]) {
+		const added = new Set<Observer<unknown>>();
+		for (const name of ["add", "addOnce"]) {
+			replace(sandbox, observable, name, (original) => (callback) => {
+				const observer = original.call(observable, callback) as Observer<unknown>;
+				if (callback instanceof page.Function) {
+					added.add(observer);
+				}
+				return observer;
+			});
 		}
-	});
-	for (const name of ["add", "addOnce"]) {
-		replace(
-			sandbox,
-			prototype,
-			name,
-			(original) =>
-				function (this: unknown, callback) {
-					const observer = original.call(this, callback) as Observer<unknown>;
-					if (isCalledByGame(sandbox)) {
-						const observable = this as AnyObservable;
-						kept.set(observable, (kept.get(observable) ?? new Set()).add(observer));
-					}
-					return observer;
-				},
-		);
+		const removeAll = () => {
+			for (const observer of added) {
+				observable.remove(observer);
+			}
+		};
+		replace(sandbox, observable, "clear", () => removeAll);
+		restore.push(removeAll);
 	}
-	replace(
-		sandbox,
-		prototype,
-		"remove",
-		(original) =>
-			function (this: unknown, target) {
-				const observers = kept.get(this as AnyObservable);
-				for (const observer of observers ?? []) {
-					if (observer === target || observer.callback === target) {
-						observers!.delete(observer);
-						break;
-					}
-				}
-				if (observers?.size === 0) {
-					kept.delete(this as AnyObservable);
-				}
-				return original.call(this, target);
-			},
-	);
-	replace(
-		sandbox,
-		prototype,
-		"clear",
-		(original) =>
-			function (this: unknown) {
-				const observers = kept.get(this as AnyObservable);
-				kept.delete(this as AnyObservable);
-				if (!isCalledByGame(sandbox)) {
-					return original.call(this);
-				}
-				// The editor and the engine go on listening.
-				for (const observer of observers ?? []) {
-					remove.call(this, observer);
-				}
-				return undefined;
-			},
-	);
 }
 
-/** Render loops, resolution and frame rate, the reading of textures, the pointer and the screen, and the scenes of further levels. */
-export function keepEngine(sandbox: Sandbox) {
-	const { editor, restore } = sandbox;
-	const { engine } = editor.layout.preview;
-	const loops = [...(engine?.activeRenderLoops ?? [])];
-	const scenes = new Set(engine?.scenes);
-	const { maxFPS, hardwareScalingLevel = 1 } = engine ?? {};
+/** Scenes, views, render loops, resolution and frame rate. */
+export function keepEngine({ engine, canvas, restore }: Sandbox): void {
+	const loops = [...engine.activeRenderLoops];
+	// A game that disposes all scenes means its own.
+	const scenes = engine.scenes.splice(0);
+	const views = new Set(engine.views);
+	const { maxFPS, renderEvenInBackground, leaveContextMenuAlone, hardwareScalingLevel } = engine;
 	const { devicePixelRatio } = globalThis;
 	const { parser } = TextureParsing;
+	const { ShowLoadingScreen, ForceFullSceneLoadingForIncremental } = SceneLoader;
 	restore.push(() => {
+		// The last one to be disposed makes the edited scene the latest again, for builders that are told none.
+		new Scene(engine);
+		const played = engine.scenes.splice(0, Number.POSITIVE_INFINITY, ...scenes.filter(({ isDisposed }) => !isDisposed));
 		TextureParsing.parser = parser;
-		if (!engine || engine.isDisposed) {
-			return;
-		}
+		Object.assign(SceneLoader, { ShowLoadingScreen, ForceFullSceneLoadingForIncremental });
+		engine.hideLoadingUI();
 		engine.stopRenderLoop();
 		for (const loop of loops) {
 			engine.runRenderLoop(loop);
 		}
-		if (engine.isPointerLocked) {
-			engine.exitPointerLock();
-		}
-		engine.exitFullscreen();
-		engine.maxFPS = maxFPS;
+		// Some of the editor's may have ended meanwhile.
+		engine.views = [...views].filter((view) => view.target === canvas || engine.views.includes(view));
 		// The window may stand on a finer screen by now.
-		engine.hardwareScalingLevel = (hardwareScalingLevel * devicePixelRatio) / globalThis.devicePixelRatio;
+		const scale = devicePixelRatio / globalThis.devicePixelRatio;
+		Object.assign(engine, { maxFPS, renderEvenInBackground, leaveContextMenuAlone, hardwareScalingLevel: hardwareScalingLevel * scale });
 		engine.resize();
-		for (const scene of engine.scenes.filter((scene) => !scenes.has(scene))) {
-			scene.dispose();
+		for (const scene of played) {
+			try {
+				scene.dispose();
+			} catch (error) {
+				// What the game listens for may fail, too.
+				console.error(error);
+			}
 		}
 	});
 }
 
 /** A game draws its further levels itself. A script that fails there ends it like one of the first level: else the picture just stands still. */
-export function watchLoops(sandbox: Sandbox) {
+export function watchLoops(sandbox: Sandbox): void {
+	const { control, engine } = sandbox;
 	const watched = new Map<unknown, Callable>();
-	replace(
-		sandbox,
-		Engine.prototype,
-		"runRenderLoop",
-		(original) =>
-			function (this: unknown, loop) {
-				if (!watched.has(loop) && isCalledByGame(sandbox)) {
-					watched.set(loop, () => {
-						try {
-							(loop as Callable)();
-						} catch (error) {
-							sandbox.control.fail(error);
-						}
-					});
+	replace(sandbox, engine, "runRenderLoop", (original) => (loop) => {
+		const run =
+			watched.get(loop) ??
+			(() => {
+				try {
+					(loop as Callable)();
+				} catch (error) {
+					control.fail(error);
 				}
-				return original.call(this, watched.get(loop) ?? loop);
-			},
-	);
-	replace(
-		sandbox,
-		Engine.prototype,
-		"stopRenderLoop",
-		(original) =>
-			function (this: unknown, loop) {
-				return original.call(this, watched.get(loop) ?? loop);
-			},
-	);
+			});
+		watched.set(loop, run);
+		original.call(engine, run);
+	});
+	replace(sandbox, engine, "stopRenderLoop", (original) => (loop) => original.call(engine, watched.get(loop) ?? loop));
 }

@@ -1,3 +1,5 @@
+import type { PageWindow } from "desktop-shell/page";
+import type { Engine } from "korvale";
 import type { EditorWindow } from "../../../../editor-window.ts";
 import type { GameSources } from "../game-sources.ts";
 
@@ -23,49 +25,20 @@ export interface Sandbox {
 	control: GameControl;
 	early: EarlyFile | undefined;
 	projectFolder: string;
-	/** The folder of the compiled game, which stands in the call stack of all that it does, also after it has waited. */
-	codeFolder: string;
 	sources: GameSources;
+	/** The viewport's, which the game shares. */
+	engine: Engine;
+	canvas: HTMLCanvasElement;
+	/** The game's own page. */
+	page: PageWindow;
 	/** Run from the last to the first. */
 	restore: (() => void)[];
 }
 
-/** Deep enough for a script that calls through many layers of the engine. */
-const longestStack = 60;
-
-export function isCalledByGame({ codeFolder }: Sandbox): boolean {
-	const limit = Error.stackTraceLimit;
-	Error.stackTraceLimit = longestStack;
-	const { stack = "" } = new Error();
-	Error.stackTraceLimit = limit;
-	return stack.includes(codeFolder);
-}
-
 /** Replaces a function by another one, until the game ends. Whatever the game itself put there goes with it. */
-export function replace(sandbox: Sandbox, owner: object, name: string, make: (original: Callable) => Callable): void {
+export function replace({ restore }: Sandbox, owner: object, name: string, make: (original: Callable) => Callable): void {
 	const functions = owner as Record<string, AnyFunction>;
-	const original = functions[name];
-	if (original) {
-		functions[name] = make(original as Callable) as AnyFunction;
-		sandbox.restore.push(() => {
-			functions[name] = original;
-		});
-	}
-}
-
-interface Accessor {
-	get(): unknown;
-	set(value: unknown): void;
-}
-
-/** The same for a property of the page's elements. */
-export function replaceAccessor(
-	{ restore }: Sandbox,
-	{ prototype }: { prototype: object },
-	name: string,
-	make: (original: Accessor) => Partial<Accessor>,
-): void {
-	const original = Object.getOwnPropertyDescriptor(prototype, name) as PropertyDescriptor & Accessor; // all browsers have it there
-	Object.defineProperty(prototype, name, { ...original, ...make(original) });
-	restore.push(() => Object.defineProperty(prototype, name, original));
+	const own = Object.getOwnPropertyDescriptor(owner, name);
+	functions[name] = make(functions[name] as Callable) as AnyFunction;
+	restore.push(() => (own ? Object.defineProperty(owner, name, own) : delete functions[name]));
 }

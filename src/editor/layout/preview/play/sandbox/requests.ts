@@ -1,11 +1,11 @@
 import { currentWindow, files, paths } from "desktop-shell/page";
-import { Engine, FileReading, WebRequest } from "korvale";
+import { FileReading, WebRequest } from "korvale";
 import { extractedTexturesFolder } from "korvale-editor-cli";
 import { getExportFolder } from "../../../../../project/export/exported-scene.ts";
 import { waitForRewriting } from "../../../../../project/moves/rewrite-references.ts";
 import { temporaryDirectoryName } from "../../../../../tools/project.ts";
 import { isValidUrl } from "../../../../../tools/tools.ts";
-import { isCalledByGame, replace, replaceAccessor, type Sandbox } from "./replace.ts";
+import { replace, type Sandbox } from "./replace.ts";
 
 // Where the files are that a game asks for.
 
@@ -50,66 +50,41 @@ function leadToTemporaryFolder({ projectFolder }: Sandbox, url: string): string 
 	return at < 0 ? url : paths.join(projectFolder, url.slice(at));
 }
 
+/** The file that a game asks for with a relative URL. */
+export function findRequested(sandbox: Sandbox, url: string): string {
+	if (!url || isValidUrl(url)) {
+		return url;
+	}
+	return findServed(sandbox, url) ?? (paths.isAbsolute(url) ? url : paths.join(sandbox.projectFolder, "public", normalize(url)));
+}
+
 export function leadRequests(sandbox: Sandbox) {
 	const { read } = FileReading;
 	FileReading.read = (url) => readFile(sandbox, url);
 	sandbox.restore.push(() => {
 		FileReading.read = read;
 	});
-	const publicFolder = paths.join(sandbox.projectFolder, "public");
-	sandbox.restore.push(currentWindow.showSite(publicFolder));
-	const lead = (url: string) => findServed(sandbox, url) ?? (isComplete(url) ? url : paths.join(publicFolder, normalize(url)));
-	const leadGame = (url: unknown) => (!isValidUrl(String(url)) && isCalledByGame(sandbox) ? lead(String(url)) : url);
-	replace(sandbox, globalThis, "fetch", (original) => (input, options) => {
-		// A request that was made before has a URL of its own.
-		return original.call(globalThis, input instanceof Request ? input : leadGame(input), options);
-	});
-	leadElements(sandbox, leadGame);
+	sandbox.restore.push(currentWindow.showSite(paths.join(sandbox.projectFolder, "public")));
 	replace(
 		sandbox,
 		WebRequest.prototype,
 		"open",
 		(original) =>
 			function (this: unknown, method, url) {
-				return original.call(this, method, typeof url === "string" && url ? leadToTemporaryFolder(sandbox, lead(url)) : url);
+				return original.call(this, method, typeof url === "string" ? leadToTemporaryFolder(sandbox, findRequested(sandbox, url)) : url);
 			},
 	);
 }
 
-/** Images and sounds that the game puts into the page itself. */
-function leadElements(sandbox: Sandbox, lead: (url: unknown) => unknown) {
-	for (const type of [HTMLImageElement, HTMLMediaElement]) {
-		replaceAccessor(sandbox, type, "src", ({ set }) => ({
-			set(url) {
-				set.call(this, url && lead(url));
-			},
-		}));
-	}
-	const { Audio } = globalThis;
-	globalThis.Audio = new Proxy(Audio, {
-		construct: (type, [url], newTarget) =>
-			Object.assign(Reflect.construct(type, [], newTarget) as HTMLAudioElement, url !== undefined && { src: url }),
-	});
-	sandbox.restore.push(() => {
-		globalThis.Audio = Audio;
-	});
-}
-
 /** The exported scene shows the textures of the project itself, which the edited scene has loaded already. */
 export function leadTextures(sandbox: Sandbox) {
-	const { projectFolder } = sandbox;
+	const { engine, projectFolder } = sandbox;
 	const sceneFolder = getExportFolder(projectFolder);
 	const leadToProject = (url: string) => url.replace(sceneFolder, () => projectFolder);
 	for (const name of ["createCubeTexture", "createRawCubeTextureFromUrl"]) {
-		replace(
-			sandbox,
-			Engine.prototype,
-			name,
-			(original) =>
-				function (this: unknown, url, ...rest) {
-					return original.call(this, typeof url === "string" ? leadToProject(url) : url, ...rest);
-				},
-		);
+		replace(sandbox, engine, name, (original) => (url, ...rest) => {
+			return original.call(engine, typeof url === "string" ? leadToProject(url) : url, ...rest);
+		});
 	}
 	const lead = (url: string) => {
 		const served = findServed(sandbox, url) ?? (isComplete(url) ? url : paths.join(sceneFolder, normalize(url)));
@@ -122,13 +97,7 @@ export function leadTextures(sandbox: Sandbox) {
 		// Only the export has these.
 		return served.includes(extractedTexturesFolder) ? served : leadToProject(served);
 	};
-	replace(
-		sandbox,
-		Engine.prototype,
-		"createTexture",
-		(original) =>
-			function (this: unknown, url, ...rest) {
-				return original.call(this, typeof url === "string" && url ? lead(url) : url, ...rest);
-			},
-	);
+	replace(sandbox, engine, "createTexture", (original) => (url, ...rest) => {
+		return original.call(engine, typeof url === "string" && url ? lead(url) : url, ...rest);
+	});
 }

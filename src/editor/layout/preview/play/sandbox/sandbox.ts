@@ -1,57 +1,59 @@
-import { paths } from "desktop-shell/page";
-import { temporaryDirectoryName } from "../../../../../tools/project.ts";
+import { type PageWindow, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../../../editor-window.ts";
 import type { GameSources } from "../game-sources.ts";
 import { echoConsole, echoUncaughtErrors } from "./console.tsx";
 import { keepEngine, keepObservers, watchLoops } from "./engine.ts";
-import { keepElements, keepPageEvents, keepSources, keepTimers, placeElements } from "./page.ts";
+import { keepWindow, openFrame, passEvents, shareStorage, showInFrame } from "./frame.ts";
 import type { EarlyFile, GameControl, Sandbox } from "./replace.ts";
 import { leadRequests, leadTextures } from "./requests.ts";
-import { keepLook, keepStorage, keepTitle, keepWindow } from "./window.ts";
 
 /*
- * A game runs in the editor's page, on the editor's engine. While it does, the sandbox stands between them: it leads the game's
- * requests to the project's files, shows its console in the panel, and takes back all that the game has begun when it ends.
- * Each part replaces something for the while and says how that is put back.
+ * A game has a page of its own, but shares the editor's engine. The sandbox leads the game's requests to the project's files, shows
+ * its console in the panel, and takes back what the game has changed in the engine when it ends. Each part replaces something for
+ * the while and says how that is put back.
  */
 
-let sandbox: Sandbox | null = null;
+let restore: Sandbox["restore"] = [];
 
-/** Call it before any code of the game is loaded. */
-export function applyOverrides(editor: EditorWindow, sources: GameSources, control: GameControl, early?: EarlyFile): void {
+/** Call it before any code of the game is loaded. Resolves with the game's page; never if the game ends before that is there. */
+export async function applyOverrides(
+	editor: EditorWindow,
+	sources: GameSources,
+	control: GameControl,
+	early?: EarlyFile,
+): Promise<PageWindow> {
 	restorePlayOverrides();
+	const engine = editor.layout.preview.engine!; // a scene is open
+	const canvas = engine.ownCanvas as HTMLCanvasElement; // the viewport's is on the page
+	const { frame, loaded } = openFrame(canvas);
+	restore = [() => frame.remove()];
+	await loaded;
+	const page = frame.contentWindow as PageWindow; // of our own origin
 	const projectFolder = paths.dirname(editor.state.projectPath!);
-	const codeFolder = paths.join(projectFolder, temporaryDirectoryName, "play");
-	sandbox = { editor, control, early, projectFolder, codeFolder, sources, restore: [] };
+	const sandbox = { editor, control, early, projectFolder, sources, engine, canvas, page, restore };
 	for (const part of [
-		keepPageEvents,
-		keepObservers,
-		keepTimers,
-		keepElements,
-		placeElements,
-		leadRequests,
-		keepSources,
 		keepWindow,
-		keepLook,
-		keepTitle,
-		keepStorage,
-		leadTextures,
+		passEvents,
+		shareStorage,
+		keepObservers,
 		keepEngine,
+		showInFrame,
+		leadRequests,
+		leadTextures,
 		watchLoops,
 		echoConsole,
 		echoUncaughtErrors,
 	]) {
 		part(sandbox);
 	}
+	return page;
 }
 
-/** Takes back whatever the game has done to the page. Without a game it changes nothing. */
+/** Takes back whatever the game has done to the engine. Without a game it changes nothing. */
 export function restorePlayOverrides(): void {
-	const ended = sandbox;
-	sandbox = null;
-	for (const restore of ended?.restore.reverse() ?? []) {
+	for (const put of restore.splice(0).reverse()) {
 		try {
-			restore();
+			put();
 		} catch (error) {
 			console.error("A part of the game could not be ended.", error);
 		}

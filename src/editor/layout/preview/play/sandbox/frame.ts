@@ -1,0 +1,116 @@
+import { adoptFrame, listenIn, paths } from "desktop-shell/page";
+import { isEditorSetting } from "../../../../../tools/local-storage.ts";
+import emptyPage from "./page.html?url";
+import { replace, type Sandbox } from "./replace.ts";
+import { findRequested } from "./requests.ts";
+
+// The page of a game is a frame over the viewport. Its elements, listeners, timers and connections end with it.
+
+/** The game can't lead the editor's own page elsewhere: it lacks that right. */
+const rights = ["scripts", "same-origin", "forms", "modals", "pointer-lock", "popups", "popups-to-escape-sandbox", "downloads"];
+
+export function openFrame(canvas: HTMLElement): { frame: HTMLIFrameElement; loaded: Promise<unknown> } {
+	const frame = document.createElement("iframe");
+	frame.title = "Game";
+	frame.src = emptyPage;
+	frame.sandbox.add(...rights.map((right) => `allow-${right}`));
+	// What is dragged over it in the editor, such as the edge of a panel, goes on.
+	frame.className = "absolute inset-0 h-full w-full bg-white in-[:root:active]:not-active:pointer-events-none";
+	const loaded = new Promise((resolve) => frame.addEventListener("load", resolve, { once: true }));
+	canvas.after(frame);
+	return { frame, loaded };
+}
+
+/** The game's page shows what the engine draws, and takes the user's input. */
+export function showInFrame(sandbox: Sandbox): void {
+	const { engine, canvas, page, restore } = sandbox;
+	const view = engine.views.find(({ target }) => target === canvas)!; // the viewport's
+	const surface = page.document.querySelector("canvas")!; // see page.html
+	// A view with a fixed size is letterboxed.
+	surface.style.background = view.customResize ? "black" : "";
+	view.target = surface;
+	engine.inputElement = surface;
+	replace(sandbox, engine, "getRenderingCanvas", () => () => surface);
+	restore.push(() => {
+		engine.inputElement = view.target = canvas;
+		// Whoever has played goes on in the viewport.
+		if (document.activeElement === page.frameElement) {
+			canvas.focus({ preventScroll: true });
+		}
+	});
+}
+
+/** Keys of the editor also count in the game, and who clicks there has left the panels. */
+export function passEvents({ canvas, page }: Sandbox): void {
+	for (const [type, Kind] of [
+		["pointerdown", PointerEvent],
+		["pointermove", PointerEvent],
+		["pointerup", PointerEvent],
+		["pointercancel", PointerEvent],
+		["keydown", KeyboardEvent],
+		["keyup", KeyboardEvent],
+	] as const) {
+		listenIn(page, type, (event: Event) => {
+			const copy = new Kind(type, event);
+			canvas.dispatchEvent(copy);
+			if (copy.defaultPrevented) {
+				event.preventDefault();
+			}
+		});
+	}
+}
+
+/** In many games, "Play again" reloads the page and "Quit" closes it, or ends the engine. */
+export function keepWindow(sandbox: Sandbox): void {
+	const { editor, control, engine, page, projectFolder } = sandbox;
+	adoptFrame(page, paths.join(projectFolder, "public"), (url) => findRequested(sandbox, url));
+	let isLeaving = false;
+	const leave = (go: () => void) => {
+		if (!isLeaving) {
+			isLeaving = true;
+			// As in a page of its own, the script goes on to its end first.
+			setTimeout(() => page.closed || go());
+		}
+	};
+	page.close = () => leave(control.stop);
+	replace(sandbox, engine, "dispose", () => () => leave(control.stop));
+	const { navigation } = page as unknown as { navigation: EventTarget }; // its type comes only with extra declarations
+	navigation.addEventListener("navigate", (event) => {
+		const { navigationType, destination, downloadRequest } = event as NavigateEvent;
+		if (destination.sameDocument || downloadRequest !== null) {
+			return;
+		}
+		event.preventDefault();
+		if (navigationType === "reload") {
+			leave(control.restart);
+		} else {
+			editor.layout.console.warn(`The game tried to open ${destination.url}. It can't leave its page while it runs in the editor.`);
+		}
+	});
+}
+
+interface NavigateEvent extends Event {
+	navigationType: string;
+	destination: { url: string; sameDocument: boolean };
+	/** The name for the file; null if the page itself would change. */
+	downloadRequest: string | null;
+}
+
+/** The editor's own, of which the application keeps a copy. A game that forgets its saves must not forget the editor's settings. */
+export function shareStorage(sandbox: Sandbox): void {
+	for (const name of ["localStorage", "sessionStorage"] as const) {
+		Object.defineProperty(sandbox.page, name, { value: window[name] });
+	}
+	replace(
+		sandbox,
+		Storage.prototype,
+		"clear",
+		() =>
+			function (this: unknown) {
+				const storage = this as Storage;
+				for (const key of Object.keys(storage).filter((key) => !isEditorSetting(key))) {
+					storage.removeItem(key);
+				}
+			},
+	);
+}
