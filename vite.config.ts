@@ -2,7 +2,6 @@ import { fileURLToPath } from "node:url";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
-import { loadTimeTimers } from "./scripts/load-time-timers.ts";
 
 /** The start-up script of each window kind. All are built together, so that what they share exists once. */
 export const startUpScripts = {
@@ -17,7 +16,7 @@ export default defineConfig({
 	// Pages are addressed by their place on the disk, which differs from machine to machine.
 	base: "./",
 	publicDir: false,
-	plugins: [react(), tailwindcss(), loadTimeTimers()],
+	plugins: [react(), tailwindcss()],
 	define: { "process.env.NODE_ENV": '"production"' },
 	build: {
 		target: "chrome130",

@@ -1,7 +1,6 @@
 import { Observable } from "korvale";
 import { setLeavingScene } from "../tools/activity.ts";
 import { commitTypedText } from "../tools/dom.ts";
-import { clearTimeout, setTimeout } from "../tools/load-time-timers.ts";
 import { onProjectSavedObservable } from "../tools/observables.ts";
 import { onEditedObservable } from "../tools/undoredo.ts";
 import { onWindowMessage, sendToMainProcess } from "../tools/window-messages.ts";

@@ -2,7 +2,6 @@ import { files, paths } from "desktop-shell/page";
 import type { Scene, Texture } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isTexture } from "../tools/guards/texture.ts";
-import { setTimeout } from "../tools/load-time-timers.ts";
 import { getCompressedTexturesCliPath } from "../tools/local-storage.ts";
 import { ensureTemporaryDirectoryExists } from "../tools/project.ts";
 import { reasonOf } from "../tools/reason.ts";

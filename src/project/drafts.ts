@@ -1,5 +1,4 @@
 import { files, paths } from "desktop-shell/page";
-import { setTimeout } from "../tools/load-time-timers.ts";
 
 // Files are first written to a hidden path beside their final one:
 //

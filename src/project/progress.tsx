@@ -1,6 +1,5 @@
 import { Component } from "react";
 import { createRoot, type Root } from "react-dom/client";
-import { clearTimeout, setTimeout } from "../tools/load-time-timers.ts";
 import { AlertDialog, AlertDialogContent, AlertDialogDescription, AlertDialogHeader, AlertDialogTitle } from "../ui/alert-dialog.tsx";
 import { Progress } from "../ui/progress.tsx";
 

@@ -1,5 +1,4 @@
 import { files, paths } from "desktop-shell/page";
-import { clearInterval, setInterval, setTimeout } from "../tools/load-time-timers.ts";
 import { getProfileId } from "../tools/local-storage.ts";
 import { isMissing } from "../tools/reason.ts";
 

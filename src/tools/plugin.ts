@@ -1,7 +1,6 @@
 import { files, modules, paths, watchers } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import type { Editor } from "../editor/main.tsx";
-import { clearTimeout, setTimeout } from "./load-time-timers.ts";
 import { temporaryDirectoryName } from "./project.ts";
 import { projectConfiguration } from "./project-configuration.ts";
 import { findCodeLocation, reasonOf } from "./reason.ts";

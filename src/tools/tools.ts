@@ -1,5 +1,4 @@
 import { NextUniqueId } from "korvale";
-import { setTimeout } from "./load-time-timers.ts";
 
 /** Counts together with the engine, which numbers its new objects itself: parents and materials are found by these numbers. */
 export const UniqueNumber = { Get: NextUniqueId };

@@ -1,5 +1,3 @@
-import { setTimeout } from "./load-time-timers.ts";
-
 /** Long enough to get on with the work, short enough that the page stays smooth. */
 const maxSlice = 30;
 

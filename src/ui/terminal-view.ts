@@ -5,7 +5,6 @@ import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebglAddon } from "@xterm/addon-webgl";
 import { type ITerminalOptions, Terminal } from "@xterm/xterm";
 import { system } from "desktop-shell/page";
-import { clearTimeout, setTimeout } from "../tools/load-time-timers.ts";
 import { hasGpu } from "./gpu.ts";
 
 const settings: ITerminalOptions = {

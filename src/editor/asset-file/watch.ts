@@ -1,5 +1,4 @@
 import { paths, watchers } from "desktop-shell/page";
-import { clearTimeout, setTimeout } from "../../tools/load-time-timers.ts";
 
 /** Programs write in several steps, and when a file is moved, it disappears before the message about that arrives. */
 const settleTime = 300;

@@ -3,7 +3,6 @@ import { findPackage, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isStartingGame } from "../../tools/activity.ts";
 import { broadcastAssetChange } from "../../tools/asset-broadcasts.ts";
-import { clearTimeout, setTimeout } from "../../tools/load-time-timers.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { getExportFolder } from "../export/exported-scene.ts";
 import { keepGames } from "../export/outdated-games.ts";

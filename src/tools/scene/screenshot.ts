@@ -3,7 +3,6 @@ import type { Scene } from "korvale";
 import { toast } from "../../ui/toaster.tsx";
 import { saveSingleFileDialog } from "../dialog.ts";
 import { listen } from "../listen.ts";
-import { clearTimeout, setTimeout } from "../load-time-timers.ts";
 import { reasonOf } from "../reason.ts";
 import { readBlobAsDataUrl } from "../tools.ts";
 

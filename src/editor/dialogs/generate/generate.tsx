@@ -1,6 +1,5 @@
 import { CancellationToken } from "korvale-editor-cli";
 import { Component } from "react";
-import { setTimeout } from "../../../tools/load-time-timers.ts";
 import { hasUnsavedEdits } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/dialog.tsx";

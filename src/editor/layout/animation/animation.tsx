@@ -5,7 +5,6 @@ import { isDomElementFocusable, isDomTextInputFocused } from "../../../tools/dom
 import { isNode } from "../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
-import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../../ui/tooltip.tsx";
 import type { AnimationPanel } from "../../editor-window.ts";

@@ -8,7 +8,6 @@ import { getMenuItems } from "../../../tools/commands.ts";
 import { openSingleFileDialog } from "../../../tools/dialog.ts";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { arePressed } from "../../../tools/keys.ts";
-import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import {
 	tryGetAssistantAgentFromLocalStorage,
 	tryGetAssistantExecutablePathFromLocalStorage,

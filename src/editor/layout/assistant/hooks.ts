@@ -1,6 +1,5 @@
 import { type ServerAnswer, type ServerRequest, servers } from "desktop-shell/page";
 import type { HookInput, Listener } from "../../../tools/agents/agent.ts";
-import { setTimeout } from "../../../tools/load-time-timers.ts";
 
 export interface HooksServer extends Listener {
 	close(): Promise<void>;

@@ -6,7 +6,6 @@ import { listFollowedModels } from "../../../project/reload/meshes.ts";
 import { waitForRunningSave } from "../../../project/save/save.ts";
 import { type MovedAssets, onAssetChangedElsewhere, onAssetsMovedObservable } from "../../../tools/asset-broadcasts.ts";
 import { listen } from "../../../tools/listen.ts";
-import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import type { Editor } from "../../main.tsx";

@@ -1,7 +1,6 @@
 import type { Scene } from "korvale";
 import { type Cinematic, type CinematicAnimationGroup, type CinematicTrack, generateCinematicAnimationGroup } from "korvale-editor-tools";
 import { listen } from "../../../tools/listen.ts";
-import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { onSceneClosingObservable } from "../../../tools/observables.ts";
 import { shareEditedEffects } from "../../../tools/rendering/camera-effects.ts";
 import { onBeforePreview, previewRestorers, stopAllPreviews } from "../../../tools/scene/animation-preview.ts";

@@ -2,7 +2,6 @@ import { Box, SearchX, SprayCan } from "lucide-react";
 import { Component, createRef, type DragEvent } from "react";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isCamera } from "../../../tools/guards/nodes.ts";
-import { setTimeout } from "../../../tools/load-time-timers.ts";
 import { onGizmoNodeChangedObservable } from "../../../tools/observables.ts";
 import { EmptyState } from "../../../ui/empty-state.tsx";
 import { SearchField } from "../../../ui/search-field.tsx";

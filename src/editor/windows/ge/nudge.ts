@@ -1,4 +1,3 @@
-import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { ControlTransform } from "./control-layout.ts";
 import type { Design } from "./design.ts";
 

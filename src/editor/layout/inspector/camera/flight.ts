@@ -1,6 +1,5 @@
 import type { Camera } from "korvale";
 import { listen } from "../../../../tools/listen.ts";
-import { clearTimeout, setTimeout } from "../../../../tools/load-time-timers.ts";
 
 /** Milliseconds after its last move. */
 const rest = 200;
