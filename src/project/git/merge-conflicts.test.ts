@@ -126,6 +126,21 @@ test.each([
 	expect(await readTrash()).toEqual([]);
 });
 
+test("a scene that one has renamed and the other removed stays as it is", async () => {
+	const [mine, theirs] = await startTwoClones();
+	theirs.git("rm", "-r", "-q", "assets/main.scene");
+	theirs.commit();
+	const saved = await readFolder();
+	mine.git("mv", "assets/main.scene", "assets/mine.scene");
+	const renamed = new Clone(mine.folder, "assets/mine.scene");
+	await renamed.change("meshes/box.json", (text) => text.replaceAll("assets/main.scene/", "assets/mine.scene/"));
+	mine.commit();
+	expect(() => pull(mine)).toThrow();
+	const { lines } = await renamed.open();
+	expect(trouble(lines)).toEqual([]);
+	expect(Object.keys(await readFolder(renamed.pathOf("")))).toEqual(Object.keys(saved));
+});
+
 test("a menu has what both have changed, whatever picture each has taken of it; marks that somebody has taken out stay out", async () => {
 	const [mine, theirs] = await startTwoClones();
 	const menu = { content: { children: [{ name: "start", left: 0 }, { name: "title", fontSize: 20 }] }, base64String: "a" }; // biome-ignore format: one line

@@ -74,7 +74,7 @@ async function readObjects(projectFolder: string, ids: string[]): Promise<Map<st
 const copies = ["materials", "multiMaterials"];
 
 interface Merged {
-	/** Null for an object that one has removed, when the other has not edited more than its material. */
+	/** Null for an object that one has removed, when the other has only edited its material. */
 	text: string | null;
 	/** Paths of values that both have changed differently. */
 	conflicts: string[][];
@@ -93,7 +93,8 @@ function mergeVersions(name: string, present: string, texts: (string | undefined
 	const label = record.name ?? record.meshes?.[0]?.name;
 	const words = typeof label === "string" ? `${label} (${name})` : name;
 	if (!isRecord(ours) || !isRecord(theirs)) {
-		return isRecord(before) && !isEdited(withoutMaterials(before), withoutMaterials(record)) ? { text: null, conflicts: [], words } : null;
+		const isOnlyPainted = isRecord(before) && isEdited(before, record) && !isEdited(withoutMaterials(before), withoutMaterials(record));
+		return isOnlyPainted ? { text: null, conflicts: [], words } : null;
 	}
 	const { value, conflicts } = merge({ before, theirs, ours });
 	const [, indent] = /^\{\r?\n([\t ]+)/.exec(present) ?? [];
