@@ -3,6 +3,7 @@ import { Volume2 } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isSoundNode } from "../tools/guards/sound.ts";
 import { listShown } from "../tools/scene/contents.ts";
+import { rememberList } from "../tools/scene/remember-list.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { SoundNode } from "./sound/sound-node.ts";
@@ -17,7 +18,7 @@ export function addSoundNode(editor: EditorWindow, parent?: Node): SoundNode {
 export const soundNode: ObjectKind<SoundNode> = {
 	classNames: ["SoundNode"],
 	family: "transformNode",
-	list: (scene) => listShown(scene, "transformNodes").filter(isSoundNode),
+	list: rememberList((scene) => listShown(scene, "transformNodes").filter(isSoundNode)),
 	add: [
 		{
 			id: "add-sound-node",
