@@ -76,7 +76,8 @@ export function keepReadyForPicking(scene: Scene): void {
 		const now = performance.now();
 		if (now >= next) {
 			next = now + preparationRhythm;
-			void PreparePicking(listShown(scene, "meshes"));
+			// Not before the frame has gone to the GPU, which an edit may be waiting for.
+			setTimeout(() => void PreparePicking(listShown(scene, "meshes")));
 		}
 	});
 }

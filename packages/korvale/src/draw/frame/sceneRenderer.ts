@@ -236,7 +236,10 @@ export class SceneRenderer implements SceneContext {
 		try {
 			this.drawView(view, target, frame, dirtyRect);
 		} finally {
-			this.hide();
+			// Otherwise no step has drawn a texture for the shaders.
+			if (!this.isPlain) {
+				this.hide();
+			}
 		}
 		if (!dirtyRect) {
 			this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);

@@ -140,7 +140,9 @@ export class MeshCopies implements Renderable {
 			}
 			this.updateMesh(mesh, copy);
 		}
-		copies.length = meshes.length;
+		if (copies.length > meshes.length) {
+			copies.length = meshes.length;
+		}
 		if (this.known.size !== meshes.length) {
 			this.forgetRemoved();
 		}
