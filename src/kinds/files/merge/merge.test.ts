@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isEdited, keepOrder, merge } from "./merge.ts";
+import { isEdited, keepOrder, merge, nameValues } from "./merge.ts";
 import { dataDigestKey } from "./rules.ts";
 
 type Case = [what: string, before: unknown, theirs: unknown, ours: unknown, merged: unknown, conflicts?: string[]];
@@ -146,4 +146,11 @@ test("metadata is work of the user, whatever its values are called", () => {
 	expect(isEdited({ version: 1, metadata }, { version: 2, metadata })).toBe(false);
 	expect(isEdited({ metadata }, { metadata: { ...metadata, version: 2 } })).toBe(true);
 	expect(keepOrder({}, { lights: ["b", "a"], metadata })).toEqual({ lights: ["a", "b"], metadata });
+});
+
+test("messages name what is in conflict in words that the user knows", () => {
+	const mesh = ["meshes", "7ae3f2a5-9b1c-4d5e-8f60-718293a4b5c6"];
+	const instance = [...mesh, "instances", "0d1c2b3a-4f5e-4a6b-9c8d-7e6f5a4b3c2d"];
+	const conflicts = [[...mesh, "_binaryInfo"], [...mesh, "dataDigest"], [...mesh, "materialUniqueId"], instance, []];
+	expect(nameValues(conflicts)).toBe("geometry, material, instances");
 });

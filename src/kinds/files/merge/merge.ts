@@ -28,8 +28,14 @@ export function merge(versions: Versions, rules: MergeRules = mergeRules): Merge
 	return { value: merger.merge(versions, []), conflicts: merger.conflicts };
 }
 
-/** As messages tell of conflicts. */
-export const nameValues = (conflicts: string[][]): string => [...new Set(conflicts.map((path) => path.at(-1)))].join(", ");
+const geometryKeys = /^(dataDigest|_binaryInfo|delayLoadingFile|geometry(Unique)?Id)$/;
+const isNumber = (part: string) => /^(\d+|[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12})$/.test(part);
+
+/** As messages tell of conflicts: "geometry", "instances". Nobody knows an instance by its id. */
+export function nameValues(conflicts: string[][]): string {
+	const names = conflicts.flatMap((path) => path.findLast((part) => !isNumber(part)) ?? []);
+	return [...new Set(names.map((name) => name.replace(geometryKeys, "geometry").replace(/^material(Unique)?Id$/, "material")))].join(", ");
+}
 
 const none: ReadonlySet<string> = new Set();
 
