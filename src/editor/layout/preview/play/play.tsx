@@ -34,7 +34,7 @@ import { tellOthersChanges } from "./others-changes.ts";
 import { Run } from "./run.ts";
 import type { EarlyFile } from "./sandbox/replace.ts";
 import { applyOverrides, restorePlayOverrides } from "./sandbox/sandbox.ts";
-import { SourceWatch } from "./source-watch.ts";
+import { ScriptReload } from "./script-reload.ts";
 import { followVisibleScene } from "./visible-scene.ts";
 
 interface PlayProps {
@@ -81,7 +81,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	private _firstScene: Scene | null = null;
 	private _stopFollowing: (() => void) | null = null;
 	private _run: Run | null = null;
-	private _watch: SourceWatch | null = null;
+	private _watch: ScriptReload | null = null;
 	/** For how long the game has had no scene. */
 	private _emptySeconds = 0;
 	private _badgeTimer: ReturnType<typeof setInterval> | undefined;
@@ -125,7 +125,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		this._setActivity("preparing");
 		this._leaveViewport = this._takeViewport();
 		// What is saved while the game starts is newer than the code that was compiled for it.
-		const watch = new SourceWatch(paths.join(this._projectFolder, "src"), (path) => this._restartWithChanges(path));
+		const watch = new ScriptReload(paths.join(this._projectFolder, "src"), (path) => this._restartWithChanges(path));
 		this._watch = watch;
 		try {
 			// A running save decides whose version of a material counts, before the export shows what others have made of it.

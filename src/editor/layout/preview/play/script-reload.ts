@@ -4,16 +4,16 @@ import { wait } from "../../../../tools/tools.ts";
 /** Programs save several files in a row. */
 const burst = 30;
 
-/** Watches the sources of a game. However many change at once or meanwhile, it answers them one after the other. */
-export class SourceWatch {
+/** Reloads a running game when its scripts change. Changes that come during a reload cause one more. */
+export class ScriptReload {
 	private _changed: string | null = null;
-	/** Changes wait then. */
+	/** A reload is running, or the game has not begun yet: changes wait. */
 	private _isBusy = true;
 	private readonly _watcher: { ready: Promise<unknown>; close(): void };
 
 	constructor(
 		folder: string,
-		private readonly _answer: (path: string) => Promise<void>,
+		private readonly _reload: (path: string) => Promise<void>,
 	) {
 		// The index of all scripts is written by exports, and says nothing new to a game that runs.
 		const ignore = [paths.join(folder, "scripts.ts")];
@@ -25,7 +25,7 @@ export class SourceWatch {
 		return this._watcher.ready;
 	}
 
-	/** From now on it answers, at first what has changed since it was made. */
+	/** From now on changes reload the game, and so does one that has come since the watcher was created. */
 	begin(): void {
 		this._isBusy = false;
 		if (this._changed !== null) {
@@ -49,7 +49,7 @@ export class SourceWatch {
 			while (this._changed !== null) {
 				const changed = this._changed;
 				this._changed = null;
-				await this._answer(changed);
+				await this._reload(changed);
 			}
 		} finally {
 			this._isBusy = false;
