@@ -9,8 +9,6 @@ import { buildApplication } from "../scripts/build.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 import { findLongest, trace } from "./application/tasks.mjs";
 
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-
 /** An agent's end of the bridge: lines of JSON. */
 class Bridge {
 	waiting = new Map();
@@ -140,6 +138,7 @@ export function main({ layout: { preview } }) {
 const makeNodes = (count) => `
 import { Tools, TransformNode } from "korvale";
 import { UniqueNumber } from "korvale-editor";
+import { median } from "./median.mjs";
 
 export async function main({ layout: { preview } }) {
 	for (let index = 0; index < ${count}; index++) {

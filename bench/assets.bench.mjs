@@ -7,12 +7,11 @@ import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 import { trace } from "./application/tasks.mjs";
+import { median } from "./median.mjs";
 
 const rounds = 15;
 /** In milliseconds. A finger is seldom quicker. */
 const pressLength = 60;
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-
 function writeFiles(folder, count) {
 	mkdirSync(folder, { recursive: true });
 	for (let index = 0; index < count; index++) {

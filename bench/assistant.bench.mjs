@@ -8,11 +8,10 @@ import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 import { takeEditor } from "./application/take-editor.mjs";
+import { median } from "./median.mjs";
 
 const rounds = 7;
 const seconds = 6;
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-
 /** Says "ready", and draws its whole screen twenty times a second once a key was pressed. */
 const agent = `#!/usr/bin/env node
 if (process.argv[2] === "--version") {
@@ -119,7 +118,7 @@ export default async function benchAssistant(report) {
 		}
 		const busy = await working;
 		if (process.env.KORVALE_BENCH_DETAILS) console.log({ silent, busy });
-		report("a picture of 2,000 meshes while the agent draws and writes 500 pictures, beside a silent one", busy / silent, 1.3);
+		report("a frame with 2,000 meshes while the agent draws and writes 500 frames, beside a silent one", busy / silent, 1.3);
 	} finally {
 		await end();
 		rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });

@@ -5,8 +5,7 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { buildApplication } from "../scripts/build.mjs";
 import { openCinematic, openScene, tabOf } from "./application/cinematics.mjs";
-
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+import { median } from "./median.mjs";
 
 /** Runs in the page: milliseconds from the choice in the menu until the timeline shows the new key. */
 async function measureNewKey(entry) {

@@ -1,7 +1,7 @@
 // What it costs to play a cinematic of many tracks, beside the same animations in a plain group.
 import { importTypescript } from "../scripts/run-typescript.mjs";
+import { median } from "./median.mjs";
 
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 const frames = 490;
 
 export default async function benchCinematic(report) {

@@ -2,10 +2,10 @@
 import { withPage } from "./drawing/with-page.mjs";
 
 const figures = [
-	{ figure: "a picture of 10,000 boxes, 1 % of them moving", crowd: "boxes", count: 10_000, limit: 0.5 },
-	{ figure: "a picture of 1,000 boxes", crowd: "boxes", count: 1_000, limit: 1 },
+	{ figure: "a frame with 10,000 boxes, 1 % of them moving", crowd: "boxes", count: 10_000, limit: 0.5 },
+	{ figure: "a frame with 1,000 boxes", crowd: "boxes", count: 1_000, limit: 1 },
 	{ figure: "2,000 different geometries with 200 materials", crowd: "different boxes", count: 2_000, limit: 0.25 },
-	{ figure: "the same, 50 of the materials with a texture", crowd: "different boxes with pictures", count: 2_000, limit: 0.5 },
+	{ figure: "the same, 50 of the materials with a texture", crowd: "different boxes with textures", count: 2_000, limit: 0.5 },
 	{ figure: "2,000 see-through boxes", crowd: "see-through boxes", count: 2_000, limit: 0.3 },
 	{ figure: "200 playing characters of 40 bones", crowd: "characters", count: 200, limit: 0.8 },
 	{ figure: "100,000 moving sprites", crowd: "sprites", count: 100_000, limit: 4, frames: 10 },

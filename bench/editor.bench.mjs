@@ -5,11 +5,10 @@ import { join } from "node:path";
 import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
+import { median } from "./median.mjs";
 
 const rounds = 31;
 const edits = ["select", "rename", "undo of a name", "move under another node", "undo of a move", "place by number", "undo of a place"];
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-
 async function openScene(build, folder) {
 	const editor = await openEditor(build, folder);
 	await editor.page.getByRole("button", { name: "Not now" }).click({ timeout: 120_000 });

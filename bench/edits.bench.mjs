@@ -8,10 +8,9 @@ import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 import { takeEditor } from "./application/take-editor.mjs";
+import { median } from "./median.mjs";
 
 const rounds = 15;
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-
 /** Runs in the page. */
 function preparePage() {
 	const { engine } = window.benchEditor.layout.preview;
@@ -134,7 +133,7 @@ async function measureSave(page) {
 function compare(report, [few, many], place, limit) {
 	for (const [name, times] of Object.entries(many)) {
 		if (process.env.KORVALE_BENCH_DETAILS) console.log({ name, few: median(few[name]), many: median(times) });
-		report(`${name} until the picture shows it, ${place}`, median(times) / median(few[name]), limit);
+		report(`${name} until the frame shows it, ${place}`, median(times) / median(few[name]), limit);
 	}
 }
 

@@ -7,11 +7,10 @@ import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 import { findLongest, trace } from "./application/tasks.mjs";
+import { median } from "./median.mjs";
 
 const meshes = 5000;
 const rounds = 3;
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-
 /** Notes when the console says that the project is saved: the export comes after. */
 function watchPage() {
 	globalThis.saved = 0;

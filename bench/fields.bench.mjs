@@ -1,7 +1,6 @@
 // What a full inspector costs: 200 value fields against 200 plain inputs of the UI framework, and a number that is dragged.
 import { withBuiltPage } from "./application/with-built-page.mjs";
-
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+import { median } from "./median.mjs";
 
 async function benchMounting(page, report) {
 	const times = await page.evaluate(() => window.measureMounting(40));

@@ -11,11 +11,10 @@ import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 
 const rounds = 5;
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-
 /** A box with a light, as the manual of three.js begins. */
 const plainPage = `
 import { BoxGeometry, DirectionalLight, Mesh, MeshStandardMaterial, PerspectiveCamera, Scene, WebGLRenderer } from "three";
+import { median } from "./median.mjs";
 const renderer = new WebGLRenderer({ canvas: document.querySelector("canvas") });
 const camera = new PerspectiveCamera(60, 1, 0.1, 100);
 camera.position.z = 4;
@@ -104,7 +103,7 @@ export default async function benchGames(report) {
 		layOutPlainPage(plain);
 		const [own, least] = [await measure(browser, game), await measure(browser, plain)];
 		if (process.env.KORVALE_BENCH_DETAILS) console.log({ own, least });
-		report("bytes until a new game's first picture, of a plain page", own.bytes / least.bytes, 3.5);
+		report("bytes until a new game's first frame, of a plain page", own.bytes / least.bytes, 3.5);
 		report("time until then, of a plain page", own.time / least.time, Number.POSITIVE_INFINITY);
 	} finally {
 		await browser.close();

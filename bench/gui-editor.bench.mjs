@@ -1,8 +1,7 @@
 // The GUI editor with 200 controls: a step of a drag against one painting, and opening its window against that of a new GUI.
 import { compareOpening } from "./application/compare-opening.mjs";
 import { withBuiltPage } from "./application/with-built-page.mjs";
-
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+import { median } from "./median.mjs";
 
 async function benchDragging(report) {
 	await withBuiltPage("gui-editor", { width: 1280, height: 720 }, async (page) => {

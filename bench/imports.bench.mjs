@@ -10,10 +10,9 @@ import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 import { findLongest, trace } from "./application/tasks.mjs";
+import { median } from "./median.mjs";
 import { makeLargeFbx } from "./models/large-fbx.mjs";
 import { makeLargeGlb } from "./models/large-glb.mjs";
-
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
 async function convertInNode(path) {
 	const assimp = await createRequire(import.meta.url)("assimpjs")();

@@ -6,8 +6,7 @@ import { setTimeout } from "node:timers/promises";
 import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
-
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+import { median } from "./median.mjs";
 
 /** Runs in the page: the mean time of a frame until it is called again. */
 function countFrames({ layout: { preview } }) {

@@ -11,11 +11,10 @@ import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 import { takeEditor } from "./application/take-editor.mjs";
 import { findLongest, trace } from "./application/tasks.mjs";
+import { median } from "./median.mjs";
 
 const rounds = 3;
 const maps = ["diff", "nor", "rough", "ao", "disp"];
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-
 async function measure(run) {
 	const start = performance.now();
 	await run();

@@ -1,9 +1,7 @@
 // What it takes to load large ".obj" and ".stl" files, against the WebGL library's own loaders on the same page, and how
 // long the page is held up at a time.
-import { createServer } from "node:http";
-import { build } from "esbuild";
-import { chromium } from "playwright-core";
-import { importTypescript } from "../scripts/run-typescript.mjs";
+import { bundle, withPage } from "./drawing/with-page.mjs";
+import { median } from "./median.mjs";
 
 /** A bumpy surface with texture coordinates and normals. */
 function makeObj(megabytes) {
@@ -38,18 +36,6 @@ function makeStl(megabytes) {
 	return bytes;
 }
 
-async function bundle(contents) {
-	const { outputFiles } = await build({
-		stdin: { contents, resolveDir: process.cwd() },
-		bundle: true,
-		format: "esm",
-		write: false,
-		external: ["../draw/index.ts", "node:module"],
-		logLevel: "error",
-	});
-	return outputFiles[0].text;
-}
-
 const pageScript = `
 	import { ImportMeshAsync, NullEngine, Scene } from "korvale";
 	import "korvale-loaders";
@@ -69,8 +55,6 @@ const pageScript = `
 	};
 `;
 
-const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
-
 /** In milliseconds of processor time: what else runs on the machine must not count. */
 async function findLongestTask(browser, page, file) {
 	await browser.startTracing(page, { categories: ["toplevel"] });
@@ -81,24 +65,16 @@ async function findLongestTask(browser, page, file) {
 	return Math.max(...tasks.map(({ tdur }) => tdur)) / 1000;
 }
 
+const toSource = (contents) => ({ stdin: { contents, resolveDir: process.cwd() } });
+
 export default async function benchModels(report) {
 	const models = { "/20.obj": makeObj(20), "/40.obj": makeObj(40), "/20.stl": makeStl(20), "/40.stl": makeStl(40) };
-	const answers = {
-		"/": ["text/html", '<!doctype html><script type="module" src="/script.js"></script>'],
-		"/script.js": ["text/javascript", await bundle(pageScript)],
-		"/readingWorker.ts": ["text/javascript", await bundle('import "./packages/korvale-loaders/src/readingWorker.ts";')],
+	const worker = await bundle(toSource('import "./packages/korvale-loaders/src/readingWorker.ts";'));
+	const files = {
+		"/readingWorker.ts": ["text/javascript", worker],
 		...Object.fromEntries(Object.entries(models).map(([name, bytes]) => [name, ["application/octet-stream", bytes]])),
 	};
-	const server = createServer((request, response) => {
-		const [type, body] = answers[request.url] ?? ["text/plain", ""];
-		response.writeHead(200, { "content-type": type, "content-length": Buffer.byteLength(body), "cache-control": "no-store" }).end(body);
-	});
-	await new Promise((resolve) => server.listen(0, "127.0.0.1", resolve));
-	const { findChromium, testBrowserFlags } = await importTypescript("tests/support/chromium.ts");
-	const browser = await chromium.launch({ executablePath: findChromium(), args: testBrowserFlags });
-	try {
-		const page = await browser.newPage();
-		await page.goto(`http://127.0.0.1:${server.address().port}/`);
+	const measure = async (page, browser) => {
 		for (const file of Object.keys(models)) {
 			const times = { loadOurs: [], loadTheirs: [] };
 			const tasks = [];
@@ -115,8 +91,6 @@ export default async function benchModels(report) {
 			report(`an .${kind} file of ${size} MB`, median(times.loadOurs) / median(times.loadTheirs), 1);
 			report(`an .${kind} file of ${size} MB, the page's longest task against 50 ms`, median(tasks) / 50, 1);
 		}
-	} finally {
-		await browser.close();
-		server.close();
-	}
+	};
+	await withPage(toSource(pageScript), measure, files);
 }

@@ -1,7 +1,6 @@
 // What a scene's physics costs on top of the physics engine, and under an editor, where nothing moves.
 import { importTypescript } from "../scripts/run-typescript.mjs";
-
-const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
+import { median } from "./median.mjs";
 
 export default async function benchPhysics(report) {
 	const { getPhysicsLibrary, startPhysics, ...korvale } = await importTypescript("bench/physics/world.ts");

@@ -4,8 +4,7 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { build } from "esbuild";
-
-const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
+import { median } from "./median.mjs";
 
 async function loadEngine() {
 	const script = join(process.cwd(), `node_modules/.bench-picking-${process.pid}.mjs`);

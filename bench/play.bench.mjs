@@ -7,12 +7,11 @@ import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 import { takeEditor } from "./application/take-editor.mjs";
+import { median } from "./median.mjs";
 
 const meshes = 2000;
 const scripts = 50;
 const rounds = 3;
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-
 /** Each mesh names a file of a folder. A second scene is the same. */
 function nameFiles(project) {
 	const [assets, scene] = [join(project, "assets"), join(project, "assets/large.scene")];

@@ -8,12 +8,11 @@ import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 import { readProcessorTime } from "./application/processor-time.mjs";
 import { takeEditor } from "./application/take-editor.mjs";
+import { median } from "./median.mjs";
 
 const seconds = 20;
 const clicks = 15;
 const presses = 9;
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-
 async function measureRest(processId) {
 	const before = readProcessorTime(processId);
 	await setTimeout(seconds * 1000);

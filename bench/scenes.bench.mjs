@@ -8,11 +8,10 @@ import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 import { findLongest, trace } from "./application/tasks.mjs";
+import { median } from "./median.mjs";
 
 const meshes = 5000;
 const rounds = 3;
-const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
-
 async function readInNode(scenePath) {
 	const start = performance.now();
 	const entries = await readdir(scenePath, { recursive: true, withFileTypes: true });

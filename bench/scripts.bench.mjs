@@ -22,6 +22,7 @@ function writeProject(folder) {
 			join(folder, `src/script${index}.ts`),
 			`import { Vector3 } from "@korvale/core/Maths/math.vector";
 import { steer } from "steering";
+import { median } from "./median.mjs";
 ${index > 0 ? `import Before from "./script${index - 1}";` : ""}
 const visible = (_: object, _key: string) => {};
 export default class Script${index} ${index > 0 ? "extends Before " : ""}{
@@ -85,7 +86,6 @@ export default async function benchScripts(report) {
 				}
 			}
 		}
-		const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
 		report(`compile ${count} scripts`, median(times.ours) / median(times.alone), 1.3);
 	} finally {
 		await worker.terminate();

@@ -4,8 +4,7 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { build } from "esbuild";
-
-const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
+import { median } from "./median.mjs";
 
 /** Both by turns, so that a busy moment of the machine hits both. */
 async function compare(reference, measured, rounds) {

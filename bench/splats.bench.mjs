@@ -87,6 +87,6 @@ const pageScript = `
 export default function benchCaptures(report) {
 	return withPage({ stdin: { contents: pageScript, resolveDir: process.cwd() } }, async (page) => {
 		const [reference, ours] = await page.evaluate(() => window.compare(200_000, 4));
-		report("a picture of 200,000 splats in four parts, the camera turning", ours / reference, 1.5);
+		report("a frame with 200,000 splats in four parts, the camera turning", ours / reference, 1.5);
 	});
 }

@@ -8,10 +8,9 @@ import { setTimeout } from "node:timers/promises";
 import { chromium } from "playwright-core";
 import { buildApplication } from "../scripts/build.mjs";
 import { browsers, onPath } from "../scripts/install.mjs";
+import { median } from "./median.mjs";
 
 const rounds = 7;
-const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
-
 /** A display of its own where there is a program for one; without, both sides run headless. */
 async function openDisplay() {
 	if (!onPath(["Xvfb"])) {

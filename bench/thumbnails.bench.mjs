@@ -2,8 +2,7 @@
 import { cp } from "node:fs/promises";
 import { join } from "node:path";
 import { withBuiltPage } from "./application/with-built-page.mjs";
-
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+import { median } from "./median.mjs";
 
 export default async function benchThumbnails(report) {
 	await withBuiltPage("thumbnails", { width: 400, height: 400 }, async (page, folder) => {

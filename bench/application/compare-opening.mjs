@@ -2,9 +2,8 @@ import { cpSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { buildApplication } from "../../scripts/build.mjs";
+import { median } from "../median.mjs";
 import { openEditor } from "./open-editor.mjs";
-
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
 /** Milliseconds from the double click until the window shows what `readyAt` finds, and can paint again. */
 async function measureOpening(page, name, readyAt) {

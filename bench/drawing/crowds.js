@@ -34,7 +34,7 @@ function makePixels(index) {
 	return pixels;
 }
 
-/** Boxes, by turns in all materials. `separate`: each has a geometry of its own. `textured`: so many materials have a picture. */
+/** Boxes, by turns in all materials. `separate`: each has a geometry of its own. `textured`: the number of materials with a texture. */
 function boxes({ materials: materialCount, separate = false, textured = 0, alpha = 1, moving = () => 1 }) {
 	const colorOf = (index) => [index / materialCount, 0.5, 0.5];
 	return {
@@ -195,7 +195,7 @@ const landscape = {
 	},
 };
 
-/** Small pictures that face the camera, all of them moving. The library's squares get their numbers anew for each picture. */
+/** Small images that face the camera, all of them moving. Those of the library are updated in each frame. */
 const sprites = {
 	reference(scene, count) {
 		const map = new three.DataTexture(makePixels(0), 16, 16);
@@ -235,7 +235,7 @@ const sprites = {
 export const crowds = {
 	boxes: boxes({ materials: 20, moving: (count) => count / 100 }),
 	"different boxes": boxes({ materials: 200, separate: true }),
-	"different boxes with pictures": boxes({ materials: 200, separate: true, textured: 50 }),
+	"different boxes with textures": boxes({ materials: 200, separate: true, textured: 50 }),
 	"see-through boxes": boxes({ materials: 20, alpha: 0.5 }),
 	characters,
 	landscape,

@@ -2,6 +2,7 @@
 // stands in the scene; add a crowd there for one more figure.
 import { DirectionalLight, Engine, FreeCamera, HemisphericLight, Scene, Vector3 } from "korvale";
 import * as three from "three";
+import { median } from "../median.mjs";
 import { crowds } from "./crowds.js";
 
 function makeCanvas() {
@@ -38,8 +39,6 @@ async function openOurs(crowd, count) {
 	};
 	return { scene, step, context: canvas.getContext("webgl2"), draw, end: () => engine.dispose() };
 }
-
-const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
 
 function drawOnce({ step, context, draw }, frame) {
 	const start = performance.now();

@@ -7,8 +7,7 @@ import { ssr } from "three/addons/tsl/display/SSRNode.js";
 import { traa } from "three/addons/tsl/display/TRAANode.js";
 import { metalness, mrt, normalView, output, pass, roughness, vec2, vec4, velocity } from "three/tsl";
 import * as three from "three/webgpu";
-
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+import { median } from "../median.mjs";
 
 /** The same crowd for both: boxes of different shapes on a shiny floor. */
 const places = (count) =>

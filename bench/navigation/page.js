@@ -12,8 +12,7 @@ import {
 	VertexData,
 } from "korvale";
 import { createOverlayMaterial, navMeshColor } from "../../src/editor/layout/navmesh/overlay-material.ts";
-
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+import { median } from "../median.mjs";
 
 /** A hilly country with boxes all over it, in the light of a sun that throws shadows. */
 async function openLevel(country, overlay) {
