@@ -6,8 +6,8 @@ import { decodeText, readFiles } from "../load/read-files.ts";
 import { runGit } from "./git.ts";
 import type { Versions } from "./merge-conflicts.ts";
 
-// Git can't merge the vertices of a mesh. Where both have changed them, it leaves one version, which may not be the one that the mesh's
-// record describes. Where one has removed a mesh and the other has edited it, the record is there, and the vertices are gone.
+// Git can't merge the vertices of a mesh. If both sides have changed them, it keeps one version, which may not match the mesh's
+// record. If one side has removed a mesh that the other has edited, the record is kept, but the vertices are missing.
 
 /** Commits that may still contain a missing file. */
 const sources = ["HEAD", "MERGE_HEAD", "CHERRY_PICK_HEAD", "REBASE_HEAD", "refs/stash"];
@@ -20,7 +20,7 @@ const getDataSize = (record: PlainRecord): number =>
 		? getGeometrySize(record._binaryInfo)
 		: Math.max(...binaryMorphArrays.map((key) => (record[`${key}Offset`] ?? 0) + 4 * (record[`${key}Count`] ?? 0)));
 
-/** The sizes of data files, as the records in these files say. */
+/** The sizes of data files according to the records in these files. */
 async function readSizes(projectFolder: string, names: string[]): Promise<Map<string, Set<number>>> {
 	const sizes = new Map<string, Set<number>>();
 	for await (const { name, content } of readFiles(projectFolder, names)) {
@@ -31,13 +31,13 @@ async function readSizes(projectFolder: string, names: string[]): Promise<Map<st
 				sizes.set(data, (sizes.get(data) ?? new Set()).add(getDataSize(record)));
 			}
 		} catch {
-			// The load says what is wrong with it.
+			// The loader reports damaged files.
 		}
 	}
 	return sizes;
 }
 
-/** The files of scenes that name any of these data files. */
+/** The files of scenes that refer to any of these data files. */
 async function findRecords(projectFolder: string, data: string[]): Promise<string[]> {
 	const search = ["grep", "--files-with-matches", "-z", "--fixed-strings", "-f", "-", "--", "*.json"];
 	const found =
@@ -45,7 +45,7 @@ async function findRecords(projectFolder: string, data: string[]): Promise<strin
 	return found ? found.split("\0").filter(findPackage) : [];
 }
 
-/** Brings the data that records describe. What was there instead goes to the trash. */
+/** Restores data files whose size doesn't match their records from the commit in which it does. Replaced files go to the trash. */
 export async function chooseData(projectFolder: string, unmerged: ReadonlyMap<string, Versions>): Promise<void> {
 	const inScenes = [...unmerged].filter(([name]) => isAsset(findPackage(name) ?? "", "scene"));
 	const contested = inScenes.flatMap(([name, { ours, theirs }]) => (isData(name) && ours && theirs ? [name] : []));

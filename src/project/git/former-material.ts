@@ -6,7 +6,7 @@ const findMaterial = (text: string, uniqueId: number): PlainRecord | undefined =
 	return [...materials, ...multiMaterials].find((record) => record.uniqueId === uniqueId);
 };
 
-/** What the files of meshes said of a material when the work that was merged last had begun. Undefined where git can't tell. */
+/** A material's record in the common ancestor of the last merge. Undefined if it can't be found. */
 export async function readFormerMaterial(projectFolder: string, uniqueId: number): Promise<PlainRecord | undefined> {
 	if (!(await mayAskGit(projectFolder))) {
 		return undefined;
@@ -23,7 +23,7 @@ export async function readFormerMaterial(projectFolder: string, uniqueId: number
 			}
 		}
 	} catch {
-		// There was no merge, or the material is newer.
+		// There was no merge, or the material was created later.
 	}
 	return undefined;
 }

@@ -4,7 +4,7 @@ import { isProjectTrusted } from "../../tools/project-trust.ts";
 const isInGit = async (folder: string): Promise<boolean> =>
 	(await files.exists(paths.join(folder, ".git"))) || (paths.dirname(folder) !== folder && isInGit(paths.dirname(folder)));
 
-/** What a project says of itself can make git run programs. */
+/** Only in trusted projects, because git can run programs that a project's settings name. */
 export const mayAskGit = async (projectFolder: string): Promise<boolean> =>
 	(await isInGit(projectFolder)) && isProjectTrusted(projectFolder);
 

@@ -16,10 +16,11 @@ import { enumerate } from "../save/report-external-changes.ts";
 import { chooseData } from "./choose-data.ts";
 import { mayAskGit, runGit } from "./git.ts";
 
-// Git merges line by line. Where two people have changed neighbouring lines, it leaves both versions in the file, between marks, and keeps
-// them whole in its index, with the one that both had begun with. Here they are merged value by value, before anything reads the file.
+// Git merges files line by line. If two people have changed neighbouring lines, it writes both versions into the file, between
+// conflict marks. Its index still has the two complete versions and their common ancestor. Here these are merged value by value,
+// before anything reads the file.
 
-/** Names of objects in git's store. A side that has removed the file has none. */
+/** Ids of the versions in git's object database. Missing if that side has removed the file. */
 export interface Versions {
 	before?: string;
 	ours?: string;
@@ -28,17 +29,17 @@ export interface Versions {
 
 const sides = ["before", "ours", "theirs"] as const;
 
-/** All at once could be more than a text can hold. */
+/** The output of git for all files could exceed the maximum length of a string. */
 const filesAtOnce = 200;
 
-/** Of these, the editor knows what their values mean. */
+/** Files whose format the editor knows. */
 const isOwnFormat = (name: string): boolean =>
 	findPackage(name) ? name.endsWith(".json") : isAsset(name, "project", "material", "nodeParticleSystemSet", "cinematic", "ragdoll", "gui");
 
-/** When both have renamed its folder, a file still has this name. */
+/** The part of the name that stays the same when the folder is renamed. */
 const getOwnName = (name: string): string => name.slice((findPackage(name) ?? paths.dirname(name)).length + 1);
 
-/** By name in the project. */
+/** File name in the project → its versions. */
 async function listUnmerged(projectFolder: string): Promise<ReadonlyMap<string, Versions>> {
 	const unmerged = new Map<string, Versions>();
 	for (const entry of (await runGit(projectFolder, ["ls-files", "--unmerged", "-z"])).split("\0").filter(Boolean)) {
@@ -51,12 +52,12 @@ async function listUnmerged(projectFolder: string): Promise<ReadonlyMap<string, 
 
 const isWhole = ({ ours, theirs }: Versions) => Boolean(ours && theirs);
 
-/** After two renames, each version of a file lies under another name. */
+/** If both sides have renamed a folder, the versions of a file have different names. This brings them together. */
 function joinRenamed(unmerged: ReadonlyMap<string, Versions>): ReadonlyMap<string, Versions> {
 	const joined = new Map<string, Versions>();
 	for (const [name, versions] of unmerged) {
 		const others = joined.get(getOwnName(name)) ?? {};
-		// Where two files have the same one, nobody can tell.
+		// If two files have the same name, it isn't clear which versions belong together.
 		const own = isWhole(versions) ? [] : Object.entries(versions).map(([side, id]) => [side, side in others ? "" : id]);
 		joined.set(getOwnName(name), { ...others, ...Object.fromEntries(own) });
 	}
@@ -64,7 +65,8 @@ function joinRenamed(unmerged: ReadonlyMap<string, Versions>): ReadonlyMap<strin
 }
 
 async function readObjects(projectFolder: string, ids: string[]): Promise<Map<string, string>> {
-	// Git tells sizes in bytes. Asking for something that doesn't exist marks the end of each text instead.
+	// Git prints sizes in bytes, which don't help to split a string. So a request for an object that doesn't exist marks the end
+	// of each file.
 	const end = crypto.randomUUID();
 	const output = await runGit(projectFolder, ["cat-file", "--batch"], ids.map((id) => `${id}\n${end}\n`).join(""));
 	const texts = output.split(`\n${end} missing\n`);
@@ -76,13 +78,16 @@ const copies = ["materials", "multiMaterials"];
 interface Merged {
 	/** Null for an object that one has removed, when the other has only edited its material. */
 	text: string | null;
-	/** Paths of values that both have changed differently. */
+	/** Paths of values that both sides have changed in different ways. */
 	conflicts: string[][];
-	/** What messages call it. */
+	/** The name for messages. */
 	words: string;
 }
 
-/** `texts`: of all sides that have the file. `moves`: who has renamed a texture has edited none of the objects that show it. */
+/**
+ * `texts`: the common ancestor, ours and theirs. `moves`: renamed assets, since their new paths don't count as edits of the
+ * objects that use them.
+ */
 function mergeVersions(name: string, present: string, texts: (string | undefined)[], moves: MovedPath[]): Merged | null {
 	const versions = texts.map((text) => text && parseJson(replaceMovedPaths(chooseFirstVersion(text), moves)));
 	const [before, ours, theirs] = versions;
@@ -112,7 +117,7 @@ interface OpenFile {
 	versions: Versions;
 }
 
-/** Files with marks, and those that one side has removed. Where somebody has taken the marks out, nothing is left to do. */
+/** Files with conflict marks, and those that one side has removed. Without marks, the user has resolved the conflict already. */
 async function readOpen(projectFolder: string, unmerged: ReadonlyMap<string, Versions>): Promise<OpenFile[]> {
 	const open: OpenFile[] = [];
 	for await (const { name, content } of readFiles(projectFolder, [...unmerged.keys()].filter(isOwnFormat))) {
@@ -153,7 +158,10 @@ async function mergeFiles(
 	return done;
 }
 
-/** Nothing is lost of a material that one has changed, when the other has taken it off one of several meshes. */
+/**
+ * Drops conflicts of materials that one side has edited and the other has removed from this mesh, if other meshes still use them:
+ * the edit isn't lost.
+ */
 async function dropWorn(projectFolder: string, name: string, conflicts: string[][]): Promise<string[][]> {
 	const isLost = async ([list = "", id, ...inside]: string[]) => {
 		if (!copies.includes(list) || id === undefined || inside.length > 0) {
@@ -176,7 +184,7 @@ function putInPlace(path: string, { text, conflicts }: Merged): Promise<void> {
 
 type Log = Pick<Console, "log" | "warn">;
 
-/** The text of a file of the project. If git could not merge it, that is done now. */
+/** Reads a file of the project. If it has conflict marks, they are resolved first. */
 export async function readMerged(path: string, projectFolder: string, log: Log = console): Promise<string> {
 	const text = await files.readText(path);
 	if (chooseFirstVersion(text) === text) {
@@ -186,7 +194,10 @@ export async function readMerged(path: string, projectFolder: string, log: Log =
 	return files.readText(path);
 }
 
-/** Merges what git could not. Without git, or in a project that the user doesn't trust, readers take the first version. */
+/**
+ * Resolves merge conflicts in the project's files. Without git, or in a project that the user doesn't trust, they stay, and the
+ * first version is read.
+ */
 export async function mergeConflicts(projectFolder: string, console: Log): Promise<void> {
 	if (!(await mayAskGit(projectFolder))) {
 		return;

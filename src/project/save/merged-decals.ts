@@ -50,11 +50,11 @@ export async function saveMergedDecals(editor: EditorWindow, scene: Scene, write
 	});
 }
 
-/** For a scene that is only exported: merged decals replace the single ones. */
+/** Replaces the decals of a scene by merged ones, when it was only opened for an export. */
 export function replaceDecals(scene: Scene): void {
 	const { isLeftOut } = findLeftOut(scene);
 	for (const [material, all] of groupDecals(scene, true)) {
-		// Merged, the hidden ones would show, and what hangs on a decal would end with it.
+		// Not hidden decals, which would become visible, and none with children, which would be removed.
 		const decals = all.filter(
 			(decal) => !isLeftOut(decal) && isFullyShown(decal) && decal.instances.length === 0 && decal.getDescendants(true).length === 0,
 		);

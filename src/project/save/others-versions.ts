@@ -12,13 +12,16 @@ import { settingsName } from "./settings.ts";
 import { holdsObject } from "./stale-files.ts";
 
 export interface MergedFile {
-	/** Null where the file stays as others have left it, or removed. */
+	/** Null if the file on the disk stays as it is, or missing. */
 	text: FileText | null;
-	/** Names of values that both have changed differently; empty where nobody can tell which. Null: there are none. */
+	/**
+	 * Names of values that were changed in different ways on both sides; null if there are none. Empty if the other version can't
+	 * be read.
+	 */
 	contested: string | null;
-	/** Whether the window shows all of it. */
+	/** Whether the window shows everything in the merged file. */
 	isShown: boolean;
-	/** Data files that it names. */
+	/** The data files to which the merged file refers. */
 	data: string[];
 }
 
@@ -28,30 +31,30 @@ const toStart = (text: FileText): string => (typeof text === "string" ? text : t
 
 const dataNames = /[^"/]+\/[^"/]+\.korvalebinary\w+(?=")/g;
 
-/** Lists of ids name objects that others have added, and the save tells of these. */
+/** Differences in these lists aren't reported, because they only refer to added objects, which are reported themselves. */
 const untold = new Set([...mergeRules.derived, ...mergeRules.unordered].filter((key) => key !== "rendering"));
 
 const listMaterials = (file: PlainRecord | null): PlainRecord[] => [...(file?.materials ?? []), ...(file?.multiMaterials ?? [])];
 
-/** Each is merged once for all files. */
+/** Materials are merged separately, once for all files that contain them. */
 export const withoutMaterials = ({ materials, multiMaterials, ...file }: PlainRecord): PlainRecord => file;
 
-/** What others have made of the files of a scene since this window last read or wrote them. */
+/** The files of a scene that others have changed since this window last read or wrote them, and how a save merges them. */
 export class OthersVersions {
-	/** Null for what nobody can read. */
+	/** Null for files that can't be read. */
 	private readonly _records = new Map<string, PlainRecord | null>();
-	/** Files whose texts say something else than their records: they name what has moved by old paths, or hold two versions. */
+	/** Files that must be written again even if their record is unchanged: they contain old paths of moved assets, or two versions. */
 	private readonly _outdated = new Set<string>();
-	/** By the number of a material. */
+	/** Changed materials, by `uniqueId`. */
 	private readonly _materials = new Map<number, PlainRecord>();
-	/** Materials with values that both have changed, and those of which this window doesn't show all. */
+	/** Materials with conflicting values, and materials with changes that this window doesn't show. */
 	private readonly _contested = new Map<number, string>();
 	private readonly _hidden = new Set<number>();
 	private _isDataChanged = false;
 	readonly assetCopies: AssetCopies = new Map();
-	/** Digests of data that this save has looked at. */
+	/** Digests of the data files that this save wants to write. */
 	readonly ownData = new Map<string, number>();
-	/** They can't be read, or only in part. */
+	/** config.json can't be read, or only a part of it. */
 	areSettingsDamaged = false;
 
 	constructor(private readonly _files: SceneFiles) {}
@@ -90,7 +93,7 @@ export class OthersVersions {
 				return addDataDigests(record, (data) => this._getTheirDigest(data));
 			}
 		} catch {
-			// The merge says what becomes of it.
+			// `merge` handles files that can't be read.
 		}
 		this.areSettingsDamaged ||= isSettings;
 		return null;
@@ -113,11 +116,11 @@ export class OthersVersions {
 		return known ?? record;
 	}
 
-	/** What the files of meshes say of a material: it is merged once for all of them. */
+	/** Merges the copies of a material in the files of meshes, once for all of them. */
 	mergeMaterial(ours: PlainRecord): PlainRecord {
 		const { uniqueId } = ours;
 		if (uniqueId === undefined) {
-			return ours; // one that can't be read, and stays as it is
+			return ours; // an unknown kind of material, which is written back unchanged
 		}
 		const known = this._files.assetCopies.get(uniqueId);
 		const theirs = this._materials.get(uniqueId) ?? known?.stored ?? ours;
@@ -133,21 +136,24 @@ export class OthersVersions {
 		return stored;
 	}
 
-	/** Whether others have changed the file, or data that it names. Settings always hold more than the scene knows. */
+	/**
+	 * Whether a file must be merged, because others have changed it or its data. Settings are always merged, since the file
+	 * contains more than the scene.
+	 */
 	isConcerned(name: string, text: FileText): boolean {
 		const { theirs } = this._files;
 		const namesTheirs = () => [...toStart(text).matchAll(dataNames)].some(([data]) => theirs.has(data));
 		return name === settingsName || theirs.has(name) || (this._isDataChanged && namesTheirs());
 	}
 
-	/** Whether others have done more to an object than to change its material, of which other files have copies. */
+	/** Whether others have edited an object itself, and not only its material, of which other files have copies. */
 	hasEdited(name: string): boolean {
 		const [record, former] = [this._records.get(name), this._files.getFormer(name)];
 		const before = former && addDataDigests(former, (data) => this._files.digests.get(data));
 		return !record || isEdited(before, withoutMaterials(record));
 	}
 
-	/** `text`: what this window says. */
+	/** `text` is this window's version. */
 	merge(name: string, text: FileText, digest: number, complete?: CompleteFile): MergedFile {
 		const { theirs, digests } = this._files;
 		const same = theirs.get(name) === digest && this._records.get(name);
@@ -190,7 +196,7 @@ export class OthersVersions {
 			const contested = this.areSettingsDamaged ? "" : isChanged && conflicts.length > 0 ? nameValues(conflicts) : null;
 			return { contested, isShown: !isChanged || isSame(ours, keepOrder(ours, shown), untold) };
 		}
-		// One file speaks for all that have the same material.
+		// Report the conflicts of a material only once, and not for each file that contains it.
 		const numbers = listMaterials(merged).map(({ uniqueId }) => uniqueId);
 		const inMaterials = numbers.flatMap((uniqueId) => this._contested.get(uniqueId) ?? []);
 		const areMaterialsShown = numbers.filter((uniqueId) => this._hidden.delete(uniqueId)).length === 0;

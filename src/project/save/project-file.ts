@@ -31,7 +31,7 @@ export interface ProjectFile {
 
 type Plugins = ProjectFile["plugins"];
 
-/** What the user chooses for the project. All else in its file the editor notes by itself. */
+/** The settings that the user has chosen. The editor adds the rest of the file by itself. */
 const getChosen = ({ state }: EditorWindow) => ({
 	plugins: namePluginsInProject(
 		state.plugins.map((nameOrPath) => ({ nameOrPath })),
@@ -45,7 +45,7 @@ const getChosen = ({ state }: EditorWindow) => ({
 	compressedTextureQuality: state.compressedTextureQuality,
 });
 
-/** Plug-ins that lie in the project are found wherever it lies. */
+/** Makes paths of plug-ins in the project relative, so that they stay valid when the project is moved. */
 function namePluginsInProject(plugins: Plugins, projectPath: string): Plugins {
 	const folder = paths.dirname(projectPath);
 	return plugins.map((plugin) => {
@@ -62,16 +62,16 @@ function getSettings(editor: EditorWindow): ProjectFile {
 		plugins,
 		version: application.version,
 		packageManager: state.packageManager,
-		lastOpenedScene: undefined, // a save looks whether it is still there
+		lastOpenedScene: undefined, // added by each save, if the scene still exists
 		...textures,
 		gizmoSnap: layout.preview?.state.gizmoSnap,
 	};
 }
 
-/** The settings of this window when it last read or wrote the file. Whatever is different by now was changed here. */
+/** This window's settings when it last read or wrote the file. Those that differ now were changed here. */
 let knownSettings: Partial<ProjectFile> = {};
 
-/** The project file was read. `stored`: what it holds otherwise than the window shows it. */
+/** Call this after the project file was read. `stored`: values that differ between the file and the window. */
 export function noteStoredSettings(editor: EditorWindow, stored: Partial<ProjectFile>): void {
 	knownSettings = { ...getSettings(editor), ...stored };
 }
@@ -82,8 +82,8 @@ export const hasUnsavedSettings = (editor: EditorWindow): boolean =>
 	);
 
 /**
- * Writes into the project file what was changed in this window. All else is left as it is there: others may have changed it
- * meanwhile, and that counts here from the next opening on.
+ * Writes the settings that were changed in this window to the project file. Changes by others stay in the file, and take effect
+ * here when the project is opened again.
  */
 export async function saveProjectConfiguration(editor: EditorWindow): Promise<void> {
 	const settings = getSettings(editor);
@@ -125,7 +125,7 @@ async function mergeSettings({ state }: EditorWindow, stored: PlainRecord, setti
 	const firstScene = (lastOpenedScene && (await findScene(projectFolder, lastOpenedScene))) || state.lastOpenedScenePath;
 	const ours = { ...settings, lastOpenedScene: firstScene ? `/${paths.relative(projectFolder, firstScene)}` : lastOpenedScene };
 	const theirs = { ...stored, ...(plugins && { plugins: namePluginsInProject(listPlugins(stored), state.projectPath!) }) };
-	// What the file has never said is written, and not taken for something that others have removed.
+	// Settings that the file doesn't contain yet are new, and weren't removed by others.
 	const before = Object.entries({ ...knownSettings, lastOpenedScene }).filter(([key]) => key in stored);
 	return merge({ before: Object.fromEntries(before), theirs, ours });
 }

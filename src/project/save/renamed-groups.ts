@@ -9,7 +9,7 @@ import { listOwn } from "../../tools/scene/contents.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { listFiles } from "../export/files.ts";
 
-/** In the text of a cinematic. Within another text, each quotation mark would have a backslash. */
+/** A reference to a group in the text of a cinematic. It can't match inside other texts, where quotation marks are escaped. */
 const groupName = /("animationGroup"\s*:\s*)("(?:[^"\\]|\\.)*")/g;
 
 const parse = (text: string): PlainRecord | null => {
@@ -21,8 +21,8 @@ const parse = (text: string): PlainRecord | null => {
 };
 
 /**
- * Cinematics know animation groups by their names. Once the scene is saved, they name by its new name what was renamed there, unless
- * the old name may mean another group of the project.
+ * Updates the names of renamed animation groups in all cinematics, after the scene was saved. Names that could also refer to
+ * another group of the project aren't replaced.
  */
 export async function followRenamedGroups({ layout: { console } }: EditorWindow, scene: Scene, projectFolder: string): Promise<void> {
 	const names = new Map<string, string | null>();
@@ -61,7 +61,7 @@ export async function followRenamedGroups({ layout: { console } }: EditorWindow,
 	}
 }
 
-/** Which of the names the files of scenes give to a group. */
+/** The names that groups in any scene of the project have. */
 async function findTaken(assets: readonly string[], names: readonly string[]): Promise<string[]> {
 	const candidates = assets.filter((path) => {
 		const [entry = "", folder] = path.split("/").toReversed();
@@ -72,7 +72,7 @@ async function findTaken(assets: readonly string[], names: readonly string[]): P
 	return names.filter((name) => taken.includes(name));
 }
 
-/** False when it names a group of which nobody can say which one it is. */
+/** False if the cinematic contains a name that could refer to several groups. */
 async function renameIn(path: string, names: ReadonlyMap<string, string | null>): Promise<boolean> {
 	const before = await files.readText(path);
 	let isClear = true;
@@ -85,7 +85,7 @@ async function renameIn(path: string, names: ReadonlyMap<string, string | null>)
 		if ((await files.stat(path))?.isReadOnly) {
 			throw new Error("it is read-only");
 		}
-		// Before it happens: a tab with this cinematic must know already whose work it is.
+		// Notify first, so that a tab with this cinematic doesn't take this for a change by others.
 		onAssetRewrittenObservable.notify({ path, before: parse(before), after: parse(after) });
 		await files.write(path, after);
 	}

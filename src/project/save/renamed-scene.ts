@@ -6,9 +6,9 @@ import { getSceneFiles } from "../scene-files.ts";
 import { isLost, listObjects } from "../scene-folder.ts";
 import { moveSceneView } from "../scene-view.ts";
 
-// Git renames scenes, too. It takes the open one's files away, and the same ones turn up in a folder of another name.
+// A pull can rename the open scene: its files disappear, and another folder has the same ones.
 
-/** Asks where to save the open scene when its files seem to have gone elsewhere. False: nowhere for now. */
+/** If the open scene seems to have been renamed, asks the user where to save it. False if they cancel. */
 export async function settleRenamedScene(editor: EditorWindow): Promise<boolean> {
 	const { scene, loadedScenePath } = editor.layout.preview;
 	const { projectPath, lastOpenedScenePath } = editor.state;
@@ -22,7 +22,7 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
 		return true;
 	}
 	const [oldName, name] = [loadedScenePath, found].map((path) => paths.relative(projectFolder, path)) as [string, string];
-	// A copy holds the same files: only the user knows.
+	// The other scene may also be a copy, so the user has to decide.
 	const isFollowing = await showSaveQuestion(
 		"Was the scene renamed?",
 		`The files of "${oldName}" are gone, and "${name}" holds the same objects. Save there from now on, or create "${oldName}" again?`,
@@ -40,7 +40,7 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
 	return true;
 }
 
-/** The scene that has most of these files and least beside them; null when none has half of them. */
+/** The scene with the most similar list of files; null if none shares at least half of them. */
 async function findSceneWith(names: ReadonlySet<string>, projectFolder: string, except: string): Promise<string | null> {
 	const scenes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });
 	let [best, maxShared] = [null as string | null, 0.5];

@@ -29,7 +29,7 @@ export const waitForRunningSave = (): Promise<boolean> => running ?? Promise.res
 
 let held: Promise<unknown> = Promise.resolve();
 
-/** Moves files while nobody saves: a save that runs comes to its end first, and the next one waits for the work. */
+/** Runs `work` while no save is running. Further saves wait for it. */
 export function holdSaves<T>(work: () => Promise<T>): Promise<T> {
 	const done = Promise.allSettled([held, running]).then(work);
 	held = done.catch(() => {});
@@ -37,8 +37,8 @@ export function holdSaves<T>(work: () => Promise<T>): Promise<T> {
 }
 
 /**
- * Saves the project file and the open scene. Returns whether everything is on the disk; what is not stands on the
- * console. While files are being written, another call does nothing.
+ * Saves the project file and the open scene. Returns whether everything was written; the console shows what wasn't. A call while
+ * files are being written does nothing.
  */
 export function saveProject(editor: EditorWindow): Promise<boolean> {
 	if (isWriting) {
@@ -47,7 +47,7 @@ export function saveProject(editor: EditorWindow): Promise<boolean> {
 	const endWriting = noteWriting();
 	const save = writeProject(editor)
 		.then(async (isComplete) => {
-			// The files are there: from now on an edit may be saved again.
+			// The files are complete, so another save can start.
 			if (isComplete !== null) {
 				await followUp(editor);
 			}
@@ -74,7 +74,7 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	commitTypedText();
 	isWriting = true;
 	const id = toast(createElement(EditorSaveProjectProgressComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
-	// The same notice tells how it ended.
+	// The result replaces the progress notice.
 	const end = { id, duration: 4000 };
 	try {
 		await held;
@@ -129,10 +129,10 @@ async function followUp(editor: EditorWindow): Promise<void> {
 	}
 }
 
-/** Whether there is more than every new viewport has. */
+/** Whether the scene contains anything that the user has added. */
 const holdsWork = (scene: Scene): boolean => listOwnNodes(scene).some((node) => !getKind(node)?.isEquipment);
 
-/** The work in the scene must not wait until somebody has repaired the project file. */
+/** Saves the project file. If that fails, the scene is saved nevertheless. */
 async function saveSettings(editor: EditorWindow): Promise<boolean> {
 	try {
 		await saveProjectConfiguration(editor);
@@ -156,7 +156,8 @@ async function writeFiles(editor: EditorWindow): Promise<boolean> {
 	const projectFolder = paths.dirname(projectPath);
 	const name = `/${paths.relative(projectFolder, lastOpenedScenePath)}`;
 	if (preview.loadedScenePath !== lastOpenedScenePath) {
-		// The few objects of a scene that is still loading, or failed to, must never replace what its folder holds.
+		// Never save a scene that is incomplete because it is still loading or has failed to load: the files of missing objects
+		// would be removed.
 		console.warn(`Only the project file was saved: the scene "${name}" was not loaded completely.`);
 		return false;
 	}

@@ -12,7 +12,7 @@ import { serializeSceneFields } from "../scene-fields.ts";
 
 export const settingsName = "config.json";
 
-/** From where the user looks at the scene. Undefined where nobody does, as when a game is packed. */
+/** The editor's camera. Undefined without a viewport, for instance when a game is packed. */
 export function serializeEditorCamera({ layout }: EditorWindow): PlainRecord | undefined {
 	if (!layout.preview.camera) {
 		return undefined;
@@ -23,7 +23,7 @@ export function serializeEditorCamera({ layout }: EditorWindow): PlainRecord | u
 	return hasMetadata ? { ...record, metadata } : record;
 }
 
-/** What the scene as a whole says for config.json. */
+/** The content of config.json: everything about the scene as a whole. */
 export function serializeSceneSettings(editor: EditorWindow, scene: Scene): PlainRecord {
 	const { preview } = editor.layout;
 	const { metadata } = scene;
@@ -33,7 +33,7 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 		physics: physicsEngine ? { gravity: physicsEngine.gravity.asArray() } : {},
 		volumetricLightingRenderingPipelineConfiguration: serializeVolumetricLighting(scene),
 		rendering: listOwn(scene, "cameras").map(describeEffects),
-		// Compared later with what it will be then.
+		// A copy, since it is compared with later values.
 		metadata: metadata ? cloneJSObject(metadata) : null,
 	};
 	const editorCamera = serializeEditorCamera(editor);
@@ -52,7 +52,7 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 	return settings;
 }
 
-/** Rays can begin at a mesh that a link shows. An effect that is off is no more than one that never was. */
+/** The effects of a camera, without disabled ones. Light scattering can refer to a mesh of a linked scene. */
 function describeEffects(camera: Camera): PlainRecord {
 	const entry = Object.fromEntries(Object.entries(serializeCameraEffects(camera)).filter(([, value]) => value !== null));
 	const mesh = findEffect(lightScatteringKind, camera)?.mesh;

@@ -3,15 +3,15 @@ import type { PlainRecord } from "korvale";
 import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, isObjectFile, isPartFile, mayNameParts } from "../scene-folder.ts";
 
-/** What becomes of files that the saved scene doesn't need. */
+/** Files in the scene folder that the saved scene doesn't refer to, by what happens to them. */
 export interface StaleFiles {
-	/** Of objects that were removed here. */
+	/** Objects that were removed here. Their files are removed. */
 	removed: string[];
-	/** Of objects that were removed here and changed elsewhere. */
+	/** Objects that were removed here, but changed by others. Their files go to the trash. */
 	contested: string[];
-	/** Put here by others, and no part of a scene: the folder does without them, but they are not ours to destroy. */
+	/** Files by others that aren't part of a scene. They go to the trash. */
 	foreign: string[];
-	/** Objects that another window or program has added since this one looked. They stay, with their data. */
+	/** Objects that another window or program has added since the last check. Their files are kept. */
 	added: string[];
 }
 
@@ -19,8 +19,8 @@ const isText = (name: string) => name.endsWith(".json");
 const isData = (name: string) => /\.korvalebinary\w+$/.test(name);
 
 /**
- * `names` are those that the scene doesn't want. The previous versions of `staying` files stay, and what they name with them. Not
- * everything that others have changed is `edited`.
+ * Sorts the files that the saved scene doesn't refer to (`names`). Data is kept if a file that isn't removed refers to it,
+ * including the previous versions of `staying` files. `isEdited` tells whether others have edited an object.
  */
 export async function findStaleFiles(
 	scenePath: string,
@@ -54,7 +54,7 @@ export async function findStaleFiles(
 	return { ...stale, removed: stale.removed.filter(isFree), contested: stale.contested.filter(isFree) };
 }
 
-/** Objects that others added, and data that may belong to them. */
+/** Returns a function that tells whether a file by others contains an object, or data that may belong to one. */
 async function findObjects(scenePath: string, names: string[]): Promise<(name: string) => boolean> {
 	const texts = names.filter((name) => isObjectFile(name) && isText(name));
 	const contents = await readTexts(scenePath, texts);
@@ -68,12 +68,12 @@ function mayHoldObject(text: string | null): boolean {
 	try {
 		return holdsObject(JSON.parse(text ?? ""));
 	} catch {
-		// Cut off or in conflict, it may still have been one.
+		// A file that is incomplete or has conflicts may contain an object as well.
 		return text === null || text.trim() !== "";
 	}
 }
 
-/** Of the parts that would leave, those that a file which stays names, directly or through others. */
+/** The data files among those to be removed to which remaining files refer, directly or through others. */
 async function findNeeded(scenePath: string, staying: string[], leaving: string[]): Promise<ReadonlySet<string>> {
 	const needed = new Set<string>();
 	let parts = leaving.filter(isPartFile);
@@ -97,10 +97,10 @@ async function findNeeded(scenePath: string, staying: string[], leaving: string[
 	return needed;
 }
 
-/** What a mesh needs may have stood in the part that is lost. Marks of a conflict leave all of it in the file. */
+/** The missing end of an incomplete file may have contained references. A file with git's conflict marks is complete. */
 const isCutOff = (text: string | null) => text === null || !/}$|^>{7} .*$/m.test(text.trimEnd().slice(-200));
 
-/** Null for what can't be read. */
+/** Null for files that can't be read. */
 async function readTexts(scenePath: string, names: string[]): Promise<(string | null)[]> {
 	const contents = await files.readMany(names.map((name) => paths.join(scenePath, name)));
 	return contents.map((content) => (content instanceof Error ? null : new TextDecoder().decode(content)));
