@@ -656,6 +656,12 @@ test("fog that could not be saved is there after the next save, though a colleag
 
 test("the viewport shows a colleague's fog, sky and image-based light after the next save, and the notice tells of the rest", async () => {
 	const [mine, theirs] = await startTwoClones();
+	// As older versions wrote it.
+	await mine.change("config.json", (text) =>
+		text.replace(/"gameCamera": null,\s*/, "").replace('"cameraId": "camera-1"', '$&, "ssao2RenderingPipeline": null'),
+	);
+	mine.commit();
+	theirs.git("pull", "-q", "origin", "main");
 	const { scene, save, lines } = await mine.open();
 	await theirs.edit((scene) => {
 		Object.assign(scene, { fogDensity: 0.75, iblIntensity: 3 });

@@ -34,6 +34,9 @@ const dataNames = /[^"/]+\/[^"/]+\.korvalebinary\w+(?=")/g;
 /** Differences in these lists aren't reported, because they only refer to added objects, which are reported themselves. */
 const untold = new Set([...mergeRules.derived, ...mergeRules.unordered].filter((key) => key !== "rendering"));
 
+/** Older versions have left out settings that are null, or written effects that are off. */
+const withoutNulls = (settings: PlainRecord): PlainRecord => JSON.parse(JSON.stringify(settings, (_, value) => value ?? undefined));
+
 const listMaterials = (file: PlainRecord | null): PlainRecord[] => [...(file?.materials ?? []), ...(file?.multiMaterials ?? [])];
 
 /** Materials are merged separately, once for all files that contain them. */
@@ -194,7 +197,7 @@ export class OthersVersions {
 		if (name === settingsName) {
 			const shown = Object.fromEntries(Object.keys(ours).map((key) => [key, merged[key]]));
 			const contested = this.areSettingsDamaged ? "" : isChanged && conflicts.length > 0 ? nameValues(conflicts) : null;
-			return { contested, isShown: !isChanged || isSame(ours, keepOrder(ours, shown), untold) };
+			return { contested, isShown: !isChanged || isSame(withoutNulls(ours), withoutNulls(keepOrder(ours, shown)), untold) };
 		}
 		// Report the conflicts of a material only once, and not for each file that contains it.
 		const numbers = listMaterials(merged).map(({ uniqueId }) => uniqueId);
