@@ -57,7 +57,8 @@ function isBrowserKey(event: KeyboardEvent): boolean {
  * page is only recorded.
  */
 function handleKey(event: KeyboardEvent): void {
-	if (event.getModifierState("AltGraph")) {
+	// A frame passes on copies of its keys, which it has already handled itself.
+	if (!event.isTrusted || event.getModifierState("AltGraph")) {
 		return;
 	}
 	if ((event.ctrlKey || event.metaKey) && event.altKey && nameOfKey(event) === "I") {
@@ -95,7 +96,11 @@ function handleKey(event: KeyboardEvent): void {
  */
 function keepSize(page: PageWindow): void {
 	let held: AbortController | undefined;
-	const release = () => held?.abort();
+	const release = () => {
+		held?.abort();
+		// It would keep the page of a frame whose event has led here.
+		held = undefined;
+	};
 	listenIn(
 		page,
 		"keydown",
