@@ -3,16 +3,18 @@ import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { afterAll, expect, test } from "vitest";
-import { bundleScripts } from "./bundle-scripts.ts";
+import { afterAll, expect, test, vi } from "vitest";
+import { type BundleRequest, bundleScripts } from "./bundle-scripts.ts";
 
 const projectFolder = realpathSync(mkdtempSync(join(tmpdir(), "bundle test-")));
 afterAll(() => rmSync(projectFolder, { recursive: true, force: true }));
 
-function bundle(source: string): Promise<string[]> {
+function bundle(source: string, options: Partial<BundleRequest> = {}): Promise<string[]> {
 	mkdirSync(join(projectFolder, "src"), { recursive: true });
 	writeFileSync(join(projectFolder, "src/game.ts"), source);
-	return bundleScripts({ projectFolder, entryPoints: [join(projectFolder, "src/game.ts")], outfile: join(projectFolder, "game.cjs") });
+	const outfile = join(projectFolder, "game.cjs");
+	delete createRequire(import.meta.url).cache[outfile];
+	return bundleScripts({ projectFolder, entryPoints: [join(projectFolder, "src/game.ts")], outfile, ...options });
 }
 
 test("files and settings are imported as a game's own page imports them", async () => {
@@ -48,13 +50,30 @@ test.each([
 	await expect(bundle(`import gone from "${name}"; console.log(gone);`)).rejects.toThrow(message);
 });
 
-test.each(["hud.css", "hud.module.css"])("%s may name pictures of the public folder, and fonts", async (name) => {
-	const font = "@font-face { src: url(round.eot?#iefix), url(round.woff2?v=4.7.0), url(round.ttf) }";
-	writeFileSync(join(projectFolder, name), `${font} p { background: url(/heart.svg); mask: url(/icons.svg#star) }`);
-	expect(await bundle(`import "../${name}";`)).toContain(join(projectFolder, name));
-});
-
-test("a style sheet may name whatever the game's own server knows", async () => {
-	writeFileSync(join(projectFolder, "hud.css"), `@import "/theme.css"; p { background: url(/api/picture) }`);
-	expect(await bundle(`import "../hud.css";`)).toContain(join(projectFolder, "hud.css"));
+test.each(["hud.css", "hud.module.css"])("%s is shown in the game's page, with the files that it names", async (name) => {
+	writeFileSync(join(projectFolder, "round.woff2"), "");
+	const font = "@font-face { src: url(round.eot?#iefix), url(round.woff2?v=4.7.0) }";
+	const rules = "p { background: url(/heart.svg); mask: url(/icons.svg#star); cursor: url(/api/pointer) } .title { color: red }";
+	writeFileSync(join(projectFolder, name), `@import "/theme.css"; ${font} ${rules}`);
+	const styles: { textContent: string }[] = [];
+	vi.stubGlobal("document", { createElement: () => ({}), head: { append: (style: { textContent: string }) => styles.push(style) } });
+	const source = `import * as all from "../${name}"; export const names = all.default;`;
+	expect(await bundle(source, { hasPage: true })).toContain(join(projectFolder, name));
+	const { names } = createRequire(import.meta.url)(join(projectFolder, "game.cjs"));
+	const { title = "title" } = names ?? {};
+	const [{ textContent }] = styles as [{ textContent: string }];
+	for (const text of [
+		"/theme.css",
+		"round.eot?#iefix",
+		`${encodeURI(projectFolder)}/round.woff2?v=4.7.0`,
+		"/heart.svg",
+		"/api/pointer",
+		`.${title} {`,
+	]) {
+		expect(textContent).toContain(text);
+	}
+	await bundle(source);
+	createRequire(import.meta.url)(join(projectFolder, "game.cjs"));
+	expect(styles).toHaveLength(1); // the editor's page shows none
+	vi.unstubAllGlobals();
 });

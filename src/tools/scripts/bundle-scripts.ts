@@ -3,6 +3,7 @@ import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { type BuildOptions, build, type Loader, type Plugin } from "esbuild";
 import enginePackages from "../engine-packages.json" with { type: "json" };
+import { styleSheets } from "./style-sheets.ts";
 
 export interface BundleRequest {
 	/** Absolute paths of the sources to start from. */
@@ -14,6 +15,8 @@ export interface BundleRequest {
 	define?: Record<string, string>;
 	/** Each `await` goes through the `Promise` that the code sees, not the language's own. */
 	ownPromise?: boolean;
+	/** The code runs in a page of its own, which shows the style sheets. */
+	hasPage?: boolean;
 	/** To be looked through, not to be played: the decorators of every class run, and nothing of the project's packages is needed. */
 	forInspector?: boolean;
 }
@@ -43,10 +46,6 @@ const importedFiles: Plugin = {
 	setup({ onResolve, onLoad, resolve: find }) {
 		const isAsked = Symbol("the bundler's own answer is wanted");
 		onResolve({ filter: importedFile }, async ({ path, kind, importer, resolveDir, pluginData }) => {
-			if (kind === "url-token") {
-				// Of a style sheet. Some lie in the game's public folder, of which only its own bundler knows.
-				return { path, external: true };
-			}
 			if (pluginData === isAsked || !["import-statement", "require-call", "dynamic-import"].includes(kind)) {
 				return undefined;
 			}
@@ -105,7 +104,7 @@ function explain(error: unknown): Error {
  * absolute paths of all sources. Fails with a text that names file, line and column.
  */
 export async function bundleScripts(request: BundleRequest): Promise<string[]> {
-	const { forInspector = false, ownPromise = false } = request;
+	const { forInspector = false, ownPromise = false, hasPage = false } = request;
 	const hasAwait = !ownPromise;
 	const settings = join(request.projectFolder, "tsconfig.json");
 	const options = {
@@ -119,13 +118,12 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		treeShaking: !forInspector,
 		sourcemap: !forInspector,
 		keepNames: true,
-		// The editor's page shows no style sheets of games: of some, scripts ask the names of classes.
-		loader: { ".ts": "ts", ".tsx": "tsx", ".node": "file", ".css": "empty" },
+		loader: { ".ts": "ts", ".tsx": "tsx", ".node": "file" },
 		...(existsSync(settings) ? { tsconfig: settings } : { tsconfigRaw: { compilerOptions: { experimentalDecorators: true } } }),
 		alias: scopedNames,
 		external: forInspector ? [...externalModules, "korvale-editor-tools"] : externalModules,
 		define: { ...request.define, "import.meta.dirname": "__dirname", "import.meta.env": JSON.stringify(environment) },
-		plugins: [importedFiles],
+		plugins: [importedFiles, styleSheets(hasPage)],
 		// The page loads modules at once, so an import that waits becomes a promise of what `require` gives.
 		supported: { "dynamic-import": false, "async-await": hasAwait, "async-generator": hasAwait, "for-await": hasAwait },
 		// The bundler's hooks would tell each source as it is read, and take half the time of the whole compilation.

@@ -47,6 +47,7 @@ export class GameCode {
 				entryPoints: [paths.join(this._projectFolder, "src/scripts.ts")],
 				outfile: this._path,
 				ownPromise: true,
+				hasPage: true,
 				onTransformSource: (source) => line.setState({ message: `Compiling source: ${paths.basename(source)}` }),
 			});
 			line.setState({ done: true, message: "Scripts compiled" });
