@@ -4,7 +4,7 @@ import { sceneServices } from "../scene/services.ts";
 import { getPhysicsBodies, type PhysicsBody, type SimulatedBody } from "./physicsBody.ts";
 import { getPhysicsJoints } from "./physicsJoint.ts";
 import { getRagdolls } from "./ragdoll.ts";
-import { getPhysicsLibrary } from "./simulation/library.ts";
+import { getPhysicsLibrary, startPhysics } from "./simulation/library.ts";
 import { Simulation } from "./simulation/simulation.ts";
 
 /** Limits for all bodies of a scene. */
@@ -27,6 +27,7 @@ export class PhysicsPlugin {
 export class PhysicsEngine {
 	readonly gravity = new Vector3(0, -981, 0);
 	private _simulation: Simulation | null = null;
+	private _loading: Promise<void> | null = null;
 
 	constructor(
 		private readonly _scene: Scene,
@@ -43,7 +44,7 @@ export class PhysicsEngine {
 		this.gravity.copyFrom(gravity);
 	}
 
-	/** Advances all bodies and their nodes. Does nothing until `startPhysics` has loaded Jolt. */
+	/** Advances all bodies and their nodes. The first body to be moved loads Jolt, unless `startPhysics` has done so; until then nothing moves. */
 	_step(milliseconds: number): void {
 		const { all, leading } = getPhysicsBodies(this._scene);
 		if (leading.size === 0) {
@@ -66,6 +67,9 @@ export class PhysicsEngine {
 
 	private _start(): Simulation | null {
 		const library = getPhysicsLibrary();
+		if (!library) {
+			this._loading ??= startPhysics().catch((error) => console.error("Physics could not be started, so bodies don't move.", error));
+		}
 		if (!this._simulation && library) {
 			this._simulation = new Simulation(library, this._plugin);
 		}

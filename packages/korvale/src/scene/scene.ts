@@ -164,7 +164,7 @@ export class Scene extends SceneLists {
 		return this[inner].physics;
 	}
 
-	/** Enables physics. Bodies start to move when `startPhysics` has loaded Jolt. */
+	/** Enables physics. Bodies start to move when Jolt is loaded: await `startPhysics` before to have them move at once. */
 	enablePhysics(gravity?: Vector3 | null, plugin?: PhysicsPlugin): void {
 		const own = this[inner];
 		own.physics?.dispose();
