@@ -18,7 +18,7 @@ import { extractSceneTextures } from "./extract-textures.ts";
 import { FileStates } from "./file-states.ts";
 import { exportCachePath, exportFiles, listFiles } from "./files.ts";
 import { ExportedGeometries } from "./geometries.ts";
-import { optimizeAsset, removeStaleAssets } from "./optimize.ts";
+import { optimizeAsset, removeOrphanedAssets } from "./optimize.ts";
 import { forgetGame, noteGame } from "./outdated-games.ts";
 import { type ExportProgress, showExportProgress } from "./progress.tsx";
 import { createSceneRecord } from "./scene-record.ts";
@@ -248,7 +248,7 @@ export async function copyAssets(
 		editor.layout.console.error(`${names.slice(0, 10).join(", ")}${more} ${names.length > 1 ? "were" : "was"} not exported: ${reason}`);
 	}
 	if (optimize && isComplete) {
-		await removeStaleAssets(exportFolder, [...copies, ...exportedAssets]);
+		await removeOrphanedAssets(exportFolder, [...copies, ...exportedAssets]);
 	}
 	if (JSON.stringify(cache) !== before) {
 		await files.write(cachePath, JSON.stringify(cache, null, "\t"));

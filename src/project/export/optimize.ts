@@ -80,12 +80,12 @@ async function extractAssetTextures(editor: EditorWindow, path: string, options:
 }
 
 /** Removes assets of earlier exports, except for those to which exported files still refer. */
-export async function removeStaleAssets(exportFolder: string, exportedAssets: readonly string[]): Promise<void> {
+export async function removeOrphanedAssets(exportFolder: string, exportedAssets: readonly string[]): Promise<void> {
 	const found = [...(await listFiles(exportFolder)).keys()];
 	const named = await findNamedTextures(exportFolder, found);
 	const kept = new Set([...exportedAssets, ...named]);
-	const stale = found.filter((name) => name.startsWith("assets/")).map((name) => paths.join(exportFolder, name));
-	await Promise.all(stale.filter((path) => !kept.has(path)).map((path) => files.remove(path)));
+	const orphaned = found.filter((name) => name.startsWith("assets/")).map((name) => paths.join(exportFolder, name));
+	await Promise.all(orphaned.filter((path) => !kept.has(path)).map((path) => files.remove(path)));
 }
 
 async function findNamedTextures(exportFolder: string, names: string[]): Promise<string[]> {

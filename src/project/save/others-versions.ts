@@ -8,8 +8,8 @@ import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import type { Yielder } from "../../tools/yielder.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
 import type { SceneFiles } from "../scene-files.ts";
+import { holdsObject } from "./orphaned-files.ts";
 import { settingsName } from "./settings.ts";
-import { holdsObject } from "./stale-files.ts";
 
 export interface MergedFile {
 	/** Null if the file on the disk stays as it is, or missing. */

@@ -11,10 +11,10 @@ import { findMovedPaths } from "../moves/asset-moves.ts";
 import { readAssets } from "../read-assets.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, standingFiles } from "../scene-folder.ts";
+import { findOrphanedFiles } from "./orphaned-files.ts";
 import { OthersVersions, toText } from "./others-versions.ts";
 import { describeExternalChanges, describeFiles, reportEmptiedFolder, reportExternalChanges } from "./report-external-changes.ts";
 import { settingsName } from "./settings.ts";
-import { findStaleFiles } from "./stale-files.ts";
 
 const writesAtOnce = 32;
 
@@ -234,35 +234,35 @@ export class SceneWriter implements SceneSaving {
 		const { present } = this._changes;
 		const unwanted = [...present.keys()].filter((name) => !this.savedFiles.has(name) && !standingFiles.has(name));
 		const staying = [...this._left, ...this._joined, ...this._failed];
-		const stale = await findStaleFiles(this.scenePath, unwanted, this.files, staying, (name) => this._others.hasEdited(name));
+		const orphaned = await findOrphanedFiles(this.scenePath, unwanted, this.files, staying, (name) => this._others.hasEdited(name));
 		// Of all damaged files, saves replace only this one.
 		const isUnread = (name: string) => name === settingsName && this._others.areSettingsDamaged;
 		const isNews = (name: string) => this._changes.changed.includes(name) || this._changes.gone.includes(name);
 		const met = {
 			left: [...this._left].filter(isNews),
 			joined: [...this._joined].filter((name) => isNews(name) && !this._foreign.has(name)),
-			replaced: [...[...this._foreign].filter((name) => !isUnread(name)), ...stale.contested],
+			replaced: [...[...this._foreign].filter((name) => !isUnread(name)), ...orphaned.contested],
 			unreadable: [...this._foreign].filter(isUnread),
-			added: stale.added,
-			dropped: stale.foreign,
+			added: orphaned.added,
+			dropped: orphaned.foreign,
 			restored: [],
 		};
 		const report = await describeExternalChanges(this.scenePath, met, this._contested);
-		const removed = [...stale.removed, ...stale.contested, ...stale.foreign];
-		const foreign = new Set([...this._foreign, ...stale.contested, ...stale.foreign]);
+		const removed = [...orphaned.removed, ...orphaned.contested, ...orphaned.foreign];
+		const foreign = new Set([...this._foreign, ...orphaned.contested, ...orphaned.foreign]);
 		const { written, failures, overtaken } = await this._transaction.commit(present, removed, foreign);
 		report.replaced.push(...(await describeFiles(this.scenePath, overtaken)));
 		const restored = [...this._contested.keys()].filter((name) => this._changes.gone.includes(name));
 		report.restored.push(...(await describeFiles(this.scenePath, restored)));
 		for (const [name, error] of failures) {
-			if (stale.foreign.includes(name)) {
+			if (orphaned.foreign.includes(name)) {
 				this._editor.layout.console.warn(`Not part of the scene, but can't be moved to the trash: ${name}`);
 				this._failed.add(name);
 			} else {
 				this._fail(name, `"${name}" could not be ${removed.includes(name) ? "removed" : "saved"}`, error);
 			}
 		}
-		this._remember(written, removed, stale.added);
+		this._remember(written, removed, orphaned.added);
 		reportExternalChanges(this._editor, report, failures);
 		if (this._wasEmptied) {
 			reportEmptiedFolder(this._editor);

@@ -4,7 +4,7 @@ import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, isObjectFile, isPartFile, mayNameParts } from "../scene-folder.ts";
 
 /** Files in the scene folder that the saved scene doesn't refer to, by what happens to them. */
-export interface StaleFiles {
+export interface OrphanedFiles {
 	/** Objects that were removed here. Their files are removed. */
 	removed: string[];
 	/** Objects that were removed here, but changed by others. Their files go to the trash. */
@@ -22,36 +22,36 @@ const isData = (name: string) => /\.korvalebinary\w+$/.test(name);
  * Sorts the files that the saved scene doesn't refer to (`names`). Data is kept if a file that isn't removed refers to it,
  * including the previous versions of `staying` files. `isEdited` tells whether others have edited an object.
  */
-export async function findStaleFiles(
+export async function findOrphanedFiles(
 	scenePath: string,
 	names: string[],
 	known: SceneFiles,
 	staying: string[],
 	isEdited: (name: string) => boolean,
-): Promise<StaleFiles> {
-	const stale: StaleFiles = { removed: [], contested: [], foreign: [], added: [] };
+): Promise<OrphanedFiles> {
+	const orphaned: OrphanedFiles = { removed: [], contested: [], foreign: [], added: [] };
 	const kept: string[] = [];
 	const strange: string[] = [];
 	for (const name of names) {
 		const isOwn = known.own.has(name);
 		const group = isMergedDecalFile(name)
-			? stale.removed
+			? orphaned.removed
 			: known.kept.has(name) || known.added.has(name)
 				? kept
 				: isOwn && known.theirs.has(name) && isEdited(name)
-					? stale.contested
+					? orphaned.contested
 					: isOwn
-						? stale.removed
+						? orphaned.removed
 						: strange;
 		group.push(name);
 	}
 	const isObject = await findObjects(scenePath, strange);
 	for (const name of strange) {
-		(isObject(name) ? stale.added : stale.foreign).push(name);
+		(isObject(name) ? orphaned.added : orphaned.foreign).push(name);
 	}
-	const needed = await findNeeded(scenePath, [...staying, ...kept, ...stale.added], [...stale.removed, ...stale.contested]);
+	const needed = await findNeeded(scenePath, [...staying, ...kept, ...orphaned.added], [...orphaned.removed, ...orphaned.contested]);
 	const isFree = (name: string) => !needed.has(name);
-	return { ...stale, removed: stale.removed.filter(isFree), contested: stale.contested.filter(isFree) };
+	return { ...orphaned, removed: orphaned.removed.filter(isFree), contested: orphaned.contested.filter(isFree) };
 }
 
 /** Returns a function that tells whether a file by others contains an object, or data that may belong to one. */
