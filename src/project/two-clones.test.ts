@@ -626,6 +626,22 @@ test("a box that a colleague has removed and somebody has moved here is there ag
 	expect(trouble(lines)).toEqual([expect.stringMatching(/Removed by another program.*: Twin \(meshes\/twin\.json\)$/)]);
 });
 
+test("a box that is removed while its file holds two versions goes to the trash", async () => {
+	const [mine, theirs] = await startTwoClones();
+	for (const [clone, name] of [
+		[theirs, "Their twin"],
+		[mine, "My twin"],
+	] as const) {
+		await clone.edit((scene) => Object.assign(scene.getMeshById("twin")!, { name }));
+	}
+	expect(() => pull(mine)).toThrow();
+	vi.mocked(isProjectTrusted).mockResolvedValue(false);
+	const { scene, save } = await mine.open();
+	scene.getMeshById("twin")!.dispose();
+	expect(await save()).toBe(true);
+	expect(await readFile(join(project(), "trash/twin.json"), "utf8")).toContain("Their twin");
+});
+
 test("a box that a colleague has removed stays away, though its material has got another colour here", async () => {
 	const [mine, theirs] = await startTwoClones();
 	const { scene, save } = await mine.open();

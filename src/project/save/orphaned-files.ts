@@ -38,7 +38,7 @@ export async function findOrphanedFiles(
 			? orphaned.removed
 			: known.kept.has(name) || known.added.has(name)
 				? kept
-				: isOwn && known.theirs.has(name) && isEdited(name)
+				: isOwn && isEdited(name)
 					? orphaned.contested
 					: isOwn
 						? orphaned.removed

@@ -151,6 +151,9 @@ export class OthersVersions {
 
 	/** Whether others have edited an object itself, and not only its material, of which other files have copies. */
 	hasEdited(name: string): boolean {
+		if (!this._files.theirs.has(name)) {
+			return Number.isNaN(this._files.digests.get(name)); // git could not merge it, so it also holds their version
+		}
 		const [record, former] = [this._records.get(name), this._files.getFormer(name)];
 		const before = former && addDataDigests(former, (data) => this._files.digests.get(data));
 		return !record || isEdited(before, withoutMaterials(record));
