@@ -254,9 +254,14 @@ test("users keep the keyboard while their agent starts a game; when they start i
 	await seesGame();
 	await page.keyboard.insertText("wood");
 	await expect.poll(() => search.inputValue()).toBe("wood");
+	const browser = new AssetsBrowser(editor);
+	await editor.click("Assets Browser");
+	await browser.browse("assets");
+	await browser.cell("wood.png").click();
 	await editor.keys("Control+B");
 	await seesGame();
 	await expect.poll(isInGame).toBe(true);
+	await page.waitForFunction(() => document.documentElement.hasAttribute("data-keys-mean-scene"));
 	await endGame();
 	await search.fill("");
 });

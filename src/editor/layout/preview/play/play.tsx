@@ -26,6 +26,7 @@ import { enablePhysics, initializePhysics } from "../../../../tools/scene/physic
 import { wait } from "../../../../tools/tools.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import { finishSidewaysDrag } from "../../../fields/sideways-drag.ts";
+import { giveKeyboardToScene } from "../../../keyboard-scope.ts";
 import type { Editor } from "../../../main.tsx";
 import { listUnsavedTabs } from "../../../unsaved-work.ts";
 import { PlayControls } from "./controls.tsx";
@@ -339,6 +340,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		// Who writes to his agent or in the terminal goes on there. What was shown in the inspector is gone.
 		if (inspector.isTypedIn || !isDomTextInputFocused()) {
 			preview.takeKeyboard();
+			// Begun by key among the files, the game's Backspace would remove a selected one.
+			giveKeyboardToScene();
 		}
 		this._badgeTimer = setInterval(() => this.scene && this._measure(this.scene), 1000);
 		if (!scene.activeCamera) {
