@@ -117,6 +117,7 @@ export function findLosses(before: Look, theirs: Look, ours: Look, merged: Look)
 	const losses: string[] = [];
 	const contested = new Set<string>();
 	const toText = (values?: Map<string, string>) => JSON.stringify([...(values ?? [])]);
+	const hasPainted = [...ours].some(([id, values]) => id.startsWith("material ") && toText(before.get(id)) !== toText(values));
 	for (const id of new Set([...before.keys(), ...theirs.keys(), ...ours.keys(), ...merged.keys()])) {
 		const [then, there, here, now] = [before, theirs, ours, merged].map((state) => state.get(id));
 		if (id.startsWith("material ") && !(now && there && here)) {
@@ -129,8 +130,11 @@ export function findLosses(before: Look, theirs: Look, ours: Look, merged: Look)
 			const [side] = there ? [theirs] : [ours];
 			const hasNewInstance = [...side].some(([other, values]) => !before.has(other) && values.get("source") === JSON.stringify(id));
 			const isEdited = toText(then) !== toText(left) || hasNewInstance;
+			const source = left?.get("source") ?? "none";
 			if (then && isEdited) {
 				contested.add(id);
+			} else if (source !== "none" && !merged.has(JSON.parse(source))) {
+				contested.add(id); // an instance of a mesh that the other has removed
 			} else if (Boolean(now) !== Boolean(left && !then)) {
 				losses.push(`${id} is ${now ? "back" : "gone"}`);
 			}
@@ -143,14 +147,20 @@ export function findLosses(before: Look, theirs: Look, ours: Look, merged: Look)
 		const changesParent = (side: Map<string, string>) => side.get("parent") !== then?.get("parent");
 		for (const [name, value] of now) {
 			const [was, their, own] = [then, there, here].map((state) => state?.get(name));
-			const isPlacedByOne = placed.has(name) && changesParent(there) !== changesParent(here);
-			const leader = isPlacedByOne ? (changesParent(there) ? their : own) : their === was ? own : their;
 			const isContested = their !== was && own !== was && their !== own;
 			if (isContested) {
 				contested.add(id);
 			}
-			const isOrphan = name === "parent" && leader !== undefined && leader !== "none" && !merged.has(JSON.parse(leader));
-			if (value !== leader && !(isContested && !isPlacedByOne && value === own) && !isOrphan) {
+			const expected = their === was ? own : their;
+			const isOrphan = name === "parent" && expected !== undefined && expected !== "none" && !merged.has(JSON.parse(expected));
+			// Git takes a place from one and the parent from the other, which stand on different lines.
+			const isPlacedByOne = placed.has(name) && changesParent(there) !== changesParent(here) && [their, own].includes(value);
+			// A material stays on the last mesh that wears it as long as its changes are nowhere else.
+			const isLastCopy = name === "material" && value === own && hasPainted;
+			if (isLastCopy && value !== expected) {
+				contested.add(id);
+			}
+			if (value !== expected && !(isContested && value === own) && !isOrphan && !isPlacedByOne && !isLastCopy) {
 				losses.push(`${id}.${name} is ${value}: it was ${was}, theirs ${their}, ours ${own}`);
 			}
 		}
