@@ -2,7 +2,7 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { followInWindow } from "../project/moves/follow-in-window.ts";
 import { noteRewritten } from "../project/moves/note-rewritten.ts";
 import { type MovedAssets, onAssetChangedElsewhere } from "../tools/asset-broadcasts.ts";
-import { onScenePictureSavedObservable } from "../tools/observables.ts";
+import { onScenePreviewSavedObservable } from "../tools/observables.ts";
 import { getAssetName } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { onEditedObservable } from "../tools/undoredo.ts";
@@ -39,7 +39,7 @@ function tellPanels(reloaded: unknown): void {
 
 /** Messages about other things than a saved asset. */
 const others = new Map<string, (editor: EditorWindow, data: never) => unknown>([
-	["scene-picture", (_: EditorWindow, scenePath: string) => onScenePictureSavedObservable.notify(scenePath)],
+	["scene-preview", (_: EditorWindow, scenePath: string) => onScenePreviewSavedObservable.notify(scenePath)],
 	["moved", (editor: EditorWindow, news: MovedAssets) => followInWindow(editor, news)],
 	["rewritten", noteRewritten],
 ]);

@@ -13,7 +13,7 @@ import { reloadSceneLinks } from "../project/reload/scene-links.ts";
 import { writeSceneView } from "../project/scene-view.ts";
 import { isPlainName } from "../tools/assets/file-name.ts";
 import { listen } from "../tools/listen.ts";
-import { onScenePictureSavedObservable } from "../tools/observables.ts";
+import { onScenePreviewSavedObservable } from "../tools/observables.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { openEditorWindow } from "../tools/window-messages.ts";
 import { showConfirm, showPrompt } from "../ui/dialog.tsx";
@@ -90,7 +90,7 @@ async function readAttributes(scenePath: string): Promise<PlainRecord> {
 /** The preview image that the last save took. */
 function SceneThumbnail({ path }: AssetProps) {
 	const { url, check } = useImageUrl(paths.join(path, "preview.png"));
-	useEffect(() => listen(onScenePictureSavedObservable, (scenePath) => scenePath === path && void check()), [path, check]);
+	useEffect(() => listen(onScenePreviewSavedObservable, (scenePath) => scenePath === path && void check()), [path, check]);
 	if (url) {
 		return (
 			<img

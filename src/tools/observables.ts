@@ -7,7 +7,7 @@ import { Observable } from "korvale";
 /** After the project file was written and before the scene is exported. */
 export const onProjectSavedObservable = new Observable<void>();
 /** A save has written a new preview image of the scene, whose folder this is. */
-export const onScenePictureSavedObservable = new Observable<string>();
+export const onScenePreviewSavedObservable = new Observable<string>();
 
 /** The edited scene is about to be disposed: stop whatever plays in it, and remove what was only added for that. */
 export const onSceneClosingObservable = new Observable<void>();

@@ -22,7 +22,7 @@ export type CanvasContext = OffscreenCanvasRenderingContext2D | CanvasRenderingC
  * What a field means, so that an editor can show it: a list contains all possible values. A "size" is a number of
  * pixels that is never negative, a "share" lies between 0 and 1.
  */
-export type FieldMeaning = "text" | "lines" | "color" | "length" | "size" | "offset" | "share" | "switch" | "picture" | readonly string[];
+export type FieldMeaning = "text" | "lines" | "color" | "length" | "size" | "offset" | "share" | "switch" | "image" | readonly string[];
 
 function resolve(length: Length, available: number, natural: () => number): number {
 	if (typeof length === "number") {

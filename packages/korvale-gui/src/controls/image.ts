@@ -14,7 +14,7 @@ interface Loaded {
 
 /** An image from a file. */
 export class Image extends Control {
-	static override fields: typeof Control.fields = { source: "picture", stretch: ["fill", "contain", "cover"] };
+	static override fields: typeof Control.fields = { source: "image", stretch: ["fill", "contain", "cover"] };
 
 	/** A URL. */
 	source: string;

@@ -48,7 +48,7 @@ function makeRow(design: Design, name: string, meaning: FieldMeaning): ControlRo
 			return { ...common, kind: "number", min: 0, step: 1 };
 		case "offset":
 			return { ...common, kind: "number", step: 1 };
-		case "picture":
+		case "image":
 			return { ...common, kind: "asset", assetType: "image", convert: () => noText };
 		case "color":
 			return { ...common, kind: "css-color" };

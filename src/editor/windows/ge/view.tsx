@@ -88,7 +88,7 @@ function FirstStep({ design }: { design: Design }) {
 	return (
 		design.root.children.length === 0 && (
 			<p className="pointer-events-none absolute inset-0 grid place-content-center text-center text-base">
-				Add texts, pictures and buttons from the upper left, or drop pictures here.
+				Add texts, images and buttons from the upper left, or drop images here.
 			</p>
 		)
 	);

@@ -3,7 +3,7 @@ import { parseArgs } from "node:util";
 import { reasonOf } from "../../../tools/reason.ts";
 
 export const usage = `korvale-editor-cli pack [folder]      Generates the game of the project in this folder, or in the current one.
-  --optimize                          Pictures also get smaller and compressed copies.
+  --optimize                          Images also get smaller and compressed copies.
   --merge-geometries                  All geometries of a scene lie in one file.
   --merge-decals                      Decals with the same material become one mesh.
   --pvrtextool <program>              Compresses textures.
