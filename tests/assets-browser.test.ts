@@ -159,17 +159,20 @@ test("with a search, only the files that it shows are selected", async () => {
 	await expect.poll(names).toEqual(["a1.txt", "c1.txt"]);
 });
 
-test("after a file was removed, Ctrl+Z among the files leaves the scene alone", async () => {
+test("after a file was renamed or removed, Ctrl+Z among the files leaves the scene alone", async () => {
 	const { window, browser } = await open("every-kind", { "assets/a.txt": "a" });
 	await window.select("Sphere");
 	const viewport = await Viewport.of(window);
 	const before = await viewport.field("Position x");
 	await window.type("Position x", "7");
 	await browser.browse("assets");
-	await window.choose(browser.cell("a.txt"));
+	await window.tells("Assets updated successfully", () => browser.rename("a.txt", "b.txt"));
+	await window.tells('"a.txt" was renamed', () => window.keys("Control+z"));
+	expect(await viewport.field("Position x")).toBe("7");
+	await window.choose(browser.cell("b.txt"));
 	await window.page.getByRole("menuitem", { name: "Remove", exact: true }).click();
-	await browser.cell("a.txt").waitFor({ state: "detached" });
-	await window.tells('"a.txt" is in the system\'s trash', () => window.keys("Control+z"));
+	await browser.cell("b.txt").waitFor({ state: "detached" });
+	await window.tells('"b.txt" is in the system\'s trash', () => window.keys("Control+z"));
 	expect(await viewport.field("Position x")).toBe("7");
 	await window.select("Sphere");
 	await window.keys("Control+z");

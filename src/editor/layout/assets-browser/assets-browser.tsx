@@ -24,7 +24,7 @@ import { AssetsToolbar } from "./toolbar.tsx";
 import { importFiles } from "./work/bring-in.tsx";
 import { moveSelectedTo, renameAsset } from "./work/move.ts";
 import { copySelected } from "./work/paste.ts";
-import type { Removal } from "./work/remove.ts";
+import type { FileWork } from "./work/refuse-undo.ts";
 
 export interface AssetsBrowserState {
 	/** The folder that the grid shows; null before a project is open. */
@@ -80,7 +80,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 
 	/** What "Paste" copies. */
 	copiedFiles: string[] = [];
-	lastRemoval: Removal | null = null;
+	lastFileWork: FileWork | null = null;
 
 	private readonly _grid = createRef<AssetGridHandle>();
 	private readonly _tree = createRef<FolderPane>();
@@ -395,7 +395,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	private _openProject() {
 		if (this.projectFolder) {
 			this.copiedFiles = [];
-			this.lastRemoval = null;
+			this.lastFileWork = null;
 			void this.setBrowsePath(this.projectFolder);
 		}
 	}

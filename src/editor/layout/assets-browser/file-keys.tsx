@@ -3,14 +3,14 @@ import { useKeyboardScope } from "../../keyboard-scope.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { pasteFiles } from "./work/paste.ts";
-import { refuseUndoOfRemoval } from "./work/remove.ts";
+import { refuseUndoOfFileWork } from "./work/refuse-undo.ts";
 
 /** While the focus is in this panel, copy, paste and select-all apply to files, whether by key or by the window's menu. */
 export function FileKeys({ browser, children }: PropsWithChildren<{ browser: EditorAssetsBrowser }>) {
 	const root = useKeyboardScope({
 		copy: () => browser.copySelectedFiles(),
 		selectAll: () => browser.selectAll(),
-		refuseUndo: () => refuseUndoOfRemoval(browser),
+		refuseUndo: () => refuseUndoOfFileWork(browser),
 		paste: () => pasteFiles(browser).catch((error) => tellFailure(browser.props.editor, error)),
 	});
 	return (

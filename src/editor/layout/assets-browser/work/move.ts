@@ -7,6 +7,7 @@ import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { showProgress } from "./notices.ts";
+import { noteFileWork } from "./refuse-undo.ts";
 
 /** Moves the selection into a folder. Existing files there are never replaced. */
 export async function moveSelectedTo(browser: EditorAssetsBrowser, folder: string): Promise<void> {
@@ -61,16 +62,23 @@ async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFa
 	if (failed.length > 0) {
 		toast.error(describeFailures(failed.length), { description: failed.length === 1 ? reasons[0] : undefined });
 	}
-	if (failed.length < moves.length) {
+	const stayed = new Set(failed.map(({ from }) => from));
+	const moved = moves.filter(({ from }) => !stayed.has(from));
+	if (moved.length > 0) {
 		toast.success("Assets updated successfully");
+		noteFileWork(browser, describeMoves(moved), "Undo doesn't change files back. Move or rename them here.");
 	}
 	await browser.refresh();
-	const stayed = new Set(failed.map(({ from }) => from));
-	void tellCodeThatNames(
-		editor,
-		moves.filter(({ from }) => !stayed.has(from)),
-	);
+	void tellCodeThatNames(editor, moved);
 	return failed.length === 0;
+}
+
+function describeMoves([first, ...others]: readonly AssetMove[]): string {
+	const name = paths.basename(first!.from);
+	if (paths.dirname(first!.from) === paths.dirname(first!.to)) {
+		return `"${name}" was renamed`;
+	}
+	return others.length === 0 ? `"${name}" was moved` : `${others.length + 1} files were moved`;
 }
 
 /** References in scenes and assets are updated automatically, but a game whose code contains the old name would show nothing. */

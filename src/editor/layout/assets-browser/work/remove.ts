@@ -1,23 +1,18 @@
 import { paths, system } from "desktop-shell/page";
 import { findReferencingAssets } from "../../../../project/asset-references.ts";
 import { isNamedInScene } from "../../../../project/moves/follow.ts";
-import { getNextStep, stack } from "../../../../tools/undoredo.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
-
-export interface Removal {
-	removed: readonly string[];
-	/** The undo steps that were there before it. */
-	earlierSteps: WeakSet<object>;
-}
+import { noteFileWork } from "./refuse-undo.ts";
 
 /** Moves the selection to the system's trash. */
 export async function removeSelected(browser: EditorAssetsBrowser): Promise<void> {
 	const removed = browser.state.selectedKeys;
 	const isRemoved = removed.length > 0 && system.trash(removed);
 	if (isRemoved) {
-		browser.lastRemoval = { removed, earlierSteps: new WeakSet(stack) };
+		const title = removed.length === 1 ? `"${paths.basename(removed[0]!)}" is` : `${removed.length} files are`;
+		noteFileWork(browser, `${title} in the system's trash`, "Undo doesn't bring files back. Restore them from there.");
 	}
 	if (removed.length > 0 && !isRemoved) {
 		toast.error("Failed to trash some assets");
@@ -27,24 +22,6 @@ export async function removeSelected(browser: EditorAssetsBrowser): Promise<void
 	if (isRemoved && projectPath) {
 		await tellUsers(browser.props.editor, paths.dirname(projectPath), removed);
 	}
-}
-
-/**
- * Files aren't part of the undo history. If the user wants to undo a removal, tell them where the files are: undoing an earlier edit of
- * the scene instead would go unnoticed.
- */
-export function refuseUndoOfRemoval({ lastRemoval }: EditorAssetsBrowser): boolean {
-	const step = getNextStep("undo");
-	if (!lastRemoval || (step && !lastRemoval.earlierSteps.has(step))) {
-		return false;
-	}
-	const { removed } = lastRemoval;
-	const title = removed.length === 1 ? `"${paths.basename(removed[0]!)}" is` : `${removed.length} files are`;
-	toast.info(`${title} in the system's trash`, {
-		id: "removed files",
-		description: "Undo doesn't bring files back. Restore them from there.",
-	});
-	return true;
 }
 
 /** References to them work again once they are restored from the trash. */
