@@ -147,7 +147,7 @@ export function changeUnnoticed(scene: Scene, isConcerned: (material: Material) 
 	}
 }
 
-/** Remembers that the material and its file are the same. */
+/** Remembers that the material and its file have the same content. */
 export function rememberMaterial(material: Material, record: PlainRecord): void {
 	const known = getSceneFiles(material.getScene());
 	known.materials.set(material.uniqueId, toMaterialText(material));

@@ -191,7 +191,7 @@ class Rewriting {
 	}
 
 	private async _rewriteScene(scenePath: string, names: string[]): Promise<void> {
-		// An interrupted save can't be finished any more once files have changed.
+		// Finish an interrupted save first: it can't be finished any more once files have changed.
 		const news = await recoverInterruptedTransaction(scenePath, () => {});
 		if (news) {
 			this._editor.layout.console.warn(news);
