@@ -15,7 +15,8 @@ export const isRecord = (value: unknown): value is PlainRecord => typeof value =
 
 const isSame = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b);
 
-function protect(value: unknown): unknown {
+/** So that a number that is too large for JSON can be written as it was read. */
+export function protect(value: unknown): unknown {
 	if (typeof value === "number" && !Number.isFinite(value)) {
 		return value > 0 ? endless : null;
 	}
@@ -46,28 +47,6 @@ export function joinKeys(stored: PlainRecord, now: PlainRecord): string[] {
 		}
 	}
 	return [...first, ...Object.keys(stored).flatMap((key) => [key, ...(followers.get(key) ?? [])])];
-}
-
-/**
- * Merges what a file holds with what the object serializes to `now`. `before` is what it serialized to when the file was read: if
- * nothing has changed since, the file's value stays.
- */
-export function keepUnread(stored: unknown, before: unknown, now: unknown): unknown {
-	if (isSame(before, now)) {
-		return protect(stored);
-	}
-	if (!isRecord(stored) || !isRecord(before) || !isRecord(now)) {
-		return now;
-	}
-	const joined: PlainRecord = {};
-	for (const key of joinKeys(stored, now)) {
-		if (Object.hasOwn(now, key)) {
-			joined[key] = Object.hasOwn(stored, key) ? keepUnread(stored[key], before[key], now[key]) : now[key];
-		} else if (!Object.hasOwn(before, key)) {
-			joined[key] = protect(stored[key]);
-		}
-	}
-	return joined;
 }
 
 /** Paths of values whose type differs from that in a valid record of the same kind. */

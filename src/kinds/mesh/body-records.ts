@@ -1,6 +1,7 @@
 import { type AbstractMesh, type PhysicsAggregate, PhysicsMotionType, PhysicsShapeType, type PlainRecord } from "korvale";
 import { type SerializedPhysicsAggregate, serializePhysicsAggregate } from "korvale-editor-tools";
-import { findWrongValues, isRecord, keepUnread, leaveOut } from "../files/unread-values.ts";
+import { keepUnread } from "../files/merge/merge.ts";
+import { findWrongValues, isRecord, leaveOut } from "../files/unread-values.ts";
 import { createBody } from "./body.ts";
 
 // Meshes and instances have their bodies in their metadata, under `physicsAggregate`.

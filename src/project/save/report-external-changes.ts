@@ -74,40 +74,27 @@ export const enumerate = (list: { words: string }[]) =>
 		.map(({ words }) => words)
 		.join(", ") + (list.length > 10 ? ` and ${list.length - 10} more` : "");
 
+const messages: [kind: keyof MetFiles, text: string][] = [
+	["left", "Changed by another program and not here, so that version stays; open the scene again to see it"],
+	["joined", "Changed here and by another program. Both were saved; open the scene again to see it"],
+	["replaced", "Changed here and by another program. This version was saved, the other one is in the trash"],
+	["restored", "Removed by another program, but changed here, so it was saved again"],
+	["added", "Another window or program has added objects to this scene. They are kept; open the scene again to see them"],
+	["unreadable", "Could not be read, and was replaced by this save. The former file is in the trash"],
+	["dropped", "Not part of the scene, and moved to the trash"],
+];
+
 export function reportExternalChanges(editor: EditorWindow, report: ChangeReport, failures: TransactionFailures): void {
-	const { console } = editor.layout;
-	const isDone = ({ name }: { name: string }) => !failures.has(name);
-	const joined = report.joined.filter(isDone);
-	const replaced = report.replaced.filter(isDone);
-	const unreadable = report.unreadable.filter(isDone);
-	const dropped = report.dropped.filter(isDone);
-	if (report.left.length > 0) {
-		console.warn(
-			`Changed by another program and not here, so that version stays; open the scene again to see it: ${enumerate(report.left)}`,
-		);
+	const concerned: ChangeReport["left"] = [];
+	for (const [kind, text] of messages) {
+		const done = report[kind].filter(({ name }) => !failures.has(name));
+		if (done.length > 0) {
+			editor.layout.console.warn(`${text}: ${enumerate(done)}`);
+		}
+		if (kind !== "unreadable" && kind !== "dropped") {
+			concerned.push(...done);
+		}
 	}
-	if (joined.length > 0) {
-		console.warn(`Changed here and by another program. Both were saved; open the scene again to see it: ${enumerate(joined)}`);
-	}
-	if (replaced.length > 0) {
-		console.warn(`Changed here and by another program. This version was saved, the other one is in the trash: ${enumerate(replaced)}`);
-	}
-	if (unreadable.length > 0) {
-		console.warn(`Could not be read, and was replaced by this save. The former file is in the trash: ${enumerate(unreadable)}`);
-	}
-	const restored = report.restored.filter(isDone);
-	if (restored.length > 0) {
-		console.warn(`Removed by another program, but changed here, so it was saved again: ${enumerate(restored)}`);
-	}
-	if (report.added.length > 0) {
-		console.warn(
-			`Another window or program has added objects to this scene. They are kept; open the scene again to see them: ${enumerate(report.added)}`,
-		);
-	}
-	if (dropped.length > 0) {
-		console.warn(`Not part of the scene, and moved to the trash: ${enumerate(dropped)}`);
-	}
-	const concerned = [...report.left, ...joined, ...replaced, ...restored, ...report.added];
 	if (concerned.length > 0) {
 		toast.warning("Others have changed this scene. See the console.", { description: enumerate(concerned) });
 	}

@@ -237,10 +237,10 @@ export class SceneWriter implements SceneSaving {
 		const orphaned = await findOrphanedFiles(this.scenePath, unwanted, this.files, staying, (name) => this._others.hasEdited(name));
 		// Of all damaged files, saves replace only this one.
 		const isUnread = (name: string) => name === settingsName && this._others.areSettingsDamaged;
-		const isNews = (name: string) => this._changes.changed.includes(name) || this._changes.gone.includes(name);
+		const news = new Set([...this._changes.changed, ...this._changes.gone]);
 		const met = {
-			left: [...this._left].filter(isNews),
-			joined: [...this._joined].filter((name) => isNews(name) && !this._foreign.has(name)),
+			left: [...this._left].filter((name) => news.has(name)),
+			joined: [...this._joined].filter((name) => news.has(name) && !this._foreign.has(name)),
 			replaced: [...[...this._foreign].filter((name) => !isUnread(name)), ...orphaned.contested],
 			unreadable: [...this._foreign].filter(isUnread),
 			added: orphaned.added,

@@ -13,7 +13,7 @@ import {
 	parseCinematic,
 	parseCinematicTrack,
 } from "korvale-editor-tools";
-import { keepUnread } from "../../../kinds/files/unread-values.ts";
+import { keepUnread } from "../../../kinds/files/merge/merge.ts";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
 import { getAllLights } from "../../../tools/light/cluster.ts";

@@ -1,7 +1,8 @@
 import { paths } from "desktop-shell/page";
 import { Observable, type PlainRecord, type RagdollBodyConfiguration, type Skeleton, type TransformNode } from "korvale";
 import { parseRagdollConfiguration, type RagdollConfiguration } from "korvale-editor-tools";
-import { isRecord, keepUnread } from "../../../kinds/files/unread-values.ts";
+import { keepUnread } from "../../../kinds/files/merge/merge.ts";
+import { isRecord } from "../../../kinds/files/unread-values.ts";
 import type { Moves } from "../../../project/moves/follow.ts";
 import { getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
 import { reasonOf } from "../../../tools/reason.ts";

@@ -1,6 +1,6 @@
 import type { PlainRecord } from "korvale";
 import { sortInto } from "../unordered-lists.ts";
-import { isRecord, joinKeys } from "../unread-values.ts";
+import { isRecord, joinKeys, protect } from "../unread-values.ts";
 import { findIdentity, joinOrders } from "./lists.ts";
 import { type MergeRules, mergeRules } from "./rules.ts";
 
@@ -27,6 +27,13 @@ export function merge(versions: Versions, rules: MergeRules = mergeRules): Merge
 	const merger = new Merger(rules);
 	return { value: merger.merge(versions, []), conflicts: merger.conflicts };
 }
+
+/**
+ * Merges what a file holds with what the object serializes to `now`. `before` is what it serialized to when the file was read: if
+ * nothing has changed since, the file's value stays.
+ */
+export const keepUnread = (stored: unknown, before: unknown, now: unknown): unknown =>
+	protect(merge({ before, theirs: stored, ours: now }, noRules).value);
 
 const geometryKeys = /^(dataDigest|_binaryInfo|delayLoadingFile|geometry(Unique)?Id)$/;
 const isNumber = (part: string) => /^(\d+|[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12})$/.test(part);
