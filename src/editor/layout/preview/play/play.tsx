@@ -208,7 +208,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 
 	/** The command "Play Scene": starts a game, or the running one anew. */
 	triggerPlayScene(): void {
-		// By its keys, from wherever he was typing.
+		// Also by key, while the user types elsewhere.
 		this.props.editor.layout.preview.takeKeyboard();
 		void (isPlaying() ? this.restart() : this.play());
 	}
@@ -337,7 +337,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		graph.setState({ isLoading: false });
 		this._show(scene);
 		this._stopFollowing = followVisibleScene(scene, (next) => this._show(next));
-		// Who writes to his agent or in the terminal goes on there. What was shown in the inspector is gone.
+		// The terminal and the assistant keep the keyboard. What was shown in the inspector is gone.
 		if (inspector.isTypedIn || !isDomTextInputFocused()) {
 			preview.takeKeyboard();
 			// Begun by key among the files, the game's Backspace would remove a selected one.

@@ -1,4 +1,4 @@
-/** One attempt to play. Whoever waits for something asks afterwards whether it still counts. */
+/** One attempt to play. After each wait, its code checks whether the attempt still counts. */
 export class Run {
 	private _end!: () => void;
 	private _isOver = false;

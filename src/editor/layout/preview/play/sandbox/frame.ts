@@ -33,14 +33,14 @@ export function showInFrame(sandbox: Sandbox): void {
 	replace(sandbox, engine, "getRenderingCanvas", () => () => surface);
 	restore.push(() => {
 		engine.inputElement = view.target = canvas;
-		// Whoever has played goes on in the viewport.
+		// The keyboard goes back from the game to the viewport.
 		if (document.activeElement === page.frameElement) {
 			canvas.focus({ preventScroll: true });
 		}
 	});
 }
 
-/** Keys of the editor also count in the game, and who clicks there has left the panels. */
+/** Keys of the editor also count in the game, and a click there takes the keyboard from the panels. */
 export function passEvents({ canvas, page }: Sandbox): void {
 	for (const [type, Kind] of [
 		["pointerdown", PointerEvent],
