@@ -847,7 +847,10 @@ test("a game reaches the project's files, loads no picture that the editor has l
 			await Promise.all([...bar.querySelectorAll("img")].map((image) => image.decode()));
 			console.log("hearts", ...[...bar.querySelectorAll("img")].map(({ width }) => width));
 			Promise.reject(new Error("late")); Promise.reject(new Error("late"));
+			Promise.reject(new DOMException("no click yet", "NotAllowedError"));
 			fetch("missing.json").then((answer) => answer.json());
+			class OwnError extends Error {}
+			await LoadFile("missing.bin").catch((error) => console.log("missing", error instanceof Error, error instanceof OwnError));
 			const texture = new Texture("assets/wood.png", mesh.getScene());
 			while (!texture.isReady()) await new Promise((resolve) => setTimeout(resolve, 10));
 			console.log("width", texture.getBaseSize().width);
@@ -861,7 +864,9 @@ test("a game reaches the project's files, loads no picture that the editor has l
 	await editor.sees("[LOG] file whole name");
 	await editor.sees("[LOG] heart 7 true");
 	await editor.sees("[LOG] hearts 7 7");
+	await editor.sees("[LOG] missing true false");
 	await editor.sees(/\[UNCAUGHT ERROR\] Unhandled promise rejection: SyntaxError/);
+	await editor.sees(/no click yet/);
 	expect(await editor.page.getByTestId("console").getByText("Error: late").count()).toBe(1);
 	await editor.sees(/\[LOG\] width [1-9]/);
 	expect(requests).toEqual([]);

@@ -18,7 +18,7 @@ const words: Record<string, (path: string) => string> = {
 
 /** Those of a played game come from a page of its own, where the classes are others. */
 export const isError = (value: unknown): value is Error =>
-	value instanceof Error || Object.prototype.toString.call(value) === "[object Error]";
+	value instanceof Error || ["[object Error]", "[object DOMException]"].includes(Object.prototype.toString.call(value));
 
 /** What went wrong, in words. Projects' own code can throw anything. */
 export function reasonOf(error: unknown): string {

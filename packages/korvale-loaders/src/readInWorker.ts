@@ -72,7 +72,7 @@ export async function readInWorker<K extends ReaderName>(kind: K, data: ArrayBuf
 	if (typeof data === "string") {
 		return readHere(new TextEncoder().encode(data));
 	}
-	if (data instanceof ArrayBuffer) {
+	if ("byteLength" in data) {
 		return readHere(new Uint8Array(data));
 	}
 	const worker = await takeWorker();

@@ -12,8 +12,9 @@ export function makeGradingTable(internalTexture: InternalTexture): Data3DTextur
 	// An image holds the slices of its cube side by side, or one below the other.
 	const { width, height } = internalTexture;
 	const size = isTable ? Math.round(Math.cbrt(pixels.length / 4)) : Math.min(width, height);
-	const maxValue = pixels instanceof Uint8Array ? 255 : 1;
-	const read = (index: number) => (pixels instanceof Uint16Array ? DataUtils.fromHalfFloat(pixels[index]!) : pixels[index]! / maxValue);
+	const valueSize = pixels.BYTES_PER_ELEMENT;
+	const maxValue = valueSize === 1 ? 255 : 1;
+	const read = (index: number) => (valueSize === 2 ? DataUtils.fromHalfFloat(pixels[index]!) : pixels[index]! / maxValue);
 	const numbers = new Uint16Array(size ** 3 * 4);
 	for (let slice = 0; slice < size; slice++) {
 		for (let line = 0; line < size; line++) {

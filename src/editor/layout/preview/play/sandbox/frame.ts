@@ -96,6 +96,25 @@ interface NavigateEvent extends Event {
 	downloadRequest: string | null;
 }
 
+/** Of these classes is what the engine hands out or throws. */
+const plainClasses = /^(Object|Map|Set|Date|Promise|ArrayBuffer|DataView|Blob|DOMException)$|(Array|Error)$/;
+
+/** `error instanceof Error` is true in the built game, also for an error of the engine. */
+export function shareClasses({ page }: Sandbox): void {
+	const isInstance = Function.prototype[Symbol.hasInstance];
+	for (const name of Object.getOwnPropertyNames(page).filter((name) => plainClasses.test(name))) {
+		// Both pages have the same classes.
+		const [own, outer] = [page, window].map((owner) => Reflect.get(owner, name)) as [FunctionConstructor, FunctionConstructor];
+		Object.defineProperty(own, Symbol.hasInstance, {
+			writable: true,
+			value(this: FunctionConstructor, value: unknown) {
+				// Classes that extend this one inherit it.
+				return isInstance.call(this, value) || (this === own && isInstance.call(outer, value));
+			},
+		});
+	}
+}
+
 /** The editor's own, of which the application keeps a copy. A game that forgets its saves must not forget the editor's settings. */
 export function shareStorage(sandbox: Sandbox): void {
 	for (const name of ["localStorage", "sessionStorage"] as const) {
