@@ -86,7 +86,8 @@ export class DynamicTexture extends BaseTexture {
 		}
 		const { width, height } = context.canvas;
 		const { data } = context.getImageData(0, 0, width, height);
-		internalTexture.data = { kind: "pixels", width, height, pixels: new Uint8Array(data.buffer), format: "byte" };
+		// A copy: the canvas's own buffer would keep the page of a game in memory for as long as the renderer remembers the texture.
+		internalTexture.data = { kind: "pixels", width, height, pixels: new Uint8Array(data), format: "byte" };
 		internalTexture.isReady = true;
 		internalTexture.version++;
 	}
