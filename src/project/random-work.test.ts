@@ -96,7 +96,7 @@ function mergeThings(base: Things, ours: Things, theirs: Things, contested: Read
 	return merged;
 }
 
-type Damages = Map<string, { path: string; content: string }>;
+type Damages = Map<string, { path: string; content: string; isReadable: boolean }>;
 type Window = Awaited<ReturnType<typeof openScene>>;
 
 class Work {
@@ -152,10 +152,15 @@ class Work {
 		}
 	}
 
+	/** Of two versions between marks, the first one is read. */
+	private _listHidden() {
+		return new Set([...this.damaged].flatMap(([id, { isReadable }]) => (isReadable ? [] : id)));
+	}
+
 	async open() {
 		this.window = await openScene();
 		this._base = look(this.window.scene);
-		expect(sort(this._base)).toEqual(sort(see(this.disk, new Set(this.damaged.keys()))));
+		expect(sort(this._base)).toEqual(sort(see(this.disk, this._listHidden())));
 	}
 
 	/** The folder after a save: objects that the window's user has touched are as there, all others as they were. */
@@ -211,7 +216,7 @@ class Work {
 		this.window = await openScene();
 		expect((await readdir(join(project(), "trash"))).length).toBeLessThanOrEqual(trashed.length + 1);
 		const seen = sort(look(this.window.scene));
-		const hidden = new Set(this.damaged.keys());
+		const hidden = this._listHidden();
 		const isNew =
 			!isReset &&
 			JSON.stringify(seen) === JSON.stringify(sort(see(joined, new Set([...hidden].filter((id) => this._base.get(id) === now.get(id))))));
@@ -311,8 +316,9 @@ class Work {
 		const path = await this._findFile(id);
 		const content = await readFile(path, "utf8");
 		const conflict = `<<<<<<< HEAD\n${content}\n=======\n${content}\n>>>>>>> other\n`;
-		await writeFile(path, this.random.pick(["", content.slice(0, content.length / 2), conflict]));
-		this.damaged.set(id, { path, content });
+		const damage = this.random.pick(["", content.slice(0, content.length / 2), conflict]);
+		await writeFile(path, damage);
+		this.damaged.set(id, { path, content, isReadable: damage === conflict });
 	}
 
 	async mend() {
