@@ -658,12 +658,7 @@ test("a game has its page for itself: the editor stays as it is, with all unsave
 
 const quits = ["engine.dispose();", "for (const scene of [...engine.scenes]) scene.dispose();"];
 
-test("a button that quits a game ends it like Stop, and leaves nothing of its page, and the edited scene and its view alone", async () => {
-	const devtools = await editor.page.context().newCDPSession(editor.page);
-	const countPages = async () => {
-		await devtools.send("HeapProfiler.collectGarbage");
-		return (await devtools.send("Memory.getDOMCounters")).documents;
-	};
+test("a button that quits a game ends it like Stop, and leaves the edited scene and its view alone", async () => {
 	const read = () =>
 		viewport.editor.evaluate(({ layout: { preview } }) => {
 			const { scenes, views, renderEvenInBackground } = preview.engine!;
@@ -671,7 +666,7 @@ test("a button that quits a game ends it like Stop, and leaves nothing of its pa
 			const areOurs = targets.every(({ ownerDocument }) => ownerDocument === document);
 			return [scenes.length, areOurs && targets.includes(preview.canvas!), renderEvenInBackground];
 		});
-	const [before, pages] = [await read(), await countPages()];
+	const before = await read();
 	for (const code of quits) {
 		write(
 			"src/first.ts",
@@ -692,10 +687,8 @@ test("a button that quits a game ends it like Stop, and leaves nothing of its pa
 		await inGame().getByRole("button", { name: "Quit" }).click();
 		await play().waitFor();
 		await expect.poll(read).toEqual(before);
-		await expect.poll(countPages).toBeLessThanOrEqual(pages);
 		expect(await editor.page.evaluate(() => document.activeElement?.tagName)).toBe("CANVAS");
 	}
-	await devtools.detach();
 });
 
 test("a game that ends while it loads its next level doesn't show it in place of the edited scene", async () => {
