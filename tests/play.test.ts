@@ -261,6 +261,10 @@ test("users keep the keyboard while their agent starts a game; when they start i
 	await editor.keys("Control+B");
 	await seesGame();
 	await expect.poll(isInGame).toBe(true);
+	await editor.keys("Control+P");
+	await page.getByPlaceholder("Type a command or search...").waitFor();
+	await editor.keys("Escape");
+	await expect.poll(isInGame).toBe(true);
 	await page.waitForFunction(() => document.documentElement.hasAttribute("data-keys-mean-scene"));
 	await endGame();
 	await search.fill("");

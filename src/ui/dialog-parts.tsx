@@ -30,6 +30,12 @@ globalThis.document?.addEventListener("focusout", ({ target, relatedTarget }) =>
 		keyboardOwner = null;
 	}
 });
+// A frame, such as that of a game, gets the focus without such an event.
+globalThis.window?.addEventListener("blur", () => {
+	if (document.activeElement instanceof HTMLIFrameElement) {
+		keyboardOwner = document.activeElement;
+	}
+});
 
 /** Part of each dialog. When it closes, the previous element gets the focus back, so that flying a camera or typing can continue. */
 export function FocusReturn() {
