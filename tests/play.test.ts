@@ -588,6 +588,7 @@ export default class {
 			<div style="position: absolute; width: 100vw; height: 100vh; display: grid; place-items: center">
 				<a href="credits.html">Credits</a>
 				<button onclick="location.reload()">Again</button>
+				<button onclick="top.location.reload()">From the start</button>
 				<button onclick="window.close()">Quit</button>
 			</div>\`;
 		console.log("menu");
@@ -601,7 +602,9 @@ test("a game may write its page as HTML, with links and buttons that leave it, a
 	await inGame().getByRole("link", { name: "Credits" }).click();
 	await editor.sees(/The game tried to open .*credits\.html/);
 	await inGame().getByRole("button", { name: "Again" }).click();
-	await expect.poll(() => lines("[LOG] menu").count()).toBeGreaterThan(1);
+	await expect.poll(() => lines("[LOG] menu").count()).toBe(2);
+	await inGame().getByRole("button", { name: "From the start" }).click();
+	await expect.poll(() => lines("[LOG] menu").count()).toBe(3);
 	await inGame().getByRole("button", { name: "Quit" }).click();
 	await play().waitFor();
 	expect(await editor.page.getByRole("button", { name: "Quit" }).count()).toBe(0);

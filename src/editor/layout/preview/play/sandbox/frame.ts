@@ -62,7 +62,7 @@ export function passEvents({ canvas, page }: Sandbox): void {
 
 /** In many games, "Play again" reloads the page and "Quit" closes it, or ends the engine. */
 export function keepWindow(sandbox: Sandbox): void {
-	const { editor, control, engine, page, projectFolder } = sandbox;
+	const { editor, control, engine, page, projectFolder, restore } = sandbox;
 	adoptFrame(page, paths.join(projectFolder, "public"), (url) => findRequested(sandbox, url));
 	let isLeaving = false;
 	const leave = (go: () => void) => {
@@ -73,9 +73,9 @@ export function keepWindow(sandbox: Sandbox): void {
 		}
 	};
 	page.close = () => leave(control.stop);
-	replace(sandbox, engine, "dispose", () => () => leave(control.stop));
-	const { navigation } = page as unknown as { navigation: EventTarget }; // its type comes only with extra declarations
-	navigation.addEventListener("navigate", (event) => {
+	replace(sandbox, engine, "dispose", () => page.close);
+	const [own, outer] = [page, window].map((owner) => Reflect.get(owner, "navigation") as EventTarget); // its type comes only with extra declarations
+	own!.addEventListener("navigate", (event) => {
 		const { navigationType, destination, downloadRequest } = event as NavigateEvent;
 		if (destination.sameDocument || downloadRequest !== null) {
 			return;
@@ -87,6 +87,16 @@ export function keepWindow(sandbox: Sandbox): void {
 			editor.layout.console.warn(`The game tried to open ${destination.url}. It can't leave its page while it runs in the editor.`);
 		}
 	});
+	// In a page of its own, `top` is the game's window. Here it is the editor's, with all unsaved work.
+	const keepEditor = (event: Event) => {
+		if ((event as NavigateEvent).navigationType === "reload") {
+			event.preventDefault();
+			leave(control.restart);
+		}
+	};
+	outer!.addEventListener("navigate", keepEditor);
+	restore.push(() => outer!.removeEventListener("navigate", keepEditor));
+	replace(sandbox, window, "close", () => page.close);
 }
 
 interface NavigateEvent extends Event {
