@@ -47,7 +47,7 @@ const promised = `
 
 const source = fileURLToPath(new URL(".", import.meta.url));
 
-test("outside code gets every promised name ", async () => {
+test("outside code gets every promised name", async () => {
 	const { metafile } = await build({
 		absWorkingDir: source,
 		entryPoints: ["export.ts"],
@@ -57,7 +57,7 @@ test("outside code gets every promised name ", async () => {
 		bundle: true,
 		format: "esm",
 		packages: "external",
-		loader: { ".css": "empty", ".png": "empty", ".svg": "empty" },
+		loader: { ".css": "empty", ".html": "empty", ".png": "empty", ".svg": "empty" },
 		logLevel: "error",
 	});
 	const offered = new Set(Object.values(metafile.outputs).flatMap(({ exports }) => exports));
