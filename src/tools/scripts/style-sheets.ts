@@ -1,7 +1,7 @@
 import { dirname } from "node:path";
 import { build, type Plugin } from "esbuild";
 
-/** What begins beside the style sheet or in a package comes with it. The rest is for the game's own server, such as its public folder. */
+/** Leads to the files that lie beside the style sheet or in a package. All others are left to the game's server, which has a public folder. */
 const foundFiles: Plugin = {
 	name: "found-files",
 	setup({ onResolve, resolve }) {
