@@ -8,6 +8,7 @@ import { setTimeout } from "node:timers/promises";
 import { buildApplication } from "../scripts/build.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 import { findLongest, trace } from "./application/tasks.mjs";
+import { median } from "./median.mjs";
 
 /** An agent's end of the bridge: lines of JSON. */
 class Bridge {
@@ -138,7 +139,6 @@ export function main({ layout: { preview } }) {
 const makeNodes = (count) => `
 import { Tools, TransformNode } from "korvale";
 import { UniqueNumber } from "korvale-editor";
-import { median } from "./median.mjs";
 
 export async function main({ layout: { preview } }) {
 	for (let index = 0; index < ${count}; index++) {

@@ -9,12 +9,12 @@ import { chromium } from "playwright-core";
 import { build } from "vite";
 import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
+import { median } from "./median.mjs";
 
 const rounds = 5;
 /** A box with a light, as the manual of three.js begins. */
 const plainPage = `
 import { BoxGeometry, DirectionalLight, Mesh, MeshStandardMaterial, PerspectiveCamera, Scene, WebGLRenderer } from "three";
-import { median } from "./median.mjs";
 const renderer = new WebGLRenderer({ canvas: document.querySelector("canvas") });
 const camera = new PerspectiveCamera(60, 1, 0.1, 100);
 camera.position.z = 4;

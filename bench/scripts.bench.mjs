@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { build } from "esbuild";
+import { median } from "./median.mjs";
 
 const count = 200;
 
@@ -22,7 +23,6 @@ function writeProject(folder) {
 			join(folder, `src/script${index}.ts`),
 			`import { Vector3 } from "@korvale/core/Maths/math.vector";
 import { steer } from "steering";
-import { median } from "./median.mjs";
 ${index > 0 ? `import Before from "./script${index - 1}";` : ""}
 const visible = (_: object, _key: string) => {};
 export default class Script${index} ${index > 0 ? "extends Before " : ""}{
