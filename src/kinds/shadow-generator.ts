@@ -55,7 +55,13 @@ export const shadowGenerator: ObjectKind<ShadowGenerator> = {
 		folder: "shadowGenerators",
 		words: "shadow generator",
 		describe: (generator) => `shadow generator for light ${generator.getLight().name}`,
-		read: (record, { scene }) => readShadowGenerator(record, scene),
+		read(record, { scene, lists }) {
+			const known = lists.getLightById(record.lightId)?.getShadowGenerator(lists.getCameraById(record.cameraId));
+			if (known) {
+				throw new Error(`"${known.getLight().name}" has another one already, as after a merge. Remove one of the two files`);
+			}
+			return readShadowGenerator(record, scene);
+		},
 		write: writeShadowGenerator,
 	}),
 };

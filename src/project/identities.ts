@@ -23,6 +23,7 @@ export function separateIdentities(scene: Scene): void {
 		separate("id", listOwn(scene, name));
 	}
 	separate("uniqueId", listOwnNodes(scene));
+	separate("uniqueId", listOwn(scene, "animationGroups"));
 	separate(
 		"uniqueId",
 		listOwnMaterials(scene).filter((material) => !(material instanceof UnreadMaterial)),

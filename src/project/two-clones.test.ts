@@ -7,9 +7,11 @@ import {
 	type Geometry,
 	type Mesh,
 	MeshBuilder,
+	MultiMaterial,
 	type PlainRecord,
 	PointLight,
 	type Scene,
+	ShadowGenerator,
 	StandardMaterial,
 	Texture,
 	Vector3,
@@ -695,4 +697,41 @@ test("the viewport shows a colleague's fog, sky and image-based light after the 
 	pull(mine);
 	expect(await save()).toBe(true);
 	expect(trouble(lines)).toEqual([expect.stringMatching(/open the scene again to see it: config\.json$/)]);
+});
+
+test("what a colleague has replaced is there beside what was changed here: a renamed animation, and the shadows of a light", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const { scene, save } = await mine.open();
+	await theirs.edit((scene) => {
+		scene.animationGroups[0]!.name = "Their name";
+		scene.getLightById("sun")!.getShadowGenerator()!.dispose();
+		new ShadowGenerator(512, scene.getLightById("sun")!).id = "their-shadows";
+	});
+	scene.animationGroups[0]!.speedRatio = 3;
+	scene.getLightById("sun")!.getShadowGenerator()!.darkness = 0.5;
+	pull(mine);
+	expect(await save()).toBe(true);
+	const before = Object.keys(await readFolder());
+	const opened = await mine.open();
+	expect(trouble(opened.lines)).toEqual([expect.stringMatching(/their-shadows\.json": "Sun" has another one already/)]);
+	expect(await opened.save()).toBe(true);
+	expect(Object.keys(await readFolder()).filter((name) => name.startsWith("shadow"))).toEqual(
+		before.filter((name) => name.startsWith("shadow")),
+	);
+	const groups = (await mine.open()).scene.animationGroups;
+	expect(groups.map(({ name }) => name)).toContain("Their name");
+	expect(new Set(groups.map(({ uniqueId }) => uniqueId)).size).toBe(groups.length);
+});
+
+test("a save without an edit leaves the parts of a material in the order that a colleague has given them", async () => {
+	const [mine, theirs] = await startTwoClones((scene) => {
+		const material = new MultiMaterial("house", scene);
+		material.subMaterials = ["roof", "wall"].map((name) => new StandardMaterial(name, scene));
+		Object.assign(MeshBuilder.CreateBox("house", {}, scene), { id: "house", material });
+	});
+	const { save } = await mine.open();
+	await theirs.edit((scene) => void (scene.getMeshById("house")!.material as MultiMaterial).subMaterials.reverse());
+	pull(mine);
+	expect(await save()).toBe(true);
+	expect(mine.git("diff")).toBe("");
 });

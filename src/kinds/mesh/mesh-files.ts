@@ -37,12 +37,12 @@ function findSavedMeshes(scene: Scene): Mesh[] {
 
 class MeshSaver implements ObjectSaver<Mesh> {
 	private readonly _geometries: GeometryFiles;
-	private readonly _materials: ReadonlySet<Material>;
+	/** By `uniqueId`. */
+	private readonly _materials: ReadonlyMap<unknown, Material>;
 	/** As all files say them. */
 	private readonly _records = new Map<Material, PlainRecord>();
-	private readonly _materialTexts = new Map<Material, string>();
+	private readonly _materialTexts = new Map<PlainRecord, string>();
 	private readonly _ends = new Map<Material | null, Uint8Array>();
-	private readonly _byNumber: ReadonlyMap<number, Material>;
 	/** Materials in files that others haven't changed. */
 	private readonly _safe: ReadonlySet<Material | null>;
 
@@ -51,8 +51,8 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		scene: Scene,
 	) {
 		this._geometries = new GeometryFiles(_writer);
-		this._materials = new Set(listShownMaterials(scene).filter((material) => material !== scene.defaultMaterial));
-		this._byNumber = new Map([...this._materials].map((material) => [material.uniqueId, material]));
+		const materials = listShownMaterials(scene).filter((material) => material !== scene.defaultMaterial);
+		this._materials = new Map(materials.map((material) => [material.uniqueId, material]));
 		const isSafe = (mesh: Mesh) => !isCollisionMesh(mesh) && _writer.isStored(`meshes/${mesh.id}.json`);
 		this._safe = new Set(
 			findSavedMeshes(scene)
@@ -114,7 +114,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 			// Saved as a plain mesh, which the reader turns back into a collision mesh.
 			record.type = "Mesh";
 		}
-		if (isCollider || !mesh.material || !this._materials.has(mesh.material)) {
+		if (isCollider || !mesh.material || !this._materials.has(mesh.material.uniqueId)) {
 			delete record.materialId;
 			delete record.materialUniqueId;
 		}
@@ -140,31 +140,26 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	private _getEnd(material: Material | null): Uint8Array {
 		let end = this._ends.get(material);
 		if (!end) {
-			end = toFileEnd(this._collectMaterials(material, (part) => this._getMaterialText(part)));
+			const { materials, multiMaterials } = collectMaterials(material?.uniqueId, (uniqueId) => this._findRecord(uniqueId));
+			const toText = (record: PlainRecord) => this._getMaterialText(record);
+			end = toFileEnd({ materials: materials.map(toText), multiMaterials: multiMaterials.map(toText) });
 			this._ends.set(material, end);
 		}
 		return end;
 	}
 
-	/** Adds the materials of the merged meshes to a file. Materials that others have assigned come from their version. */
-	private _dress(master: Mesh, file: PlainRecord, theirs: PlainRecord) {
+	/** Adds the material of the merged mesh to its file. One that others have assigned comes from their version. */
+	private _dress({ material }: Mesh, file: PlainRecord, theirs: PlainRecord) {
 		if (file.isCollisionMesh) {
 			return { record: file, contested: [] };
 		}
-		const { material } = master;
-		const [mesh, ...others]: PlainRecord[] = file.meshes;
+		const [mesh]: PlainRecord[] = file.meshes;
 		const isContested = material !== null && mesh!.materialUniqueId !== material.uniqueId && this._isLastCopy(material);
-		const worn = isContested ? { ...mesh, materialId: material.id, materialUniqueId: material.uniqueId } : mesh!;
+		const dressed = isContested ? { ...mesh, materialId: material.id, materialUniqueId: material.uniqueId } : mesh!;
 		const known: PlainRecord[] = [...(theirs.materials ?? []), ...(theirs.multiMaterials ?? [])];
-		const find = (uniqueId: number): PlainRecord[] => {
-			const own = this._byNumber.get(uniqueId);
-			return own ? [this._getRecord(own)] : known.filter((record) => record.uniqueId === uniqueId);
-		};
-		const roots = [worn, ...others].flatMap(({ materialUniqueId }) => find(materialUniqueId));
-		const multiMaterials = roots.filter(({ materialsUniqueIds }) => materialsUniqueIds);
-		const parts = multiMaterials.flatMap(({ materialsUniqueIds }) => (materialsUniqueIds as number[]).flatMap(find));
-		const materials = [...new Set([...roots.filter((record) => !multiMaterials.includes(record)), ...parts])];
-		return { record: { ...file, meshes: [worn, ...others], materials, multiMaterials }, contested: isContested ? [["material"]] : [] };
+		const find = (uniqueId: unknown) => this._findRecord(uniqueId) ?? known.find((record) => record.uniqueId === uniqueId);
+		const record = { ...file, meshes: [dressed], ...collectMaterials(dressed.materialUniqueId, find) };
+		return { record, contested: isContested ? [["material"]] : [] };
 	}
 
 	/** Whether a material was edited here, and would only exist in this file. */
@@ -175,24 +170,15 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		return !this._safe.has(material) && (isMultiMaterial(material) ? [material, ...material.subMaterials] : [material]).some(isEdited);
 	}
 
-	private _collectMaterials(
-		material: Material | null,
-		getText: (material: Material) => string,
-	): { materials: string[]; multiMaterials: string[] } {
-		if (!material || !this._materials.has(material)) {
-			return { materials: [], multiMaterials: [] };
-		}
-		if (!isMultiMaterial(material)) {
-			return { materials: [getText(material)], multiMaterials: [] };
-		}
-		const parts = new Set(material.subMaterials.filter((part) => part !== null && this._materials.has(part)) as Material[]);
-		return { materials: [...parts].map(getText), multiMaterials: [getText(material)] };
+	private _getMaterialText(record: PlainRecord): string {
+		const text = this._materialTexts.get(record) ?? toElementText(record);
+		this._materialTexts.set(record, text);
+		return text;
 	}
 
-	private _getMaterialText(material: Material): string {
-		const text = this._materialTexts.get(material) ?? toElementText(this._getRecord(material));
-		this._materialTexts.set(material, text);
-		return text;
+	private _findRecord(uniqueId: unknown): PlainRecord | undefined {
+		const material = this._materials.get(uniqueId);
+		return material && this._getRecord(material);
 	}
 
 	private _getRecord(material: Material): PlainRecord {
@@ -207,6 +193,16 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		}
 		return record;
 	}
+}
+
+/** The material of a mesh as its file holds it, with the parts of a multi-material. */
+function collectMaterials(uniqueId: unknown, find: (uniqueId: unknown) => PlainRecord | undefined) {
+	const material = find(uniqueId);
+	const parts: unknown[] | undefined = material?.materialsUniqueIds;
+	if (!material || !parts) {
+		return { materials: material ? [material] : [], multiMaterials: [] };
+	}
+	return { materials: [...new Set(parts.flatMap((part) => find(part) ?? []))], multiMaterials: [material] };
 }
 
 /** Skips numbers of levels that could not be read and whose files still exist. */

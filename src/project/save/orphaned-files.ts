@@ -1,3 +1,4 @@
+import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { SceneFiles } from "../scene-files.ts";
@@ -98,7 +99,7 @@ async function findNeeded(scenePath: string, staying: string[], leaving: string[
 }
 
 /** The missing end of an incomplete file may have contained references. A file with git's conflict marks is complete. */
-const isCutOff = (text: string | null) => text === null || !/}$|^>{7} .*$/m.test(text.trimEnd().slice(-200));
+const isCutOff = (text: string | null) => text === null || !chooseFirstVersion(text).trimEnd().endsWith("}");
 
 /** Null for files that can't be read. */
 async function readTexts(scenePath: string, names: string[]): Promise<(string | null)[]> {

@@ -50,9 +50,8 @@ export class OthersVersions {
 	private readonly _outdated = new Set<string>();
 	/** Changed materials, by `uniqueId`. */
 	private readonly _materials = new Map<number, PlainRecord>();
-	/** Materials with conflicting values, and materials with changes that this window doesn't show. */
-	private readonly _contested = new Map<number, string>();
-	private readonly _hidden = new Set<number>();
+	/** What to tell of merged materials. Each is told once, and not for each file that contains it. */
+	private readonly _materialNews = new Map<number, Pick<MergedFile, "contested" | "isShown">>();
 	private _isDataChanged = false;
 	readonly assetCopies: AssetCopies = new Map();
 	/** Digests of the data files that this save wants to write. */
@@ -130,12 +129,10 @@ export class OthersVersions {
 		const { value, conflicts } = merge({ before: known?.ours, theirs, ours });
 		const stored = value as PlainRecord; // merging records gives a record
 		this.assetCopies.set(uniqueId, { ours, stored });
-		if (conflicts.length > 0) {
-			this._contested.set(uniqueId, nameValues(conflicts));
-		}
-		if (!isSame(ours, stored)) {
-			this._hidden.add(uniqueId);
-		}
+		this._materialNews.set(uniqueId, {
+			contested: conflicts.length > 0 ? nameValues(conflicts) : null,
+			isShown: isSame(ours, stored),
+		});
 		return stored;
 	}
 
@@ -202,17 +199,15 @@ export class OthersVersions {
 			const contested = this.areSettingsDamaged ? "" : isChanged && conflicts.length > 0 ? nameValues(conflicts) : null;
 			return { contested, isShown: !isChanged || isSame(withoutNulls(ours), withoutNulls(keepOrder(ours, shown)), untold) };
 		}
-		// Report the conflicts of a material only once, and not for each file that contains it.
-		const numbers = listMaterials(merged).map(({ uniqueId }) => uniqueId);
-		const inMaterials = numbers.flatMap((uniqueId) => this._contested.get(uniqueId) ?? []);
-		const areMaterialsShown = numbers.filter((uniqueId) => this._hidden.delete(uniqueId)).length === 0;
-		for (const uniqueId of numbers) {
-			this._contested.delete(uniqueId);
-		}
-		const values = [...(conflicts.length > 0 ? [nameValues(conflicts)] : []), ...inMaterials];
+		const materials = listMaterials(merged).flatMap(({ uniqueId }) => {
+			const news = this._materialNews.get(uniqueId);
+			this._materialNews.delete(uniqueId);
+			return news ?? [];
+		});
+		const values = [...(conflicts.length > 0 ? [nameValues(conflicts)] : []), ...materials.flatMap(({ contested }) => contested ?? [])];
 		return {
 			contested: isChanged && values.length > 0 ? values.join(", ") : null,
-			isShown: areMaterialsShown && isSame(ours, withoutMaterials(merged), untold),
+			isShown: materials.every(({ isShown }) => isShown) && isSame(ours, withoutMaterials(merged), untold),
 		};
 	}
 }

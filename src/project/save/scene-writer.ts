@@ -13,7 +13,7 @@ import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, standingFiles } from "../scene-folder.ts";
 import { findOrphanedFiles } from "./orphaned-files.ts";
 import { OthersVersions, toText } from "./others-versions.ts";
-import { describeExternalChanges, describeFiles, reportEmptiedFolder, reportExternalChanges } from "./report-external-changes.ts";
+import { describeNews, type FileNews, reportEmptiedFolder, reportNews } from "./report-external-changes.ts";
 import { settingsName } from "./settings.ts";
 
 const writesAtOnce = 32;
@@ -26,13 +26,20 @@ function endsAll(error: unknown): error is Error {
 	return error instanceof NothingWritableError || /^(ENOSPC|EDQUOT|EROFS)\b/.test(code ?? message);
 }
 
-/** Counts once the staged files are in place. */
-interface KnownFile {
+/** What the window knows of a file once the staged ones are in place. */
+interface SavedFile {
 	/** What this window says, and its digest. Data is known by that alone. */
 	text?: FileText;
 	digest: number;
 	/** Of the file, which may also hold what others have changed; null where it is gone. */
 	onDisk: number | null;
+	/** The file has something that this window doesn't show: it stays as others have left it, or is joined with what was changed here. */
+	hidden?: "left" | "joined";
+	/** As in `MergedFile`. */
+	contested: string | null;
+	/** It replaces a version by others. */
+	isForeign?: boolean;
+	onStored?: () => void;
 }
 
 /**
@@ -48,19 +55,12 @@ export class SceneWriter implements SceneSaving {
 	private readonly _transaction: FolderTransaction;
 	private readonly _running = new Set<Promise<void>>();
 	private _changes!: ExternalChanges;
-	private readonly _known = new Map<string, KnownFile>();
-	private readonly _onStored = new Map<string, () => void>();
-	private readonly _foreign = new Set<string>();
+	private readonly _saved = new Map<string, SavedFile>();
 	/** Their previous versions stay. */
 	private readonly _failed = new Set<string>();
 	/** Writes data that others have changed or removed, and nobody here. */
 	private readonly _leftData = new Map<string, () => Promise<void>>();
 	private readonly _others: OthersVersions;
-	/** Files with something that this window doesn't show: as others have left them, and with something of both. */
-	private readonly _left = new Set<string>();
-	private readonly _joined = new Set<string>();
-	/** By file: names of values that both have changed. */
-	private readonly _contested = new Map<string, string>();
 	private _endsAll: Error | null = null;
 	private _wasEmptied = false;
 
@@ -154,7 +154,7 @@ export class SceneWriter implements SceneSaving {
 			const digest = digestPieces(text);
 			if (this.files.digests.get(name) === digest && this.isStored(name) && !this._others.isConcerned(name, text)) {
 				if (this.files.hasMoves) {
-					this._known.set(name, { text, digest, onDisk: digest });
+					this._saved.set(name, { text, digest, onDisk: digest, contested: null });
 				}
 				return;
 			}
@@ -178,18 +178,16 @@ export class SceneWriter implements SceneSaving {
 			this._failed.add(name);
 			return;
 		}
+		const saved: Omit<SavedFile, "onDisk"> = { text, digest, contested: merged.contested };
 		if (!merged.isShown) {
-			(merged.text === null ? this._left : this._joined).add(name);
+			saved.hidden = merged.text === null ? "left" : "joined";
 		}
 		if (merged.text === null) {
-			this._known.set(name, { text, digest, onDisk: (theirs.has(name) ? theirs : digests).get(name) ?? null });
-			return;
+			this._saved.set(name, { ...saved, onDisk: (theirs.has(name) ? theirs : digests).get(name) ?? null });
+		} else {
+			const content = toText(merged.text);
+			await this._stage(name, content, { ...saved, onDisk: digestText(content) });
 		}
-		if (merged.contested !== null) {
-			this._contested.set(name, merged.contested);
-		}
-		const content = toText(merged.text);
-		await this._stage(name, content, { text, digest, onDisk: digestText(content) }, merged.contested !== null);
 	}
 
 	/** Writes data that other files need. `onStored` runs when they are in the folder for good. */
@@ -200,12 +198,8 @@ export class SceneWriter implements SceneSaving {
 			this._others.ownData.set(name, digest);
 			const { theirs, digests } = this.files;
 			const isLeft = theirs.has(name) && digests.get(name) === digest;
-			const store = async () => {
-				if (digests.get(name) !== digest || !this.isStored(name)) {
-					await this._stage(name, bytes, { digest, onDisk: digest }, theirs.has(name) && !isLeft);
-				}
-				this._onStored.set(name, onStored);
-			};
+			const contested = theirs.has(name) && !isLeft ? "" : null;
+			const store = () => this._stage(name, bytes, { digest, onDisk: digest, contested, onStored });
 			if (isLeft) {
 				this._leftData.set(name, store);
 			} else {
@@ -233,27 +227,23 @@ export class SceneWriter implements SceneSaving {
 		await this.settle();
 		const { present } = this._changes;
 		const unwanted = [...present.keys()].filter((name) => !this.savedFiles.has(name) && !standingFiles.has(name));
-		const staying = [...this._left, ...this._joined, ...this._failed];
+		const hidden = [...this._saved].flatMap(([name, { hidden }]) => (hidden ? [name] : []));
+		const staying = [...hidden, ...this._failed];
 		const orphaned = await findOrphanedFiles(this.scenePath, unwanted, this.files, staying, (name) => this._others.hasEdited(name));
-		// Of all damaged files, saves replace only this one.
-		const isUnread = (name: string) => name === settingsName && this._others.areSettingsDamaged;
-		const news = new Set([...this._changes.changed, ...this._changes.gone]);
-		const met = {
-			left: [...this._left].filter((name) => news.has(name)),
-			joined: [...this._joined].filter((name) => news.has(name) && !this._foreign.has(name)),
-			replaced: [...[...this._foreign].filter((name) => !isUnread(name)), ...orphaned.contested],
-			unreadable: [...this._foreign].filter(isUnread),
-			added: orphaned.added,
-			dropped: orphaned.foreign,
-			restored: [],
-		};
-		const report = await describeExternalChanges(this.scenePath, met, this._contested);
-		const removed = [...orphaned.removed, ...orphaned.contested, ...orphaned.foreign];
-		const foreign = new Set([...this._foreign, ...orphaned.contested, ...orphaned.foreign]);
-		const { written, failures, overtaken } = await this._transaction.commit(present, removed, foreign);
-		report.replaced.push(...(await describeFiles(this.scenePath, overtaken)));
-		const restored = [...this._contested.keys()].filter((name) => this._changes.gone.includes(name));
-		report.restored.push(...(await describeFiles(this.scenePath, restored)));
+		const toNews = (kind: FileNews["kind"], names: string[]) => names.map((name): FileNews => ({ kind, name }));
+		const met = this._listNews();
+		const news = await describeNews(this.scenePath, [
+			...met.filter(({ kind }) => kind !== "restored"),
+			...toNews("replaced", orphaned.contested),
+			...toNews("added", orphaned.added),
+			...toNews("dropped", orphaned.foreign),
+		]);
+		const trashed = [...orphaned.contested, ...orphaned.foreign];
+		const removed = [...orphaned.removed, ...trashed];
+		const foreign = [...this._saved].flatMap(([name, { isForeign }]) => (isForeign ? [name] : []));
+		const { written, failures, overtaken } = await this._transaction.commit(present, removed, new Set([...foreign, ...trashed]));
+		const restored = met.filter(({ kind }) => kind === "restored");
+		news.push(...(await describeNews(this.scenePath, [...restored, ...toNews("replaced", overtaken)])));
 		for (const [name, error] of failures) {
 			if (orphaned.foreign.includes(name)) {
 				this._editor.layout.console.warn(`Not part of the scene, but can't be moved to the trash: ${name}`);
@@ -263,10 +253,28 @@ export class SceneWriter implements SceneSaving {
 			}
 		}
 		this._remember(written, removed, orphaned.added);
-		reportExternalChanges(this._editor, report, failures);
+		reportNews(
+			this._editor,
+			news.filter(({ name }) => !failures.has(name)),
+		);
 		if (this._wasEmptied) {
 			reportEmptiedFolder(this._editor);
 		}
+	}
+
+	/** What others have made of saved files since the last save. */
+	private _listNews(): FileNews[] {
+		const gone = new Set(this._changes.gone);
+		const changed = new Set(this._changes.changed);
+		return [...this._saved].flatMap(([name, { hidden, contested, isForeign }]): FileNews[] => {
+			if (isForeign) {
+				// Of all damaged files, saves replace only this one.
+				const isUnread = name === settingsName && this._others.areSettingsDamaged;
+				return [{ kind: isUnread ? "unreadable" : "replaced", name, contested }];
+			}
+			const kind = gone.has(name) && contested !== null ? "restored" : hidden;
+			return kind && (gone.has(name) || changed.has(name)) ? [{ kind, name, contested }] : [];
+		});
 	}
 
 	async close(): Promise<void> {
@@ -286,7 +294,7 @@ export class SceneWriter implements SceneSaving {
 		}
 	}
 
-	private async _stage(name: string, content: string | Uint8Array, known: KnownFile, isContested: boolean) {
+	private async _stage(name: string, content: string | Uint8Array, saved: SavedFile) {
 		if (this._endsAll) {
 			return;
 		}
@@ -295,8 +303,8 @@ export class SceneWriter implements SceneSaving {
 			const path = paths.join(this.scenePath, name);
 			const [present, status] = await Promise.all([files.read(path).catch(() => null), files.stat(path)]);
 			const presentDigest = present && digestFile(name, present);
-			if (presentDigest === known.onDisk) {
-				this._known.set(name, known);
+			if (presentDigest === saved.onDisk) {
+				this._saved.set(name, saved);
 				return;
 			}
 			if (status?.isReadOnly) {
@@ -305,30 +313,24 @@ export class SceneWriter implements SceneSaving {
 			const { theirs, digests, kept } = this.files;
 			// What was never read here may be anybody's work.
 			const isKnown = presentDigest === (theirs.has(name) ? theirs.get(name) : digests.get(name)) && !kept.has(name);
-			isForeign = status !== null && !isMergedDecalFile(name) && (isContested || !isKnown);
+			isForeign = status !== null && !isMergedDecalFile(name) && (saved.contested !== null || !isKnown);
 		}
 		await this._transaction.stage(name, content);
-		this._known.set(name, known);
 		// Only now: without something to replace it with, the other version must stay.
-		if (isForeign) {
-			this._foreign.add(name);
-		}
+		this._saved.set(name, { ...saved, isForeign });
 	}
 
 	private _fail(name: string, message: string, error: unknown) {
 		this._failed.add(name);
-		this._known.delete(name);
-		this._onStored.delete(name);
+		this._saved.delete(name);
 		this.report(message, error);
 	}
 
 	/** What could not be removed is still ours, and goes with the next save. */
 	private _remember(written: ReadonlyMap<string, FileInfo>, removed: string[], added: string[]) {
 		const { files } = this;
-		for (const onStored of this._onStored.values()) {
-			onStored();
-		}
-		for (const [name, { text, digest, onDisk }] of this._known) {
+		for (const [name, { text, digest, onDisk, hidden, onStored }] of this._saved) {
+			onStored?.();
 			// The scene says only a part of what its settings hold.
 			files.digests.set(name, name === settingsName ? onDisk! : digest);
 			if (text) {
@@ -338,7 +340,7 @@ export class SceneWriter implements SceneSaving {
 				files.own.add(name);
 				files.kept.delete(name);
 			}
-			if (onDisk !== files.digests.get(name) || this._left.has(name) || this._joined.has(name)) {
+			if (onDisk !== files.digests.get(name) || hidden) {
 				files.theirs.set(name, onDisk);
 			} else {
 				files.theirs.delete(name);
