@@ -17,7 +17,7 @@ import { InstancedMesh } from "./instancedMesh.ts";
 import { type LevelOfDetail, LevelsOfDetail } from "./levelsOfDetail.ts";
 import { type MergeOptions, mergeMeshes } from "./mergeMeshes.ts";
 import { parseMesh, serializeMesh } from "./meshRecord.ts";
-import { type SimplificationLevel, simplifyMesh } from "./simplification/simplifyMesh.ts";
+import type { SimplificationLevel } from "./simplification/simplifyMesh.ts";
 import type { MorphTargetManager } from "./skeleton/morphTargetManager.ts";
 import type { Skeleton } from "./skeleton/skeleton.ts";
 import { SubMesh } from "./subMesh.ts";
@@ -474,8 +474,9 @@ export class Mesh extends AbstractMesh {
 	}
 
 	/** Creates a simplified mesh for each level, by edge collapses with the smallest error. Doesn't block the page. */
-	simplify(levels: SimplificationLevel[], onSuccess?: (mesh: Mesh, level: number) => void): Promise<void> {
-		return simplifyMesh(this, levels, onSuccess);
+	async simplify(levels: SimplificationLevel[], onSuccess?: (mesh: Mesh, level: number) => void): Promise<void> {
+		const { simplifyMesh } = await import("./simplification/simplifyMesh.ts");
+		await simplifyMesh(this, levels, onSuccess);
 	}
 
 	/** Merges meshes into one, at their positions in world space. Null when none of them has vertices. */

@@ -4,8 +4,8 @@ import { sceneServices } from "../scene/services.ts";
 import { getPhysicsBodies, type PhysicsBody, type SimulatedBody } from "./physicsBody.ts";
 import { getPhysicsJoints } from "./physicsJoint.ts";
 import { getRagdolls } from "./ragdoll.ts";
-import { getPhysicsLibrary, startPhysics } from "./simulation/library.ts";
-import { Simulation } from "./simulation/simulation.ts";
+import { createSimulation, startPhysics } from "./simulation/library.ts";
+import type { Simulation } from "./simulation/simulation.ts";
 
 /** Limits for all bodies of a scene. */
 export class PhysicsPlugin {
@@ -66,12 +66,9 @@ export class PhysicsEngine {
 	}
 
 	private _start(): Simulation | null {
-		const library = getPhysicsLibrary();
-		if (!library) {
+		this._simulation ??= createSimulation(this._plugin);
+		if (!this._simulation) {
 			this._loading ??= startPhysics().catch((error) => console.error("Physics could not be started, so bodies don't move.", error));
-		}
-		if (!this._simulation && library) {
-			this._simulation = new Simulation(library, this._plugin);
 		}
 		return this._simulation;
 	}
