@@ -76,9 +76,8 @@ export async function generateTileCache(
 			if (countTiles(plan) > maxTiles && hasMoreTiles(positions, ground, plan.grid, maxTiles)) {
 				throw tooManyTiles();
 			}
-			await slices.yieldIfDue();
 		}
-		const lists = getTilesTriangles(positions, indices, plan.grid);
+		const lists = await getTilesTriangles(positions, indices, plan.grid, slices);
 		await slices.yieldIfDue();
 		const { tileCache, compressor } = createTileCache(plan, navMeshGeneratorConfig);
 		const ends = [() => tileCache.destroy()];

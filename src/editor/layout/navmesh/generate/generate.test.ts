@@ -3,6 +3,7 @@ import * as generators from "@recast-navigation/generators";
 import { type AbstractMesh, Matrix, type Mesh, MeshBuilder, NullEngine, Quaternion, Scene, TransformNode, Vector3 } from "korvale";
 import { type MeshInWorld, measureObstacle, type NavigationParameters, NavigationPlugin, toObstacleShape } from "korvale-addons";
 import { beforeAll, describe, expect, test } from "vitest";
+import { Slices } from "../../../../tools/slices.ts";
 import { getStaticMeshes } from "../meshes.ts";
 import { generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate-nav-mesh.ts";
 import { generateTileCache } from "./generate-tile-cache.ts";
@@ -104,12 +105,12 @@ describe("the generator", () => {
 		expect(planTileCache({ cs: 1 }, size)).toMatchObject({ maxTiles: 16384, maxPolys: 256 });
 	});
 
-	test("gives each tile the triangles that reach it or its border", () => {
+	test("gives each tile the triangles that reach it or its border", async () => {
 		const grid = { origin: [0, 0, 0] as const, width: 3, height: 1, tileWorldSize: 10, borderWorldSize: 1 };
 		const triangle = (x: number) => [x, 0, 5, x + 0.5, 0, 5, x, 0, 6];
 		const positions = [triangle(5), triangle(10.5), triangle(-50), triangle(25)].flat();
 		const indices = positions.map((_, index) => index).slice(0, 12);
-		const { offsets, triangles, maxTileTrianglesCount } = getTilesTriangles(positions, indices, grid);
+		const { offsets, triangles, maxTileTrianglesCount } = await getTilesTriangles(positions, indices, grid, new Slices(50));
 		expect([[...offsets], [...triangles], maxTileTrianglesCount]).toEqual([[0, 2, 3, 4], [0, 1, 1, 3], 2]);
 	});
 

@@ -1,6 +1,8 @@
 // Assigns triangles to the tiles of a navigation mesh. Instead of one list for each tile, this fills a single array in two passes
 // over the triangles, because a level can have a million triangles and thousands of tiles.
 
+import type { Slices } from "../../../../tools/slices.ts";
+
 export interface TileGrid {
 	/** Its lowest corner: x, y, z. */
 	origin: readonly [number, number, number];
@@ -21,15 +23,22 @@ export interface TilesTriangles {
 	maxTileTrianglesCount: number;
 }
 
+/** Triangles between two looks at the clock. */
+const trianglesPerCheck = 20_000;
+
 /** Calls `visit` for each tile that the bounding rectangle of a triangle overlaps. */
-function visitTiles(
+async function visitTiles(
 	positions: ArrayLike<number>,
 	indices: ArrayLike<number>,
 	{ origin, width, height, tileWorldSize, borderWorldSize }: TileGrid,
+	slices: Slices,
 	visit: (tile: number, triangle: number) => void,
-): void {
+): Promise<void> {
 	const [originX, , originZ] = origin;
 	for (let triangle = 0; triangle * 3 + 2 < indices.length; triangle++) {
+		if (triangle % trianglesPerCheck === 0) {
+			await slices.yieldIfDue();
+		}
 		const a = indices[triangle * 3]! * 3;
 		const b = indices[triangle * 3 + 1]! * 3;
 		const c = indices[triangle * 3 + 2]! * 3;
@@ -49,9 +58,14 @@ function visitTiles(
 	}
 }
 
-export function getTilesTriangles(positions: ArrayLike<number>, indices: ArrayLike<number>, grid: TileGrid): TilesTriangles {
+export async function getTilesTriangles(
+	positions: ArrayLike<number>,
+	indices: ArrayLike<number>,
+	grid: TileGrid,
+	slices: Slices,
+): Promise<TilesTriangles> {
 	const offsets = new Uint32Array(grid.width * grid.height + 1);
-	visitTiles(positions, indices, grid, (tile) => {
+	await visitTiles(positions, indices, grid, slices, (tile) => {
 		offsets[tile + 1]!++;
 	});
 	let maxTileTrianglesCount = 0;
@@ -61,7 +75,7 @@ export function getTilesTriangles(positions: ArrayLike<number>, indices: ArrayLi
 	}
 	const triangles = new Uint32Array(offsets.at(-1)!);
 	const next = offsets.slice(0, -1);
-	visitTiles(positions, indices, grid, (tile, triangle) => {
+	await visitTiles(positions, indices, grid, slices, (tile, triangle) => {
 		triangles[next[tile]!++] = triangle;
 	});
 	return { offsets, triangles, maxTileTrianglesCount };
