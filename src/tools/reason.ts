@@ -34,6 +34,16 @@ export function reasonOf(error: unknown): string {
 /** Nothing there, in contrast to a disk that doesn't answer: what can't be read must never count as empty. */
 export const isMissing = (error: unknown): boolean => (error as { code?: string } | null | undefined)?.code === "ENOENT";
 
+/** Handles the error of a read: gives `value` for what is missing, and throws all others. */
+export const ifMissing =
+	<T>(value: T) =>
+	(error: unknown): T => {
+		if (isMissing(error)) {
+			return value;
+		}
+		throw error;
+	};
+
 /** A line of a call stack that lies in a file: those of the editor itself lie on its server. */
 const stackLocation = /(?:at |\()((?:\/|[a-z]:[\\/])[^:()]+:\d+):\d+/i;
 

@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { PackOptions } from "korvale-editor-cli";
 import { temporaryDirectoryName } from "../../tools/project.ts";
+import { readNote, removeNote, writeNote } from "../notes.ts";
 import { findScenes } from "../pack/find-scenes.ts";
 import { type ExportedScene, getExportedName, getExportFolder, getGamePath, removeExportedScene } from "./exported-scene.ts";
 import { digestStates, FileStates, readRecord, type SourceStates, toState } from "./file-states.ts";
@@ -22,8 +23,7 @@ interface GameNote extends SourceStates {
 	isComplete: boolean;
 }
 
-const getNotesFolder = (projectFolder: string) => paths.join(projectFolder, temporaryDirectoryName, "games");
-const getNotePath = (projectFolder: string, name: string) => paths.join(getNotesFolder(projectFolder), `${name}.json`);
+const getNoteName = (game: string) => `games/${game}`;
 
 async function describeGame(projectFolder: string, scenePath: string, extracted: readonly string[]): Promise<number> {
 	const folder = getExportFolder(projectFolder);
@@ -57,18 +57,15 @@ export async function noteGame(
 		merging: describeMerging(merging),
 		isComplete,
 	};
-	await writeNote(projectFolder, name, note);
-}
-
-async function writeNote(projectFolder: string, name: string, note: GameNote): Promise<void> {
-	await files.createFolder(getNotesFolder(projectFolder));
-	await files.write(getNotePath(projectFolder, name), JSON.stringify(note));
+	await writeNote(projectFolder, getNoteName(name), note);
 }
 
 /** By the names of games. */
 async function readNotes(projectFolder: string): Promise<Map<string, GameNote>> {
-	const names = [...(await listFiles(getNotesFolder(projectFolder))).keys()].map((file) => file.replace(/\.json$/, ""));
-	const notes = await Promise.all(names.map((name) => readRecord<GameNote>(getNotePath(projectFolder, name))));
+	const names = [...(await listFiles(paths.join(projectFolder, temporaryDirectoryName, "games"))).keys()].map((file) =>
+		file.replace(/\.json$/, ""),
+	);
+	const notes = await Promise.all(names.map((name) => readNote<GameNote>(projectFolder, getNoteName(name))));
 	return new Map(names.flatMap((name, index) => (notes[index] ? [[name, notes[index]]] : [])));
 }
 
@@ -83,12 +80,7 @@ export async function removeGoneGames(projectFolder: string, present: readonly s
 }
 
 /** Makes the game count as outdated, for instance because its files contain changes that the exporting window didn't show. */
-export async function forgetGame(projectFolder: string, name: string): Promise<void> {
-	const path = getNotePath(projectFolder, name);
-	if (await files.exists(path)) {
-		await files.remove(path);
-	}
-}
+export const forgetGame = (projectFolder: string, name: string): Promise<void> => removeNote(projectFolder, getNoteName(name));
 
 /** By the names of games: the scenes from which they must be made anew. */
 type OutdatedGames = ReadonlyMap<string, string>;
@@ -115,7 +107,7 @@ export async function keepGames(projectFolder: string): Promise<{ note: FileStat
 				if (!games.has(name) && JSON.stringify(present.get(name)) === JSON.stringify(note)) {
 					const scenePath = paths.join(projectFolder, note.scenePath);
 					const { scenes, shared } = await states.describe(scenePath);
-					await writeNote(projectFolder, name, {
+					await writeNote(projectFolder, getNoteName(name), {
 						...note,
 						scenes,
 						shared,
@@ -148,7 +140,7 @@ async function compareGames(states: FileStates, options?: PackOptions): Promise<
 
 async function isOutdated(states: FileStates, name: string, scenePath: string, options?: PackOptions): Promise<boolean> {
 	const { projectFolder } = states;
-	const note = await readRecord<GameNote>(getNotePath(projectFolder, name));
+	const note = await readNote<GameNote>(projectFolder, getNoteName(name));
 	if (!note) {
 		return true;
 	}

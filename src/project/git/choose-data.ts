@@ -40,9 +40,8 @@ async function readSizes(projectFolder: string, names: string[]): Promise<Map<st
 /** The files of scenes that refer to any of these data files. */
 async function findRecords(projectFolder: string, data: string[]): Promise<string[]> {
 	const search = ["grep", "--files-with-matches", "-z", "--fixed-strings", "-f", "-", "--", "*.json"];
-	const found =
-		data.length > 0 && (await runGit(projectFolder, search, data.map((name) => paths.basename(name)).join("\n")).catch(() => "")); // it fails when there is none
-	return found ? found.split("\0").filter(findPackage) : [];
+	const found = await runGit(projectFolder, search, data.map((name) => paths.basename(name)).join("\n")).catch(() => ""); // it fails when there is none
+	return found.split("\0").filter(findPackage);
 }
 
 /** Restores data files whose size doesn't match their records from the commit in which it does. Replaced files go to the trash. */
@@ -50,25 +49,17 @@ export async function chooseData(projectFolder: string, unmerged: ReadonlyMap<st
 	const inScenes = [...unmerged].filter(([name]) => isAsset(findPackage(name) ?? "", "scene"));
 	const contested = inScenes.flatMap(([name, { ours, theirs }]) => (isData(name) && ours && theirs ? [name] : []));
 	const removed = inScenes.flatMap(([name, { ours, theirs }]) => (!isData(name) && !(ours && theirs) ? [name] : []));
-	const sizes = [...(await readSizes(projectFolder, [...removed, ...(await findRecords(projectFolder, contested))]))];
-	const statuses = await Promise.all(sizes.map(([name]) => files.stat(paths.join(projectFolder, name))));
-	const wrong = sizes.filter(([name, fitting], index) => {
-		const status = statuses[index];
-		return !status || (contested.includes(name) && !fitting.has(status.size));
-	});
-	const candidates = wrong.flatMap(([name, fitting]) => sources.map((source) => ({ name, fitting, source })));
-	if (candidates.length === 0) {
-		return;
-	}
-	const objects = candidates.map(({ name, source }) => `${source}:./${name}`).join("\n");
-	const found = (await runGit(projectFolder, ["cat-file", "--batch-check=%(objectsize)"], objects)).split("\n");
-	const chosen = new Map(
-		candidates.flatMap(({ name, fitting, source }, index) => (fitting.has(Number(found[index])) ? [[name, source]] : [])),
-	);
-	for (const [name, source] of chosen) {
-		const path = paths.join(projectFolder, name!);
-		if (!(await files.exists(path)) || system.trash([path])) {
-			await runGit(projectFolder, ["restore", "--worktree", `--source=${source}`, "--", name!]);
+	for (const [name, fitting] of await readSizes(projectFolder, [...removed, ...(await findRecords(projectFolder, contested))])) {
+		const path = paths.join(projectFolder, name);
+		const status = await files.stat(path);
+		if (status && (fitting.has(status.size) || !contested.includes(name))) {
+			continue;
+		}
+		const objects = sources.map((source) => `${source}:./${name}`).join("\n");
+		const found = (await runGit(projectFolder, ["cat-file", "--batch-check=%(objectsize)"], objects)).split("\n");
+		const source = sources.find((_, index) => fitting.has(Number(found[index])));
+		if (source && (!status || system.trash([path]))) {
+			await runGit(projectFolder, ["restore", "--worktree", `--source=${source}`, "--", name]);
 		}
 	}
 }

@@ -9,25 +9,21 @@ import { reasonOf } from "../../tools/reason.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { decodeText, readFiles } from "../load/read-files.ts";
 import { findMovesInGit } from "../moves/moves-in-git.ts";
-import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
+import { replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import { replaceOthers } from "../replace-others.ts";
 import { withoutMaterials } from "../save/others-versions.ts";
 import { enumerate } from "../save/report-external-changes.ts";
 import { chooseData } from "./choose-data.ts";
-import { mayAskGit, runGit } from "./git.ts";
+import { runGit } from "./git.ts";
 
 // Git merges files line by line. If two people have changed neighbouring lines, it writes both versions into the file, between
 // conflict marks. Its index still has the two complete versions and their common ancestor. Here these are merged value by value,
 // before anything reads the file.
 
-/** Ids of the versions in git's object database. Missing if that side has removed the file. */
-export interface Versions {
-	before?: string;
-	ours?: string;
-	theirs?: string;
-}
-
 const sides = ["before", "ours", "theirs"] as const;
+
+/** Ids in git's object database. Missing if that side has removed the file. */
+export type Versions = Partial<Record<(typeof sides)[number], string>>;
 
 /** The output of git for all files could exceed the maximum length of a string. */
 const filesAtOnce = 200;
@@ -65,121 +61,94 @@ function joinRenamed(unmerged: ReadonlyMap<string, Versions>): ReadonlyMap<strin
 }
 
 async function readObjects(projectFolder: string, ids: string[]): Promise<Map<string, string>> {
-	// Git prints sizes in bytes, which don't help to split a string. So a request for an object that doesn't exist marks the end
-	// of each file.
-	const end = crypto.randomUUID();
-	const output = await runGit(projectFolder, ["cat-file", "--batch"], ids.map((id) => `${id}\n${end}\n`).join(""));
-	const texts = output.split(`\n${end} missing\n`);
-	return new Map(ids.map((id, index) => [id, texts[index]!.slice(texts[index]!.indexOf("\n") + 1)]));
+	// Git prints sizes in bytes, which don't help to split a string. So it begins each file with this mark.
+	const start = crypto.randomUUID();
+	const output = await runGit(projectFolder, ["cat-file", `--batch=${start} %(objectname)`], ids.join("\n"));
+	const parts = output.split(`${start} `).slice(1);
+	return new Map(parts.map((part) => [part.slice(0, part.indexOf("\n")), part.slice(part.indexOf("\n") + 1)]));
 }
 
-const copies = ["materials", "multiMaterials"];
-
-interface Merged {
-	/** Null for an object that one has removed, when the other has only edited its material. */
-	text: string | null;
-	/** Paths of values that both sides have changed in different ways. */
-	conflicts: string[][];
-	/** The name for messages. */
-	words: string;
-}
-
-/**
- * `texts`: the common ancestor, ours and theirs. `moves`: renamed assets, since their new paths don't count as edits of the
- * objects that use them.
- */
-function mergeVersions(name: string, present: string, texts: (string | undefined)[], moves: MovedPath[]): Merged | null {
-	const versions = texts.map((text) => text && parseJson(replaceMovedPaths(chooseFirstVersion(text), moves)));
-	const [before, ours, theirs] = versions;
-	const record = ours ?? theirs;
-	if (!isRecord(record)) {
-		return null;
-	}
-	const label = record.name ?? record.meshes?.[0]?.name;
-	const words = typeof label === "string" ? `${label} (${name})` : name;
-	if (!isRecord(ours) || !isRecord(theirs)) {
-		const isOnlyPainted = isRecord(before) && isEdited(before, record) && !isEdited(withoutMaterials(before), withoutMaterials(record));
-		return isOnlyPainted ? { text: null, conflicts: [], words } : null;
-	}
-	const { value, conflicts } = merge({ before, theirs, ours });
-	const [, indent] = /^\{\r?\n([\t ]+)/.exec(present) ?? [];
-	const text = toTextAsRead(value as PlainRecord, indent); // merging records gives a record
-	return {
-		text: withLineEndsOf(present, present.endsWith("\n") ? `${text}\n` : text),
-		conflicts,
-		words,
-	};
-}
-
-interface OpenFile {
-	name: string;
-	text: string;
-	versions: Versions;
-}
-
-/** Files with conflict marks, and those that one side has removed. Without marks, the user has resolved the conflict already. */
-async function readOpen(projectFolder: string, unmerged: ReadonlyMap<string, Versions>): Promise<OpenFile[]> {
-	const open: OpenFile[] = [];
+/** The texts of files with conflict marks, and of those that one side has removed. The user has resolved the other conflicts already. */
+async function readOpen(projectFolder: string, unmerged: ReadonlyMap<string, Versions>): Promise<[name: string, text: string][]> {
+	const open: [string, string][] = [];
 	for await (const { name, content } of readFiles(projectFolder, [...unmerged.keys()].filter(isOwnFormat))) {
 		const text = content instanceof Error ? "" : decodeText(content);
-		const versions = unmerged.get(name)!; // as listed
-		if (chooseFirstVersion(text) !== text || (text && !isWhole(versions))) {
-			open.push({ name, text, versions });
+		if (chooseFirstVersion(text) !== text || (text && !isWhole(unmerged.get(name)!))) {
+			open.push([name, text]);
 		}
 	}
 	return open;
 }
 
-async function mergeFiles(
-	projectFolder: string,
-	unmerged: ReadonlyMap<string, Versions>,
-	fail: (name: string, error: unknown) => void,
-): Promise<Merged[]> {
+interface MergedFile {
+	/** For messages: its name, and those of values that both sides have changed in different ways. */
+	words: string;
+	isContested: boolean;
+}
+
+async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, Versions>, console: Log): Promise<MergedFile[]> {
 	const open = await readOpen(projectFolder, unmerged);
+	// Renamed assets: their new paths don't count as edits of the objects that use them.
 	const moves = open.length > 0 ? await findMovesInGit(projectFolder).catch(() => []) : []; // a long history takes too long
-	const done: Merged[] = [];
+	const done: MergedFile[] = [];
 	for (let next = 0; next < open.length; next += filesAtOnce) {
 		const some = open.slice(next, next + filesAtOnce);
-		const texts = await readObjects(projectFolder, [...new Set(some.flatMap(({ versions }) => Object.values(versions).filter(Boolean)))]);
-		for (const { name, text, versions } of some) {
+		const ids = some.flatMap(([name]) => Object.values(unmerged.get(name)!).filter(Boolean));
+		const versions = await readObjects(projectFolder, ids);
+		for (const [name, present] of some) {
 			try {
-				const ownTexts = sides.map((side) => texts.get(versions[side] ?? ""));
-				const merged = mergeVersions(name, text, ownTexts, moves);
-				if (merged) {
-					merged.conflicts = await dropWorn(projectFolder, name, merged.conflicts);
-					await putInPlace(paths.join(projectFolder, name), merged);
-					done.push(merged);
-				}
+				const texts = sides.map((side) => versions.get(unmerged.get(name)![side] ?? ""));
+				const records = texts.map((text) => text && parseJson(replaceMovedPaths(chooseFirstVersion(text), moves)));
+				done.push(...(await mergeFile(projectFolder, name, present, records)));
 			} catch (error) {
-				fail(name, error);
+				console.warn(`Git could not merge "${name}", and it can't be done here: ${reasonOf(error)}`);
 			}
 		}
 	}
 	return done;
 }
 
-/**
- * Drops conflicts of materials that one side has edited and the other has removed from this mesh, if other meshes still use them:
- * the edit isn't lost.
- */
-async function dropWorn(projectFolder: string, name: string, conflicts: string[][]): Promise<string[][]> {
-	const isLost = async ([list = "", id, ...inside]: string[]) => {
-		if (!copies.includes(list) || id === undefined || inside.length > 0) {
-			return true;
+/** Replaces a file by what `before`, `ours` and `theirs` give. Returns nothing if the file stays as it is. */
+async function mergeFile(projectFolder: string, name: string, present: string, [before, ours, theirs]: unknown[]): Promise<MergedFile[]> {
+	const path = paths.join(projectFolder, name);
+	const record = ours ?? theirs;
+	if (!isRecord(record)) {
+		return [];
+	}
+	const label = record.name ?? record.meshes?.[0]?.name;
+	const words = typeof label === "string" ? `${label} (${name})` : name;
+	if (!isRecord(ours) || !isRecord(theirs)) {
+		// An object that one has removed stays away if the other has only edited its material.
+		const isOnlyPainted = isRecord(before) && isEdited(before, record) && !isEdited(withoutMaterials(before), withoutMaterials(record));
+		if (isOnlyPainted) {
+			await files.remove(path);
 		}
-		const search = ["grep", "-l", "-z", "--fixed-strings", `"id": ${JSON.stringify(id)}`, "--", paths.dirname(name)];
-		const found = await runGit(projectFolder, search).catch(() => ""); // it fails when there is none
-		return found.split("\0").every((other) => !other || other === name);
-	};
-	const lost = await Promise.all(conflicts.map(isLost));
-	return conflicts.filter((_, index) => lost[index]);
+		return isOnlyPainted ? [{ words, isContested: false }] : [];
+	}
+	const merged = merge({ before, theirs, ours });
+	const isWorn = await Promise.all(merged.conflicts.map((conflict) => isWornElsewhere(projectFolder, name, conflict)));
+	const conflicts = merged.conflicts.filter((_, index) => !isWorn[index]);
+	const [, indent] = /^\{\r?\n([\t ]+)/.exec(present) ?? [];
+	const end = present.endsWith("\n") ? "\n" : "";
+	const text = withLineEndsOf(present, toTextAsRead(merged.value as PlainRecord, indent) + end); // merging records gives a record
+	if (conflicts.length === 0) {
+		await files.write(path, text);
+		return [{ words, isContested: false }];
+	}
+	await replaceOthers(path, text);
+	return [{ words: `${words}: ${nameValues(conflicts)}`, isContested: true }];
 }
 
-function putInPlace(path: string, { text, conflicts }: Merged): Promise<void> {
-	if (text === null) {
-		return files.remove(path);
+/** Whether one side has edited a material that the other has taken off this mesh, and other meshes still have it: the edit isn't lost. */
+async function isWornElsewhere(projectFolder: string, name: string, [list = "", id, ...inside]: string[]): Promise<boolean> {
+	if (!/^(materials|multiMaterials)$/.test(list) || id === undefined || inside.length > 0) {
+		return false;
 	}
-	return conflicts.length > 0 ? replaceOthers(path, text) : files.write(path, text);
+	const places = [paths.dirname(name), `:(exclude,literal)${name}`];
+	return runGit(projectFolder, ["grep", "--quiet", "--fixed-strings", `"id": ${JSON.stringify(id)}`, "--", ...places]).then(
+		() => true,
+		() => false, // it fails when there is none
+	);
 }
 
 type Log = Pick<Console, "log" | "warn">;
@@ -199,23 +168,18 @@ export async function readMerged(path: string, projectFolder: string, log: Log =
  * first version is read.
  */
 export async function mergeConflicts(projectFolder: string, console: Log): Promise<void> {
-	if (!(await mayAskGit(projectFolder))) {
-		return;
-	}
 	try {
 		const unmerged = await listUnmerged(projectFolder);
 		if (unmerged.size === 0) {
 			return;
 		}
-		const merged = await mergeFiles(projectFolder, unmerged, (name, error) =>
-			console.warn(`Git could not merge "${name}", and it can't be done here: ${reasonOf(error)}`),
-		);
-		const contested = merged.filter(({ conflicts }) => conflicts.length > 0);
+		const merged = await mergeFiles(projectFolder, unmerged, console);
+		const contested = merged.filter(({ isContested }) => isContested);
 		if (merged.length > contested.length) {
-			console.log(`Merged what git could not: ${enumerate(merged.filter(({ conflicts }) => conflicts.length === 0))}`);
+			console.log(`Merged what git could not: ${enumerate(merged.filter(({ isContested }) => !isContested))}`);
 		}
 		if (contested.length > 0) {
-			const list = enumerate(contested.map(({ words, conflicts }) => ({ words: `${words}: ${nameValues(conflicts)}` })));
+			const list = enumerate(contested);
 			console.warn(
 				`Two people have changed the same, and git could not merge it. The first version stays, and files with both are in the trash. ${list}`,
 			);

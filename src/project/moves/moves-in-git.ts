@@ -1,10 +1,10 @@
 import { files, paths } from "desktop-shell/page";
 import { findPackage, isAsset, namesOthers } from "../../assets/index.ts";
 import { digestRecord } from "../../tools/digest.ts";
-import { temporaryDirectoryName } from "../../tools/project.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listFiles } from "../export/files.ts";
-import { mayAskGit, runGit } from "../git/git.ts";
+import { runGit } from "../git/git.ts";
+import { readNote, writeNote } from "../notes.ts";
 import { findPresent, recordMoves } from "./asset-moves.ts";
 import { readNames } from "./rewrite/names-in-files.ts";
 import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
@@ -98,8 +98,7 @@ async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<Mov
 	if (moves.length === 0) {
 		return [];
 	}
-	const knownPath = paths.join(projectFolder, temporaryDirectoryName, "searched-renames.json");
-	const known = await files.readJson<FinishedSearch | null>(knownPath).catch(() => null);
+	const known = await readNote<FinishedSearch>(projectFolder, "searched-renames");
 	const search: FinishedSearch = { moves: digestRecord(moves), time: Date.now() - clockTolerance };
 	const since = known?.moves === search.moves ? known.time : 0;
 	const listed = await listFiles(paths.join(projectFolder, "assets"));
@@ -113,8 +112,7 @@ async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<Mov
 		rewritten.map(async ({ path }) => readNames(paths.relative(projectFolder, path), await files.readText(path))),
 	);
 	if (rewritten.length + failures.length === 0) {
-		await files.createFolder(paths.dirname(knownPath));
-		await files.write(knownPath, JSON.stringify(search));
+		await writeNote(projectFolder, "searched-renames", search);
 	}
 	return [...new Set(texts.flatMap((text) => listNamedMoves(text, moves)))];
 }
@@ -124,9 +122,6 @@ let searched = "";
 
 /** Adds renames from git's history to the project's list of moves, which loads and saves apply. Git only runs again after new commits. */
 export async function recordMovesInGit(projectFolder: string): Promise<void> {
-	if (!(await mayAskGit(projectFolder))) {
-		return;
-	}
 	try {
 		const commits = await readTips(projectFolder);
 		const state = `${projectFolder}\n${commits}`;
