@@ -29,7 +29,7 @@ export interface FileChange {
 	/** Size and time of the previous version; null when there was none. */
 	before: FileInfo | null;
 	/** The previous version goes to the trash first, so that for a moment there is no file. */
-	isTrashed?: boolean;
+	isTrashed: boolean;
 }
 
 export type Journal = Record<string, FileChange>;
@@ -42,10 +42,10 @@ const mayNotRead = (error: unknown) => /^(EACCES|EPERM)$/.test((error as { code?
 /** No file can be written at all, for instance in a read-only folder. */
 export class NothingWritableError extends Error {}
 
-class OvertakenError extends Error {}
+const overtakenError = new Error("another program has just written it");
 
 export class FolderTransaction {
-	private readonly _staged = new Map<string, { number: number; digest: number }>();
+	private readonly _changes = new Map<string, Pick<FileChange, "number" | "digest">>();
 	private readonly _staging: string;
 	private _count = 0;
 	private _opening: Promise<void> | undefined;
@@ -59,7 +59,7 @@ export class FolderTransaction {
 		await this._open();
 		const number = ++this._count;
 		await files.write(paths.join(this._staging, String(number)), content, { flush: false });
-		this._staged.set(name, { number, digest: typeof content === "string" ? digestText(content) : digestBytes(content) });
+		this._changes.set(name, { number, digest: typeof content === "string" ? digestText(content) : digestBytes(content) });
 	}
 
 	/**
@@ -74,7 +74,7 @@ export class FolderTransaction {
 	): Promise<{ written: Map<string, FileInfo>; failures: TransactionFailures; overtaken: string[] }> {
 		const failures: TransactionFailures = new Map();
 		const overtaken: string[] = [];
-		if (this._staged.size + removed.length === 0) {
+		if (this._changes.size + removed.length === 0) {
 			return { written: new Map(), failures, overtaken };
 		}
 		await this._open();
@@ -82,7 +82,7 @@ export class FolderTransaction {
 		for (let pending = Object.entries(journal); pending.length > 0; ) {
 			await this._writeJournal(journal, pending);
 			const left = await carryOut(this._folder, pending);
-			pending = pending.filter(([name]) => left.get(name) instanceof OvertakenError);
+			pending = pending.filter(([name]) => left.get(name) === overtakenError);
 			for (const [name, change] of pending) {
 				left.delete(name);
 				overtaken.push(name);
@@ -127,18 +127,15 @@ export class FolderTransaction {
 		foreign: ReadonlySet<string>,
 	): Promise<Journal> {
 		const staged = await files.listTree(this._staging);
-		const journal: Journal = {};
+		await files.flush([...staged.keys()].map((name) => paths.join(this._staging, name)));
 		for (const name of removed) {
-			journal[name] = { number: ++this._count, digest: null, after: null, before: present.get(name) ?? null };
+			this._changes.set(name, { number: ++this._count, digest: null });
 		}
-		for (const [name, change] of this._staged) {
-			journal[name] = { ...change, after: staged.get(String(change.number)) ?? null, before: present.get(name) ?? null };
-		}
-		for (const name of foreign) {
-			journal[name]!.isTrashed = true;
-		}
-		await files.flush([...this._staged.values()].map(({ number }) => paths.join(this._staging, String(number))));
-		return journal;
+		const entries = [...this._changes].map(([name, change]): [string, FileChange] => {
+			const [after = null, before = null] = [staged.get(String(change.number)), present.get(name)];
+			return [name, { ...change, after, before, isTrashed: foreign.has(name) }];
+		});
+		return Object.fromEntries(entries);
 	}
 
 	private _getFormerPath({ number }: FileChange): string {
@@ -170,16 +167,15 @@ async function trash(folder: string, names: string[]): Promise<TransactionFailur
 	const failures: TransactionFailures = new Map();
 	const yielder = new Yielder();
 	const toPath = (name: string) => paths.join(folder, name);
-	// If this continues after a crash, some files are in the trash already.
-	const tags = names.length > 0 ? await files.getTags(names.map(toPath)) : [];
-	const present = names.filter((_, index) => tags[index] !== null);
-	for (let next = 0; next < present.length; next += trashedAtOnce) {
-		const some = present.slice(next, next + trashedAtOnce);
-		const left = system.trash(some.map(toPath)) ? [] : some;
-		for (const name of left) {
-			if (await files.exists(toPath(name))) {
-				failures.set(name, new Error("another program has changed it, and that version can't be moved to the trash"));
-			}
+	const findPresent = async (some: string[]) => {
+		const tags = await files.getTags(some.map(toPath));
+		return some.filter((_, index) => tags[index] !== null);
+	};
+	for (let next = 0; next < names.length; next += trashedAtOnce) {
+		// If this continues after a crash, some files are in the trash already.
+		const present = await findPresent(names.slice(next, next + trashedAtOnce));
+		for (const name of system.trash(present.map(toPath)) ? [] : await findPresent(present)) {
+			failures.set(name, new Error("another program has changed it, and that version can't be moved to the trash"));
 		}
 		await yielder.yieldIfDue();
 	}
@@ -189,24 +185,21 @@ async function trash(folder: string, names: string[]): Promise<TransactionFailur
 /** Applies changes to the files. Those with a previous version come first, since they show after a crash whether the changes had begun. */
 export async function carryOut(folder: string, changes: [name: string, change: FileChange][]): Promise<TransactionFailures> {
 	const staging = paths.join(folder, stagingName);
-	const foreign = changes.flatMap(([name, { isTrashed }]) => (isTrashed ? [name] : []));
-	const failures = await trash(folder, foreign);
-	const isLeft = ([name, { digest, isTrashed }]: [string, FileChange]) => !failures.has(name) && !(digest === null && isTrashed);
-	const change = async ([name, { number, digest, before, isTrashed }]: [string, FileChange]) => {
-		const path = paths.join(folder, name);
-		const [from, to] = digest === null ? [path, paths.join(staging, `${number}.gone`)] : [paths.join(staging, String(number)), path];
-		try {
-			if (!(await files.rename(from, to, { path, info: isTrashed ? null : before }))) {
-				throw new OvertakenError("another program has just written it");
-			}
-		} catch (error) {
-			failures.set(name, error as Error); // these operations throw no others
-		}
-	};
-	const left = changes.filter(isLeft);
+	const failures = await trash(
+		folder,
+		changes.flatMap(([name, { isTrashed }]) => (isTrashed ? [name] : [])),
+	);
+	const left = changes.filter(([name, { digest, isTrashed }]) => !failures.has(name) && !(digest === null && isTrashed));
 	for (const isReplaced of [true, false]) {
 		const group = left.filter(([, { before }]) => Boolean(before) === isReplaced);
-		await forEachPooled(group, filesAtOnce, change);
+		await forEachPooled(group, filesAtOnce, async ([name, { number, digest, before, isTrashed }]) => {
+			const path = paths.join(folder, name);
+			const [from, to] = digest === null ? [path, paths.join(staging, `${number}.gone`)] : [paths.join(staging, String(number)), path];
+			const outcome = await files.rename(from, to, { path, info: isTrashed ? null : before }).catch((error: Error) => error);
+			if (outcome !== true) {
+				failures.set(name, outcome || overtakenError);
+			}
+		});
 	}
 	const folders = new Set(left.map(([name]) => paths.dirname(paths.join(folder, name))));
 	await files.flush([staging, ...folders]);

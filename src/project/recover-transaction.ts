@@ -1,9 +1,9 @@
 import { type FileInfo, files, paths, system } from "desktop-shell/page";
-import { isRecord } from "../kinds/files/unread-values.ts";
 import { digestBytes } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
-import { isMissing } from "../tools/reason.ts";
+import { ifMissing } from "../tools/reason.ts";
 import { carryOut, type FileChange, filesAtOnce, type Journal, journalName, removeStaging, stagingName } from "./folder-transaction.ts";
+import { parseRecord } from "./load/read-files.ts";
 import { listSceneFiles } from "./scene-folder.ts";
 
 const rescueName = "Interrupted save";
@@ -13,9 +13,10 @@ interface Found {
 	name: string;
 	change: FileChange;
 	wasDone: boolean;
+	/** The previous version is no longer in its place. */
+	hasBegun: boolean;
 	/** The file is as the interrupted save left it. */
 	isAsLeft: boolean;
-	isMissing: boolean;
 }
 
 /**
@@ -28,13 +29,14 @@ export async function recoverInterruptedTransaction(folder: string, onFound: () 
 		return null;
 	}
 	onFound();
-	const text = await readJournal(folder);
+	const text = await files.readText(paths.join(staging, journalName)).catch(ifMissing(null));
 	if (text === null) {
 		await files.removeTree(staging, folder); // nothing had been changed yet
 		return null;
 	}
-	const journal = await parseJournal(folder, text);
-	if (!journal) {
+	// Journals are written atomically, so a damaged one is by another program.
+	const journal = parseRecord(text);
+	if (!journal || !(await isValid(folder, journal))) {
 		return setAside(folder);
 	}
 	const message = await mend(folder, journal);
@@ -51,9 +53,7 @@ async function mend(folder: string, journal: Journal): Promise<string | null> {
 	// Files with a previous version are changed first, so they show whether the save had begun. If not, the folder looks as after
 	// a reset by git.
 	const replaced = found.filter(({ change }) => change.before);
-	const hasBegun = (replaced.length > 0 ? replaced : found).some(
-		({ wasDone, change, isMissing }) => wasDone || (change.isTrashed && isMissing),
-	);
+	const hasBegun = (replaced.length > 0 ? replaced : found).some((change) => change.hasBegun);
 	if (isUntouched && (hasBegun || !(await wasGitUsedSince(folder)))) {
 		await finish(folder, found);
 		return null;
@@ -81,28 +81,17 @@ async function findChanges(folder: string, journal: Journal): Promise<Found[]> {
 	const [present, staged] = await Promise.all([listSceneFiles(folder), files.listTree(paths.join(folder, stagingName))]);
 	return Promise.all(
 		Object.entries(journal).map(async ([name, change]) => {
-			const { number, digest, after, before, isTrashed } = change;
+			const { number, digest, before, isTrashed } = change;
 			const now = present.get(name);
-			const isMissing = !now;
-			if (digest === null) {
-				const wasDone = staged.has(`${number}.gone`) || Boolean(isTrashed && isMissing);
-				return { name, change, wasDone, isMissing, isAsLeft: wasDone ? isMissing : isSame(now, before) };
-			}
-			const wasDone = !staged.has(String(number));
-			const isAsLeft = wasDone
-				? isSame(now, after) || (now?.size === after?.size && (await holds(paths.join(folder, name), digest)))
-				: isSame(now, before) || Boolean(isTrashed && isMissing);
-			return { name, change, wasDone, isMissing, isAsLeft };
+			const isInTrash = Boolean(isTrashed && !now);
+			const wasDone = digest === null ? isInTrash || staged.has(`${number}.gone`) : !staged.has(String(number));
+			// The content counts, since all files of a copied folder have new dates.
+			const presentDigest = wasDone && now ? await files.read(paths.join(folder, name)).then(digestBytes, () => Number.NaN) : null;
+			const isAsLeft = wasDone ? presentDigest === digest : isInTrash || isSame(now, before);
+			return { name, change, wasDone, hasBegun: wasDone || isInTrash, isAsLeft };
 		}),
 	);
 }
-
-/** Compares the content, since all files of a copied folder have new dates. */
-const holds = (path: string, digest: number) =>
-	files.read(path).then(
-		(content) => digestBytes(content) === digest,
-		() => false,
-	);
 
 async function finish(folder: string, found: Found[]): Promise<void> {
 	const pending = found.filter(({ wasDone }) => !wasDone);
@@ -119,7 +108,7 @@ async function finish(folder: string, found: Found[]): Promise<void> {
 }
 
 async function takeBack(folder: string, found: Found[]): Promise<void> {
-	const changed = found.filter(({ wasDone, isAsLeft, isMissing, change }) => isAsLeft && (wasDone || (change.isTrashed && isMissing)));
+	const changed = found.filter(({ hasBegun, isAsLeft }) => hasBegun && isAsLeft);
 	await forEachPooled(changed, filesAtOnce, async ({ name, change }) => {
 		const path = paths.join(folder, name);
 		const kept = paths.join(folder, stagingName, `${change.number}.${change.digest === null && !change.isTrashed ? "gone" : "former"}`);
@@ -150,29 +139,6 @@ async function setAside(folder: string): Promise<string> {
 
 /** Returns where it is now. */
 const moveToTrash = (path: string) => (system.trash([path]) ? `in the folder "${paths.basename(path)}" in the trash` : `in "${path}"`);
-
-/** Null if the save was interrupted before it had written one. */
-async function readJournal(folder: string): Promise<string | null> {
-	try {
-		return await files.readText(paths.join(folder, stagingName, journalName));
-	} catch (error) {
-		if (isMissing(error)) {
-			return null;
-		}
-		throw error;
-	}
-}
-
-/** Null for files by other programs. Journals are written atomically, so they are never incomplete. */
-async function parseJournal(folder: string, text: string): Promise<Journal | null> {
-	let journal: unknown;
-	try {
-		journal = JSON.parse(text);
-	} catch {
-		return null;
-	}
-	return isRecord(journal) && (await isValid(folder, journal)) ? journal : null;
-}
 
 /** The folder may have come from anywhere: its journal must not reach beyond it, by names or by links. */
 async function isValid(folder: string, journal: Journal): Promise<boolean> {

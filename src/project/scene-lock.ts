@@ -1,6 +1,5 @@
 import { files, paths } from "desktop-shell/page";
 import { getProfileId } from "../tools/local-storage.ts";
-import { isMissing } from "../tools/reason.ts";
 
 /**
  * A file in the scene folder while an application reads or writes the scene. It is hidden, so that it isn't taken for a part of
@@ -20,10 +19,9 @@ const patience = 60_000;
  */
 export async function withSceneLock<T>(scenePath: string, work: () => Promise<T>): Promise<T> {
 	const folder = await files.realPath(scenePath);
-	const existed = await files.exists(folder);
 	// The browser releases the lock of a window that closes or crashes. It knows only the windows of its own profile.
 	return navigator.locks.request(`scene folder ${folder}`, async () => {
-		const release = await markAsUsed(folder, existed);
+		const release = await markAsUsed(folder);
 		try {
 			return await work();
 		} finally {
@@ -52,10 +50,12 @@ export async function whileUnused<T>(scenePaths: readonly string[], move: () => 
 	return lockNext([...folders].sort());
 }
 
-async function markAsUsed(folder: string, existed = true): Promise<() => Promise<void>> {
+async function markAsUsed(folder: string): Promise<() => Promise<void>> {
 	const path = paths.join(folder, lockFileName);
 	const content = `${getProfileId()} ${crypto.randomUUID()}`;
-	for (const end = Date.now() + patience; !(await tryClaim(path, content, existed)); ) {
+	// If the folder can't be written, no lock is needed.
+	const tryClaim = () => files.claim(path, content).catch(() => true);
+	for (const end = Date.now() + patience; !(await tryClaim()); ) {
 		if (!(await removeLeftOver(path)) && Date.now() > end) {
 			throw new Error(`Another application is using "${folder}". Try again when it is done.`);
 		}
@@ -79,19 +79,9 @@ async function renew(path: string, content: string) {
 	await files.write(path, content);
 }
 
-/** If the folder can't be written, no lock is needed. But if it was moved while this window waited, it must not be created again. */
-const tryClaim = (path: string, content: string, existed: boolean) =>
-	files.claim(path, content).catch((error) => {
-		if (existed && isMissing(error)) {
-			throw new Error(`there is no "${paths.dirname(path)}" any more`);
-		}
-		return true;
-	});
-
 /** Removes the lock file of an application that has ended. False if the application is still running. */
 async function removeLeftOver(path: string): Promise<boolean> {
-	const read = () => files.readText(path).catch(() => null);
-	const found = await read();
+	const found = await files.readText(path).catch(() => null);
 	// The browser has already waited for the other windows of this profile. Other applications renew their lock files.
 	const isLeftOver = found?.startsWith(getProfileId()) || (found !== null && !(await isRenewed(path)));
 	if (!isLeftOver) {

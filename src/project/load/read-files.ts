@@ -1,5 +1,8 @@
+import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
 import type { ReadFile } from "../../kinds/files/scene-file-kind.ts";
+import { isRecord } from "../../kinds/files/unread-values.ts";
 
 /** About how many bytes one message carries: a single large one, or very many small ones, would block the main thread. */
 const bytesAtOnce = 512 * 1024;
@@ -45,6 +48,16 @@ export function decodeText(content: Uint8Array | Error): string {
 	const { buffer, byteOffset, byteLength } = content;
 	const whole = buffer.byteLength > maxPoolSize && byteLength < buffer.byteLength ? decodeWhole(content) : null;
 	return whole ? whole.text.slice(byteOffset - whole.start, byteOffset - whole.start + byteLength) : decoder.decode(content);
+}
+
+/** Of two versions that git could not merge, the first one. Null for a text that holds no record. */
+export function parseRecord(text: string): PlainRecord | null {
+	try {
+		const content: unknown = JSON.parse(chooseFirstVersion(text));
+		return isRecord(content) ? content : null;
+	} catch {
+		return null;
+	}
 }
 
 /** Node.js allocates small buffers from a shared pool, which it reuses. */

@@ -261,7 +261,7 @@ test("a save that comes while its scene moves leaves nothing under the old name"
 		}
 	};
 	expect(await window.move(["assets/main.scene", "assets/one.scene"])).toEqual([]);
-	expect(await saving).toContain("any more");
+	expect(await saving).toContain("is gone");
 	expect(existsSync(scenePath())).toBe(false);
 });
 
