@@ -49,10 +49,12 @@ export const mayBeFileOf = (entry: string, name: string): boolean => entry.start
 /** What groups were called before they were renamed, since the last save. Files may still refer to them by these names. */
 const previousNames = new WeakMap<AnimationGroup, Set<string>>();
 
-export const getPreviousNames = (group: AnimationGroup): string[] =>
-	[...(previousNames.get(group) ?? [])].filter((name) => name !== group.name);
-
-export const forgetPreviousNames = (group: AnimationGroup): unknown => previousNames.delete(group);
+/** They are forgotten with it. */
+export function takePreviousNames(group: AnimationGroup): string[] {
+	const names = [...(previousNames.get(group) ?? [])].filter((name) => name !== group.name);
+	previousNames.delete(group);
+	return names;
+}
 
 export function renameAnimationGroup(group: AnimationGroup, name: string): void {
 	previousNames.set(group, new Set([...(previousNames.get(group) ?? []), group.name]));

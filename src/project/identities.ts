@@ -1,11 +1,11 @@
 import { type ListName, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
-import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
 import { followObjects } from "../kinds/named-objects.ts";
 import type { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
-import { keepOwn, listOwn, listOwnMaterials, listOwnNodes } from "../tools/scene/contents.ts";
+import { keepOwn, listOwn, listOwnNodes } from "../tools/scene/contents.ts";
 import { getLinkShift, getObjectPath, numberRange, replaceId } from "../tools/scene/object-path.ts";
 import { UniqueNumber } from "../tools/tools.ts";
+import { listMaterials } from "./material-files.ts";
 
 interface Identified {
 	id: string;
@@ -24,10 +24,7 @@ export function separateIdentities(scene: Scene): void {
 	}
 	separate("uniqueId", listOwnNodes(scene));
 	separate("uniqueId", listOwn(scene, "animationGroups"));
-	separate(
-		"uniqueId",
-		listOwnMaterials(scene).filter((material) => !(material instanceof UnreadMaterial)),
-	);
+	separate("uniqueId", listMaterials(scene));
 }
 
 function separate(key: "id" | "uniqueId", objects: readonly Identified[]): void {

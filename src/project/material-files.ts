@@ -112,7 +112,8 @@ export function toMaterialText(material: Material, indent: string | number = "\t
 	return writeEndless(JSON.stringify(record, null, indent));
 }
 
-const listMaterials = (scene: Scene): Material[] => listOwnMaterials(scene).filter((material) => !(material instanceof UnreadMaterial));
+export const listMaterials = (scene: Scene): Material[] =>
+	listOwnMaterials(scene).filter((material) => !(material instanceof UnreadMaterial));
 
 /** Remembers the materials' present state, so that saves can tell which ones were edited. */
 export function rememberMaterials(scene: Scene, stored: ReadonlyMap<number, PlainRecord>): void {

@@ -7,22 +7,10 @@ import type { ProjectFile } from "./save/project-file.ts";
 export const listPlugins = ({ plugins }: { plugins?: unknown }): ProjectFile["plugins"] =>
 	Array.isArray(plugins) ? plugins.filter((plugin) => typeof plugin?.nameOrPath === "string") : [];
 
-/** Null when it can't be read. */
-export function parseProject(text: string): Partial<ProjectFile> | null {
-	try {
-		const content: unknown = JSON.parse(chooseFirstVersion(text));
-		return isRecord(content) ? content : null;
-	} catch {
-		return null;
-	}
-}
-
 /** `readText`: the dashboard does without the code that merges what git could not. */
 export async function readProjectFile(path: string, readText = files.readText): Promise<Partial<ProjectFile>> {
-	const text = await readText(path);
-	const project = parseProject(text);
-	if (!project) {
-		parseJsonFile(path, chooseFirstVersion(text)); // says what is wrong
+	const project = parseJsonFile(path, chooseFirstVersion(await readText(path)));
+	if (!isRecord(project)) {
 		throw new Error(`${path} is not a project file.`);
 	}
 	return project;

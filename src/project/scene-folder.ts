@@ -6,9 +6,6 @@ import { kinds } from "../kinds/index.ts";
 /** Subfolders of a scene folder: those of all kinds of objects. Some kinds share one. */
 export const getSceneSubfolders = (): string[] => [...new Set(kinds.flatMap(({ file }) => file?.folders ?? []))];
 
-/** The path of a scene in its project, which stays the same when the project is moved. */
-export const getRelativeScenePath = (projectPath: string, scenePath: string) => paths.relative(projectPath, scenePath);
-
 /**
  * Rejects folders that can't be scenes. A save removes all files that don't belong to the scene, so a project file that names "/"
  * or "/assets" could delete the user's files.
@@ -66,14 +63,9 @@ export const isMergedDecalFile = (name: string) => name === "decals.json" || nam
 /** Whether the folder contains a scene. Git can leave the folders of removed scenes behind. */
 export const hasScene = (scenePath: string): Promise<boolean> => files.exists(paths.join(scenePath, "config.json"));
 
-/** Whether git has renamed or removed the scene, and left a folder with only the preview image, which it doesn't track. */
-export async function isRemnant(scenePath: string): Promise<boolean> {
-	const entries = await files.list(scenePath, 1).catch(() => []);
-	if (entries.length === 0 || (await hasScene(scenePath))) {
-		return false;
-	}
-	return [...(await listSceneFiles(scenePath)).keys()].every((name) => name === "preview.png");
-}
+/** Whether git has renamed or removed the scene, and left a folder with what it doesn't track, such as the preview image. */
+export const isRemnant = async (scenePath: string): Promise<boolean> =>
+	(await files.list(scenePath, 1).catch(() => [])).length > 0 && isLost(scenePath);
 
 /** The files of the scene itself. Empty for missing folders. */
 export const listObjects = async (scenePath: string): Promise<string[]> => {

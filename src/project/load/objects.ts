@@ -7,7 +7,7 @@ import { isMissing, reasonOf } from "../../tools/reason.ts";
 import { findStoredMaterials } from "../material-files.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
 import { recoverInterruptedTransaction } from "../recover-transaction.ts";
-import { getRelativeScenePath, getSceneSubfolders, listSceneFiles } from "../scene-folder.ts";
+import { getSceneSubfolders, listSceneFiles } from "../scene-folder.ts";
 import { createNewSceneDefaultNodes, identifyDefaultNodes } from "./default-nodes.ts";
 import { nameTextures, resolveParents } from "./finish.ts";
 import type { SceneReader } from "./scene-reader.ts";
@@ -59,7 +59,7 @@ export async function readObjects(
 	applySettings?.(settings, reportSettings);
 	if (settings.newScene) {
 		const nodes = reader.make(() => createNewSceneDefaultNodes(editor));
-		identifyDefaultNodes(nodes, getRelativeScenePath(reader.projectPath, reader.scenePath));
+		identifyDefaultNodes(nodes, paths.relative(reader.projectPath, reader.scenePath));
 		reader.created.push(...nodes);
 	}
 	for (const { file } of kinds) {

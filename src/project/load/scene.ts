@@ -18,7 +18,7 @@ import { followMovesInScene } from "../moves/follow.ts";
 import { followPath, listMovedNames } from "../moves/follow-in-window.ts";
 import { recordMovesInGit } from "../moves/moves-in-git.ts";
 import { serializeSceneSettings, settingsName } from "../save/settings.ts";
-import { checkScenePath, getRelativeScenePath } from "../scene-folder.ts";
+import { checkScenePath } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { readSceneView } from "../scene-view.ts";
 import { fillClusteredLights, refreshBounds, rememberFiles, reportFailedTextures, reportLostParents, sortNodes } from "./finish.ts";
@@ -38,7 +38,7 @@ import { registerTextureParser } from "./texture-parser.ts";
 export async function loadScene(editor: EditorWindow, projectPath: string, scenePath: string): Promise<SceneLoadResult> {
 	const { preview, console } = editor.layout;
 	const scene = preview.scene!;
-	const relativeScenePath = getRelativeScenePath(projectPath, scenePath);
+	const relativeScenePath = paths.relative(projectPath, scenePath);
 	// Until the scene is loaded, a save would replace the folder's contents by an incomplete scene.
 	preview.loadedScenePath = null;
 	preview.setRenderScene(false);
@@ -100,7 +100,7 @@ export async function fillScene(editor: EditorWindow, reader: SceneReader): Prom
 	const { projectPath, scenePath, scene } = reader;
 	await checkScenePath(projectPath, scenePath);
 	const settings = await withSceneLock(scenePath, () => readSceneFolder(editor, scene, reader));
-	await showLinkedScenes(editor, reader, [getRelativeScenePath(projectPath, scenePath)]);
+	await showLinkedScenes(editor, reader, [paths.relative(projectPath, scenePath)]);
 	await followLinks(scene);
 	// Effects can refer to what links show.
 	applyCameraEffects(scene, settings, (error) => reader.fail("configuration", "config.json", error));

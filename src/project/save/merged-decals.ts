@@ -29,7 +29,9 @@ export async function saveMergedDecals(editor: EditorWindow, scene: Scene, write
 		}
 		let merged: Mesh | null = null;
 		try {
-			merged = mergeDecals(material, decals, previous);
+			// The same group keeps its identity from one save to the next.
+			const known = previous.find((entry) => entry?.materialId === material.id);
+			merged = mergeDecals(material, decals, known);
 			if (!merged?.geometry) {
 				editor.layout.console.warn(`Failed to merge decals "${decals[0]!.name}": geometry not found.`);
 				continue;
@@ -60,9 +62,8 @@ export function replaceDecals(scene: Scene): void {
 		);
 		const [first] = decals;
 		// With the identity of a decal that goes, the same scene gives the same files each time.
-		const identity = { materialId: material.id, id: first?.id, uniqueId: first?.uniqueId, geometryUniqueId: first?.geometry?.uniqueId };
-		const merged = decals.length > 1 ? mergeDecals(material, decals, [identity]) : null;
-		if (merged) {
+		const identity = { id: first?.id, uniqueId: first?.uniqueId, geometryUniqueId: first?.geometry?.uniqueId };
+		if (decals.length > 1 && mergeDecals(material, decals, identity)) {
 			for (const decal of decals) {
 				decal.dispose(false, false);
 			}
@@ -84,22 +85,20 @@ function groupDecals(scene: Scene, withLinked = false): Map<Material, Mesh[]> {
 	return groups;
 }
 
-function mergeDecals(material: Material, decals: Mesh[], previous: PlainRecord[]): Mesh | null {
+function mergeDecals(material: Material, decals: Mesh[], identity?: PlainRecord): Mesh | null {
 	const merged = Mesh.MergeMeshes(decals, { disposeSource: false, allow32BitsIndices: true });
 	if (!merged) {
 		return null;
 	}
-	// The same group keeps its identity from one save to the next.
-	const known = previous.find((entry) => entry?.materialId === material.id);
-	merged.id = known?.id ?? Tools.RandomId();
-	merged.uniqueId = known?.uniqueId ?? UniqueNumber.Get();
+	merged.id = identity?.id ?? Tools.RandomId();
+	merged.uniqueId = identity?.uniqueId ?? UniqueNumber.Get();
 	merged.material = material;
 	merged.isPickable = false;
 	merged.receiveShadows = true;
 	merged.metadata = { decal: {}, isStaticGroup: true, mergedMeshesIds: decals.map((decal) => decal.id) };
 	if (merged.geometry) {
 		merged.geometry.id = `${material.id}_merged_decals`;
-		merged.geometry.uniqueId = known?.geometryUniqueId ?? UniqueNumber.Get();
+		merged.geometry.uniqueId = identity?.geometryUniqueId ?? UniqueNumber.Get();
 	}
 	return merged;
 }

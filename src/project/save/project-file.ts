@@ -2,14 +2,15 @@ import { chooseFirstVersion } from "desktop-shell/json";
 import { application, files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { isSame, type Merged, merge } from "../../kinds/files/merge/merge.ts";
+import { isSame, type Merged, merge, nameValues } from "../../kinds/files/merge/merge.ts";
 import { toTextAsRead } from "../../kinds/files/unread-values.ts";
-import { isMissing } from "../../tools/reason.ts";
+import { ifMissing } from "../../tools/reason.ts";
 import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { readMerged } from "../git/merge-conflicts.ts";
+import { parseRecord } from "../load/read-files.ts";
 import { findScene, noteOpenScene } from "../open-scene.ts";
-import { listPlugins, parseProject } from "../read-project-file.ts";
+import { listPlugins } from "../read-project-file.ts";
 import { replaceOthers } from "../replace-others.ts";
 
 /** The project file: what the editor remembers of a project as a whole. */
@@ -31,20 +32,6 @@ export interface ProjectFile {
 
 type Plugins = ProjectFile["plugins"];
 
-/** The settings that the user has chosen. The editor adds the rest of the file by itself. */
-const getChosen = ({ state }: EditorWindow) => ({
-	plugins: namePluginsInProject(
-		state.plugins.map((nameOrPath) => ({ nameOrPath })),
-		state.projectPath!,
-	),
-	compressedTextureSoftware: state.compressedTextureSoftware,
-	compressedTexturesEnabled: state.compressedTexturesEnabled,
-	compressedTexturesEnabledInPreview: state.compressedTexturesEnabledInPreview,
-	compressedEtc2Enabled: state.compressedEtc2Enabled,
-	compressedPvrtcEnabled: state.compressedPvrtcEnabled,
-	compressedTextureQuality: state.compressedTextureQuality,
-});
-
 /** Makes paths of plug-ins in the project relative, so that they stay valid when the project is moved. */
 function namePluginsInProject(plugins: Plugins, projectPath: string): Plugins {
 	const folder = paths.dirname(projectPath);
@@ -55,15 +42,19 @@ function namePluginsInProject(plugins: Plugins, projectPath: string): Plugins {
 	});
 }
 
-function getSettings(editor: EditorWindow): ProjectFile {
-	const { state, layout } = editor;
-	const { plugins, ...textures } = getChosen(editor);
+function getSettings({ state, layout }: EditorWindow): ProjectFile {
+	const plugins = state.plugins.map((nameOrPath) => ({ nameOrPath }));
 	return {
-		plugins,
+		plugins: namePluginsInProject(plugins, state.projectPath!),
 		version: application.version,
 		packageManager: state.packageManager,
 		lastOpenedScene: undefined, // added by each save, if the scene still exists
-		...textures,
+		compressedTextureSoftware: state.compressedTextureSoftware,
+		compressedTexturesEnabled: state.compressedTexturesEnabled,
+		compressedTexturesEnabledInPreview: state.compressedTexturesEnabledInPreview,
+		compressedEtc2Enabled: state.compressedEtc2Enabled,
+		compressedPvrtcEnabled: state.compressedPvrtcEnabled,
+		compressedTextureQuality: state.compressedTextureQuality,
 		gizmoSnap: layout.preview?.state.gizmoSnap,
 	};
 }
@@ -76,10 +67,9 @@ export function noteStoredSettings(editor: EditorWindow, stored: Partial<Project
 	knownSettings = { ...getSettings(editor), ...stored };
 }
 
+/** Whether the user has chosen other plug-ins or textures since. What the editor notes by itself doesn't count. */
 export const hasUnsavedSettings = (editor: EditorWindow): boolean =>
-	Object.entries(getChosen(editor)).some(
-		([key, value]) => JSON.stringify(value) !== JSON.stringify(knownSettings[key as keyof ProjectFile]),
-	);
+	!isSame(getSettings(editor), knownSettings, new Set(["version", "gizmoSnap"]));
 
 /**
  * Writes the settings that were changed in this window to the project file. Changes by others stay in the file, and take effect
@@ -92,31 +82,24 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<vo
 	}
 	const path = editor.state.projectPath!;
 	await noteOpenScene(editor);
-	const text = await readMerged(path, paths.dirname(path), editor.layout.console).catch((error) => {
-		if (isMissing(error)) {
-			return "{}";
-		}
-		throw error;
-	});
-	const stored: PlainRecord | null = parseProject(text);
+	const text = await readMerged(path, paths.dirname(path), editor.layout.console).catch(ifMissing("{}"));
+	const stored = parseRecord(text);
 	const { value, conflicts } = await mergeSettings(editor, stored ?? {}, settings);
 	const merged = toTextAsRead(value as PlainRecord, 4); // merging records gives a record
-	if (!stored || chooseFirstVersion(text) !== text) {
-		await replaceOthers(path, merged, "it can't be read");
-		tellOfReplacement(editor, path, stored ? "contained two versions that git could not merge" : "was damaged");
-	} else if (conflicts.length > 0) {
-		await replaceOthers(path, merged);
-		tellOfReplacement(editor, path, `was changed here and by others (${conflicts.map((keys) => keys.at(-1)).join(", ")})`);
+	const reason = !stored
+		? "was damaged"
+		: chooseFirstVersion(text) !== text
+			? "contained two versions that git could not merge"
+			: conflicts.length > 0 && `was changed here and by others (${nameValues(conflicts)})`;
+	if (reason) {
+		await replaceOthers(path, merged, `it ${reason}`);
+		const news = `"${paths.basename(path)}" ${reason}. It was replaced, and the previous file is in the trash.`;
+		editor.layout.console.warn(news);
+		toast.warning(news);
 	} else if (!isSame(value, stored)) {
 		await files.write(path, merged);
 	}
 	knownSettings = settings;
-}
-
-function tellOfReplacement(editor: EditorWindow, path: string, reason: string): void {
-	const text = `"${paths.basename(path)}" ${reason}. It was replaced, and the previous file is in the trash.`;
-	editor.layout.console.warn(text);
-	toast.warning(text);
 }
 
 async function mergeSettings({ state }: EditorWindow, stored: PlainRecord, settings: ProjectFile): Promise<Merged> {

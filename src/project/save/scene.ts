@@ -1,4 +1,4 @@
-import { files } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import type { PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { keepOrder, merge, type Versions } from "../../kinds/files/merge/merge.ts";
@@ -19,7 +19,7 @@ import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
 import { applySceneFields } from "../scene-fields.ts";
 import { getSceneFiles } from "../scene-files.ts";
-import { checkScenePath, ensureSceneFolders, getRelativeScenePath } from "../scene-folder.ts";
+import { checkScenePath, ensureSceneFolders } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { writeSceneView } from "../scene-view.ts";
 import { saveMergedDecals } from "./merged-decals.ts";
@@ -76,7 +76,7 @@ async function writeSceneFolder(
 	scenePath: string,
 	progress: SaveSceneProgressComponent,
 ): Promise<boolean> {
-	const writer = new SceneWriter(editor, scenePath, getRelativeScenePath(projectPath, scenePath), getSceneFiles(scene), projectPath);
+	const writer = new SceneWriter(editor, scenePath, paths.relative(projectPath, scenePath), getSceneFiles(scene), projectPath);
 	try {
 		await ensureSceneFolders(scenePath);
 		await writer.open();
