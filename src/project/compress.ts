@@ -1,4 +1,4 @@
-import { files, paths } from "desktop-shell/page";
+import { files, images, paths } from "desktop-shell/page";
 import type { CancellationToken } from "korvale-editor-cli";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { getCompressedTexturesCliPath } from "../tools/local-storage.ts";
@@ -6,7 +6,7 @@ import { executeAsync } from "../tools/process.ts";
 import { allKtxFormats, getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible, type KtxFormat } from "./ktx.ts";
 
 export interface CompressOptions {
-	/** Also when the compressed file is there already. */
+	/** Also when the file is there already: the source has changed. */
 	force?: boolean;
 	/** During an export: the paths of the compressed files are added to this list. */
 	exportedAssets?: string[];
@@ -27,15 +27,9 @@ const variants: Record<KtxFormat, { withAlpha: string; withoutAlpha: string; qua
 	"-etc2.ktx": { withAlpha: "ETC2_RGBA", withoutAlpha: "ETC2_RGB", quality: "etcfast" },
 };
 
-/** All variants that PVRTexTool makes; those that could be made. */
-export async function compressFileToKtx(
-	editor: EditorWindow,
-	absolutePath: string,
-	options: CompressOptions & { format?: KtxFormat } = {},
-): Promise<string[]> {
-	const formats = options.format ? [options.format] : allKtxFormats;
-	const made = await Promise.all(formats.map((format) => compressFileToKtxFormat(editor, absolutePath, { ...options, format })));
-	return made.filter((path) => path !== null);
+/** All variants that PVRTexTool makes. */
+export async function compressFileToKtx(editor: EditorWindow, absolutePath: string, options: CompressOptions = {}): Promise<void> {
+	await Promise.all(allKtxFormats.map((format) => compressFileToKtxFormat(editor, absolutePath, { ...options, format })));
 }
 
 /** One variant. Returns its path; null when there is none to use. */
@@ -99,7 +93,8 @@ async function compress(
 	}
 	// The program would write through a link. So it writes to a new path, and the result is renamed.
 	const written = paths.join(destinationFolder, `.${crypto.randomUUID().slice(0, 8)}.${name}`);
-	const command = getCommand(written, await hasAlphaChannel(source));
+	const image = await images.metadata(source).catch(() => null); // not all that the programs read
+	const command = getCommand(written, image?.hasAlpha ?? false);
 	if (!command) {
 		return null;
 	}
@@ -124,15 +119,4 @@ async function compress(
 export async function isNewerThan(path: string, source: string): Promise<boolean> {
 	const [own, original] = await Promise.all([files.stat(path), files.stat(source)]);
 	return own !== null && (original === null || own.modified >= original.modified);
-}
-
-/** Reads the header of PNG files. Other formats count as opaque. */
-async function hasAlphaChannel(path: string): Promise<boolean> {
-	if (paths.extname(path).toLowerCase() !== ".png") {
-		return false;
-	}
-	const header = (await files.read(path).catch(() => new Uint8Array())).subarray(0, 26);
-	const isPng = [0x89, 0x50, 0x4e, 0x47].every((byte, index) => header[index] === byte);
-	const colorType = header[25];
-	return isPng && (colorType === 4 || colorType === 6);
 }

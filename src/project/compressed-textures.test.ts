@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from "node:f
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Scene, Texture } from "korvale";
+import sharp from "sharp";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor, type SceneEditor } from "../../tests/support/scene-editor.ts";
 import { checkProjectCachedCompressedTextures } from "./compressed-textures.ts";
@@ -40,8 +41,9 @@ class LoadedTexture extends Texture {
 	}
 }
 
-/** Eight bits for each of four channels: colour type 6. */
-const transparentPng = Buffer.from("89504e470d0a1a0a0000000d4948445200000001000000010806000000", "hex");
+const transparentPng = await sharp({ create: { width: 1, height: 1, channels: 4, background: "transparent" } })
+	.png()
+	.toBuffer();
 
 let project: string;
 let tested: SceneEditor;

@@ -1,13 +1,14 @@
 import { files, paths } from "desktop-shell/page";
 import type { Scene, Texture } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
+import { isRecord } from "../kinds/files/unread-values.ts";
 import { isTexture } from "../tools/guards/texture.ts";
 import { getCompressedTexturesCliPath } from "../tools/local-storage.ts";
 import { ensureTemporaryDirectoryExists } from "../tools/project.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { listShown } from "../tools/scene/contents.ts";
 import { compressFileToKtx2, compressFileToKtxFormat } from "./compress.ts";
-import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible, type KtxFormat } from "./ktx.ts";
+import { isCompressible, type KtxFormat } from "./ktx.ts";
 
 const indexName = ".textures-cache.json";
 
@@ -43,15 +44,14 @@ export async function checkProjectCachedCompressedTextures(editor: EditorWindow)
 
 async function checkTextures(editor: EditorWindow, projectFile: string): Promise<void> {
 	const { engine, scene } = editor.layout.preview;
-	const temporaryFolder = await ensureTemporaryDirectoryExists(projectFile);
-	const cacheFolder = paths.join(temporaryFolder, "textures");
-	await files.createFolder(cacheFolder);
 	if (!engine?.isWebGL || !scene) {
 		return;
 	}
-	const [format] = engine.getCaps().textureFormats as KtxFormat[];
+	const temporaryFolder = await ensureTemporaryDirectoryExists(projectFile);
 	const indexPath = paths.join(temporaryFolder, indexName);
 	const index = await readIndex(indexPath);
+	const [format] = engine.getCaps().textureFormats as KtxFormat[];
+	const copies: Copies = { folder: paths.join(temporaryFolder, "textures"), index, format };
 	const projectFolder = paths.dirname(projectFile);
 	const switched = new Set<string>();
 
@@ -66,7 +66,7 @@ async function checkTextures(editor: EditorWindow, projectFile: string): Promise
 		if (paths.isAbsolute(name) || !paths.isInside(projectFolder, source)) {
 			continue;
 		}
-		const path = await chooseTextureFile(editor, { name, source, shown: texture.getLoadedExtension(), cacheFolder, index, format });
+		const path = await chooseTextureFile(editor, texture, source, copies);
 		if (path && !texture.isDisposed) {
 			texture.reload(path, { keepUrl: true });
 			switched.add(name);
@@ -75,13 +75,20 @@ async function checkTextures(editor: EditorWindow, projectFile: string): Promise
 	await files.write(indexPath, JSON.stringify(index, null, "\t"));
 }
 
+interface Copies {
+	folder: string;
+	index: Index;
+	/** What PVRTexTool makes for this GPU; some GPUs take none of it. */
+	format: KtxFormat | undefined;
+}
+
 /** The file that the texture should show instead; null if it shows the right one, or that can't be created. */
-async function chooseTextureFile(editor: EditorWindow, texture: CheckedTexture): Promise<string | null> {
+async function chooseTextureFile(editor: EditorWindow, texture: Texture, source: string, copies: Copies): Promise<string | null> {
 	if (!editor.state.compressedTexturesEnabledInPreview) {
-		return texture.shown.startsWith(".ktx") ? texture.source : null;
+		return texture.getLoadedExtension().startsWith(".ktx") ? source : null;
 	}
 	try {
-		return await makeCopy(editor, texture);
+		return await makeCopy(editor, texture, source, copies);
 	} catch (error) {
 		editor.layout.console.warn(`Failed to compress texture "${texture.name}":`);
 		editor.layout.console.error(reasonOf(error));
@@ -90,23 +97,11 @@ async function chooseTextureFile(editor: EditorWindow, texture: CheckedTexture):
 }
 
 async function readIndex(path: string): Promise<Index> {
-	const index = await files.readJson<Index | null>(path).catch(() => null); // none yet, or damaged: copies are made anew
-	return typeof index === "object" && index !== null && !Array.isArray(index) ? index : {};
+	const index = await files.readJson<unknown>(path).catch(() => null); // none yet, or damaged: copies are made anew
+	return isRecord(index) ? index : {};
 }
 
-interface CheckedTexture {
-	name: string;
-	source: string;
-	/** Extension of the file that the texture shows. */
-	shown: string;
-	cacheFolder: string;
-	index: Index;
-	/** What PVRTexTool makes for this GPU; some GPUs take none of it. */
-	format: KtxFormat | undefined;
-}
-
-/** The compressed copy that the texture should change to; null when it shows the right image, or there is none. */
-async function makeCopy(editor: EditorWindow, { name, source, shown, cacheFolder, index, format }: CheckedTexture): Promise<string | null> {
+async function makeCopy(editor: EditorWindow, texture: Texture, source: string, { folder, index, format }: Copies): Promise<string | null> {
 	const isPvrTexTool = editor.state.compressedTextureSoftware === "PVRTexTool";
 	if (isPvrTexTool && !(format && getCompressedTexturesCliPath())) {
 		return null;
@@ -115,17 +110,13 @@ async function makeCopy(editor: EditorWindow, { name, source, shown, cacheFolder
 	if (!status) {
 		throw new Error(`${source} does not exist.`);
 	}
+	const { name } = texture;
 	const modified = String(status.modified);
 	const isCurrent = index[name] === modified;
-	if (isCurrent && shown === (isPvrTexTool ? ".ktx" : ".ktx2")) {
+	if (isCurrent && texture.getLoadedExtension() === (isPvrTexTool ? ".ktx" : ".ktx2")) {
 		return null;
 	}
-
-	const destinationFolder = paths.join(cacheFolder, paths.dirname(name));
-	await files.createFolder(destinationFolder);
-	const file = isPvrTexTool ? getKtxCompressedTextureFilename(name, format!) : getKtx2CompressedTextureFilename(name);
-	const present = await files.stat(paths.join(cacheFolder, file));
-	const options = { destinationFolder, force: !isCurrent || (present !== null && present.modified < status.modified) };
+	const options = { destinationFolder: paths.join(folder, paths.dirname(name)), force: !isCurrent };
 	const copy = isPvrTexTool
 		? await compressFileToKtxFormat(editor, source, { ...options, format: format! })
 		: await compressFileToKtx2(editor, source, options);
