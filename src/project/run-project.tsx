@@ -23,45 +23,34 @@ let server: DevelopmentServer | null = null;
  */
 export async function startProjectDevProcess(editor: EditorWindow): Promise<void> {
 	const { projectPath } = editor.state;
-	if (!projectPath || (server && !server.url)) {
+	const folder = projectPath ? paths.dirname(projectPath) : "";
+	if (!projectPath || !(await askForTrust(folder)) || editor.state.projectPath !== projectPath) {
 		return;
 	}
-	if (server?.url) {
-		system.openUrl(server.url);
+	if (server) {
+		if (server.url) {
+			system.openUrl(server.url);
+		}
 		return;
 	}
 	const own: DevelopmentServer = {};
 	server = own;
-	const folder = paths.dirname(projectPath);
-	let line: Awaited<ReturnType<EditorWindow["layout"]["console"]["progress"]>> | undefined;
+	editor.layout.selectTab("console");
+	const line = await editor.layout.console.progress("Starting the game / application...");
 	const fail = (message: string) => {
 		forget(own);
-		line?.setState({ error: true, message });
+		line.setState({ error: true, message });
 		toast.error(message);
 	};
-	const wasCancelled = () => {
-		if (server !== own) {
-			line?.setState({ error: true, message: "The start was cancelled." });
-		}
-		return server !== own;
-	};
 	try {
-		if (!(await askForTrust(folder))) {
-			forget(own);
-			return;
-		}
 		// The window of a single scene doesn't read the project's settings.
 		const packageManager = editor.state.packageManager ?? (await readPackageManager(projectPath));
-		editor.layout.selectTab("console");
-		line = await editor.layout.console.progress("Starting the game / application...");
 		if (!(await isPackageManagerAvailable(packageManager))) {
 			throw new Error(`Package manager not available. Please install ${packageManager} that is required by the project.`);
 		}
-		if (wasCancelled()) {
-			return;
-		}
 		const terminal = await startPackageManager(packageManager, "serve", folder);
-		if (wasCancelled()) {
+		if (server !== own) {
+			line.setState({ error: true, message: "The start was cancelled." });
 			terminal.kill();
 			return;
 		}
@@ -81,7 +70,7 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 					{url}
 				</button>
 			);
-			line?.setState({ done: true, message: <>Game / application is ready at {link}</> });
+			line.setState({ done: true, message: <>Game / application is ready at {link}</> });
 			open();
 		});
 		terminal.onExitObservable.addOnce((code) => {

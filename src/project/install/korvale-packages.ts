@@ -62,14 +62,14 @@ export async function provideKorvalePackages(
 	projectFolder: string,
 	packageManager: string,
 	source = getApplicationFolder("korvale-packages"),
-): Promise<(name: string) => string | undefined> {
+): Promise<(name: string) => string> {
 	const archives = await files.readJson<Archives>(paths.join(source, "digests.json"));
 	await copyArchives(archives, source, paths.join(projectFolder, archiveFolder));
 	const overrides = await pointManifest(projectFolder, packageManager, archives);
 	if (packageManager === "pnpm") {
 		await pointPnpmWorkspace(projectFolder, overrides);
 	}
-	return (name) => (Object.hasOwn(archives, name) ? `${name}@${getSpecifier(archives[name]!)}` : undefined);
+	return (name) => `${name}@${getSpecifier(archives[name]!)}`; // the application carries all of them
 }
 
 async function copyArchives(archives: Archives, source: string, target: string): Promise<void> {
@@ -126,7 +126,7 @@ function pointDependencies(manifest: Manifest, archives: Archives) {
 			(companion in developmentDependencies ? developmentDependencies : dependencies)[companion] = version;
 		}
 	}
-	if (Object.hasOwn(archives, commandLinePackage) && !(commandLinePackage in dependencies)) {
+	if (!(commandLinePackage in dependencies)) {
 		developmentDependencies[commandLinePackage] ??= getSpecifier(archives[commandLinePackage]!);
 	}
 }

@@ -89,18 +89,17 @@ async function run(name: string, args: string[], workingFolder: string, onFailur
 export const installDependencies = (packageManager: string, workingFolder: string, onFailure: OnFailure): Promise<number> =>
 	run(packageManager, getPackageManager(packageManager).install, workingFolder, onFailure);
 
-/** `specifier` names an archive of the application, never a version on a registry. */
-const installArchive =
+const add =
 	(isForDevelopment: boolean) =>
 	(packageManager: string, workingFolder: string, specifier: string, onFailure?: OnFailure): Promise<number> =>
 		run(packageManager, getPackageManager(packageManager).add(specifier, isForDevelopment), workingFolder, onFailure);
 
-export const installKorvaleEditorTools = installArchive(false);
-export const installKorvaleEditorCLI = installArchive(true);
+/** The specifiers of both name archives of the application, never versions on a registry. */
+export const installKorvaleEditorTools = add(false);
+export const installKorvaleEditorCLI = add(true);
 
 /** Installs a package for the development of the project, from the registry. */
-export const addPackage = (packageManager: string, workingFolder: string, name: string): Promise<number> =>
-	run(packageManager, getPackageManager(packageManager).add(name, true), workingFolder);
+export const addPackage = add(true);
 
 export const updatePackage = (packageManager: string, workingFolder: string, name: string): Promise<number> =>
 	run(packageManager, [getPackageManager(packageManager).update, name], workingFolder);
