@@ -1,5 +1,6 @@
 import { Component } from "react";
-import { createRoot, type Root } from "react-dom/client";
+import { createRoot } from "react-dom/client";
+import type { EditorWindow } from "../editor/editor-window.ts";
 import { AlertDialog, AlertDialogContent, AlertDialogDescription, AlertDialogHeader, AlertDialogTitle } from "../ui/alert-dialog.tsx";
 import { Progress } from "../ui/progress.tsx";
 
@@ -7,11 +8,11 @@ import { Progress } from "../ui/progress.tsx";
 const redrawInterval = 100;
 
 /** The progress dialog of a job. It blocks the page, so that nothing can be edited during the job. */
-export class SceneProgressComponent extends Component<{ name: string; container?: HTMLElement }, { name: string; progress: number }> {
+class SceneProgressComponent extends Component<{ name: string; container?: HTMLElement }, { name: string; progress: number }> {
 	override state = { name: this.props.name, progress: 0 };
 
-	/** Set by the component that mounted the dialog. */
-	unmount: () => void = () => {};
+	/** Set by the function that shows the dialog. */
+	dispose: () => void = () => {};
 
 	private _progress = 0;
 	private _timer: ReturnType<typeof setTimeout> | undefined;
@@ -29,9 +30,8 @@ export class SceneProgressComponent extends Component<{ name: string; container?
 		this.setState({ name });
 	}
 
-	dispose(): void {
+	override componentWillUnmount(): void {
 		clearTimeout(this._timer);
-		this.unmount();
 	}
 
 	override render() {
@@ -55,21 +55,19 @@ export class SceneProgressComponent extends Component<{ name: string; container?
 /** Milliseconds. Shorter jobs show no dialog, since it would only flash. */
 const showDelay = 400;
 
-/** Shows a progress dialog. Resolves once it blocks the page. */
-export function showProgress<T extends SceneProgressComponent>(
-	Type: new (props: { name: string; container?: HTMLElement }) => T,
-	name: string,
-): Promise<T> {
+/** Resolves once the dialog blocks the page. */
+function showDialog(name: string, onEnd = () => {}): Promise<SceneProgressComponent> {
 	const container = document.createElement("div");
 	container.className = "relative z-50 transition-opacity duration-150";
 	container.style.opacity = "0";
 	setTimeout(() => container.style.removeProperty("opacity"), showDelay);
 	document.body.append(container);
-	const root: Root = createRoot(container);
+	const root = createRoot(container);
 	return new Promise((resolve) => {
-		const show = (component: T | null) => {
+		const begin = (component: SceneProgressComponent | null) => {
 			if (component) {
-				component.unmount = () => {
+				component.dispose = () => {
+					onEnd();
 					// Later, since React can't unmount a root while it renders it.
 					setTimeout(() => {
 						root.unmount();
@@ -79,6 +77,22 @@ export function showProgress<T extends SceneProgressComponent>(
 				resolve(component);
 			}
 		};
-		root.render(<Type ref={show} name={name} container={container} />);
+		root.render(<SceneProgressComponent ref={begin} name={name} container={container} />);
 	});
 }
+
+/** Also pauses the viewport: the scene doesn't change, and the job gets the main thread. */
+function showPausingDialog({ layout: { preview } }: EditorWindow, name: string): Promise<SceneProgressComponent> {
+	preview.setRenderScene(false);
+	return showDialog(name, () => preview.setRenderScene(true));
+}
+
+// One dialog for all jobs.
+export {
+	SceneProgressComponent as ExportSceneProgressComponent,
+	SceneProgressComponent as LoadSceneProgressComponent,
+	SceneProgressComponent as SaveSceneProgressComponent,
+	showDialog as showLoadSceneProgressDialog,
+	showPausingDialog as showExportSceneProgressDialog,
+	showPausingDialog as showSaveSceneProgressDialog,
+};

@@ -1,8 +1,8 @@
 /** Stands in for src/project/progress.tsx where there is no page to show a dialog. */
-export class SceneProgressComponent {
-	step() {}
-	setName() {}
-	dispose() {}
-}
+const showDialog = async () => ({ step() {}, setName() {}, dispose() {} });
 
-export const showProgress = async (Type: new () => SceneProgressComponent) => new Type();
+export {
+	showDialog as showExportSceneProgressDialog,
+	showDialog as showLoadSceneProgressDialog,
+	showDialog as showSaveSceneProgressDialog,
+};

@@ -5,12 +5,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { Progress } from "../../ui/progress.tsx";
 import { GridSpinner } from "../../ui/spinner.tsx";
 import { toast } from "../../ui/toaster.tsx";
-import { PausingProgressComponent, showPausingProgress } from "../pausing-progress.ts";
-
-export class ExportSceneProgressComponent extends PausingProgressComponent {}
-
-export const showExportSceneProgressDialog = (editor: EditorWindow, name: string) =>
-	showPausingProgress(ExportSceneProgressComponent, editor, name);
+import { showExportSceneProgressDialog } from "../progress.tsx";
 
 /** The content of the notice during an export. The system's task bar shows the same progress. */
 export class EditorExportProjectProgressComponent extends Component<object, { progress: number }> {

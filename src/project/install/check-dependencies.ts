@@ -1,12 +1,11 @@
-import { application } from "desktop-shell/page";
+import { application, files, paths } from "desktop-shell/page";
 import { createElement } from "react";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isPackageManagerAvailable } from "../../tools/process.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { toast } from "../../ui/toaster.tsx";
+import { LoadScenePrepareComponent } from "../notices.tsx";
 import { commandLinePackage, provideKorvalePackages, toolsPackage } from "./korvale-packages.ts";
-import { isPackageInstalled } from "./look-up.ts";
-import { LoadScenePrepareComponent } from "./notice.tsx";
 import { installDependencies, installKorvaleEditorCLI, installKorvaleEditorTools } from "./package-managers.ts";
 
 export interface CheckDependenciesOptions {
@@ -60,25 +59,29 @@ async function install({ layout }: EditorWindow, directory: string, packageManag
 	if (installCode !== 0) {
 		await warn("Dependencies will not be updated.");
 	}
-	// The others would fail for the same reason.
-	const reportOther = installCode === 0 ? report : undefined;
-
-	// The first installation usually includes these packages, since the manifest lists them.
-	const tools = getSpecifier(toolsPackage);
-	let toolsCode = 0;
-	if (tools && !(await isPackageInstalled(directory, toolsPackage, application.version))) {
-		toolsCode = await installKorvaleEditorTools(packageManager, directory, tools, reportOther);
-		if (toolsCode !== 0) {
-			await warn(`Can't install "${toolsPackage}" package dependency.`);
+	/** Usually it is there: the first installation includes it, since the manifest lists it. */
+	const provide = async (name: string, add: typeof installKorvaleEditorTools): Promise<boolean> => {
+		if (await isPackageInstalled(directory, name)) {
+			return true;
 		}
+		// After a failure, this fails for the same reason.
+		const code = await add(packageManager, directory, getSpecifier(name), installCode === 0 ? report : undefined);
+		if (code !== 0) {
+			await warn(`Can't install "${name}" package dependency.`);
+		}
+		return code === 0;
+	};
+	const hasTools = await provide(toolsPackage, installKorvaleEditorTools);
+	void provide(commandLinePackage, installKorvaleEditorCLI);
+	return installCode === 0 && hasTools;
+}
+
+/** At this editor's version. Workspaces keep packages above their projects: the nearest folder that has the package decides. */
+async function isPackageInstalled(folder: string, name: string): Promise<boolean> {
+	const manifest = await files.readJson<{ version?: string }>(paths.join(folder, "node_modules", name, "package.json")).catch(() => null);
+	if (manifest) {
+		return manifest.version === application.version;
 	}
-	const commandLine = getSpecifier(commandLinePackage);
-	if (commandLine && !(await isPackageInstalled(directory, commandLinePackage, application.version))) {
-		void installKorvaleEditorCLI(packageManager, directory, commandLine, reportOther).then((code) => {
-			if (code !== 0) {
-				void warn(`Can't install "${commandLinePackage}" package dependency.`);
-			}
-		});
-	}
-	return installCode === 0 && toolsCode === 0;
+	const parent = paths.dirname(folder);
+	return parent !== folder && isPackageInstalled(parent, name);
 }

@@ -13,10 +13,10 @@ import { readFormerMaterial } from "../git/former-material.ts";
 import { withOwnNames } from "../material-files.ts";
 import { nameByPresentPaths } from "../moves/asset-moves.ts";
 import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
+import type { LoadSceneProgressComponent } from "../progress.tsx";
 import { readAssets } from "../read-assets.ts";
 import { changeLook } from "../reload/replace-material.ts";
 import { getSceneFiles, SceneFiles } from "../scene-files.ts";
-import type { LoadSceneProgressComponent } from "./progress.ts";
 import { decodeText, readFiles } from "./read-files.ts";
 
 /** Another scene was opened while this one was being loaded. */
