@@ -13,14 +13,6 @@ import {
 import { configureSimultaneousLightsForMaterial } from "../../tools/material/lights.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 
-function addPBRMaterial(scene: Scene): PBRMaterial {
-	return processImageLast(giveNewIds(new PBRMaterial("New PBR Material", scene)));
-}
-
-function addStandardMaterial(scene: Scene): StandardMaterial {
-	return processImageLast(giveNewIds(new StandardMaterial("New Standard Material", scene)));
-}
-
 const adder =
 	<T extends Material>(type: new (name: string, scene: Scene) => T, name: string, settings?: Partial<T>) =>
 	(scene: Scene): T =>
@@ -48,8 +40,12 @@ interface MaterialCommand {
 }
 
 export const materialCommands: readonly MaterialCommand[] = [
-	{ id: "add-pbr-material", text: "PBR Material", make: addPBRMaterial },
-	{ id: "add-standard-material", text: "Standard Material", make: addStandardMaterial },
+	{ id: "add-pbr-material", text: "PBR Material", make: (scene) => processImageLast(adder(PBRMaterial, "New PBR Material")(scene)) },
+	{
+		id: "add-standard-material",
+		text: "Standard Material",
+		make: (scene) => processImageLast(adder(StandardMaterial, "New Standard Material")(scene)),
+	},
 	{ id: "add-node-material", text: "Node Material", make: addNodeMaterial },
 ];
 

@@ -25,24 +25,24 @@ function getImageTools({ state, layout }: EditorWindow): extraction.ImageTools {
 export const extractNodeMaterialTextures = (editor: EditorWindow, options: { materialData: PlainRecord; assetsDirectory: string }) =>
 	extraction.extractNodeMaterialTextures(getImageTools(editor), options);
 
-export const extractParticleSystemTextures = (editor: EditorWindow, particleSystem: PlainRecord, options: { assetsDirectory: string }) =>
-	extraction.extractParticleSystemTextures(getImageTools(editor), particleSystem, options);
-
-export const extractNodeParticleSystemSetTextures = (
-	editor: EditorWindow,
-	options: { particlesData: PlainRecord; assetsDirectory: string },
-) => extraction.extractNodeParticleSystemSetTextures(getImageTools(editor), options);
+/** The same for whatever an asset holds. */
+export async function extractAssetTextures(editor: EditorWindow, record: PlainRecord | null, assetsDirectory: string): Promise<string[]> {
+	if (record?.customType === "KORVALE.NodeMaterial") {
+		return extractNodeMaterialTextures(editor, { materialData: record, assetsDirectory });
+	}
+	return record?.customType === "KORVALE.NodeParticleSystemSet"
+		? extraction.extractNodeParticleSystemSetTextures(getImageTools(editor), { particlesData: record, assetsDirectory })
+		: [];
+}
 
 /** All that an exported scene's records hold. Returns the files' paths below the folder of all games. */
 export async function extractSceneTextures(editor: EditorWindow, record: PlainRecord, assetsDirectory: string): Promise<string[]> {
-	const isNodeMaterial = ({ customType }: PlainRecord) => customType === "KORVALE.NodeMaterial";
-	const particles: PlainRecord[] = record.particleSystems ?? [];
-	const materials: PlainRecord[] = (record.materials ?? []).filter(isNodeMaterial);
-	const sets: PlainRecord[] = (record.meshes ?? []).flatMap((mesh: PlainRecord) => mesh.nodeParticleSystemSet ?? []);
+	const { particleSystems = [], materials = [], meshes = [] }: Record<string, PlainRecord[]> = record;
+	const graphs = [...materials, ...meshes.flatMap(({ nodeParticleSystemSet }) => nodeParticleSystemSet ?? [])];
+	const extractFrom = (system: PlainRecord) => extraction.extractParticleSystemTextures(getImageTools(editor), system, { assetsDirectory });
 	const extracted = await Promise.all([
-		...particles.map(async (system) => (await extractParticleSystemTextures(editor, system, { assetsDirectory }))?.relativePath ?? []),
-		...materials.map((materialData) => extractNodeMaterialTextures(editor, { materialData, assetsDirectory })),
-		...sets.map((particlesData) => extractNodeParticleSystemSetTextures(editor, { particlesData, assetsDirectory })),
+		...particleSystems.map(async (system) => (await extractFrom(system))?.relativePath ?? []),
+		...graphs.map((graph) => extractAssetTextures(editor, graph, assetsDirectory)),
 	]);
 	return extracted.flat();
 }

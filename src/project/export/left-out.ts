@@ -1,4 +1,5 @@
 import {
+	type AbstractMesh,
 	type BaseParticleSystem,
 	type InstancedMesh,
 	Material,
@@ -7,15 +8,9 @@ import {
 	type MultiMaterial,
 	Node,
 	type ObjectLists,
-	type PlainRecord,
 } from "korvale";
 import { getKind } from "../../kinds/index.ts";
 import { isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
-
-interface Flagged {
-	metadata?: PlainRecord | null;
-	reservedDataStore?: PlainRecord | null;
-}
 
 export const isEquipment = (object: object): boolean => object instanceof Node && getKind(object)?.isEquipment === true;
 
@@ -24,18 +19,11 @@ export const isMadeAnew = (object: object): boolean =>
 	(object as Partial<BaseParticleSystem>).isNodeGenerated === true ||
 	(object as { getClassName?(): string }).getClassName?.() === "ShaderMaterial";
 
-export interface LeftOut {
-	/** The game doesn't get the object at all. */
-	isLeftOut(object: object): boolean;
-	/** The game gets the object invisible, because instances that it does get need it. */
-	isUnseen(object: object): boolean;
-}
-
 /**
  * Finds the objects that are left out of the game, and of scenes that link to this one. If the user has excluded an object, its
  * children are left out, too, because they would be elsewhere without their parent.
  */
-export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">): LeftOut {
+export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">) {
 	const masters = new Map<object, Mesh[]>();
 	const equipment = new Set<object>();
 	const inUse = new Set<unknown>();
@@ -65,7 +53,7 @@ export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">): LeftOut {
 		}
 		// Levels of detail may refer to each other in a circle.
 		known.set(object, false);
-		const { metadata, reservedDataStore } = object as Flagged;
+		const { metadata, reservedDataStore } = object as Partial<AbstractMesh>;
 		const owner = object instanceof Node ? object.parent : (object as Partial<BaseParticleSystem>).emitter;
 		const levelOf = masters.get(object) ?? [];
 		const isOut =
@@ -76,13 +64,13 @@ export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">): LeftOut {
 		known.set(object, isOut);
 		return isOut;
 	};
+	/** The game gets the object invisible, because instances that it does get need it. */
 	const isUnseen = (object: object): boolean => {
 		const instances = (object as { instances?: InstancedMesh[] }).instances ?? []; // only meshes have some
 		return instances.length > 0 && isMarked(object) && !instances.every(isMarked);
 	};
-	return {
-		isLeftOut: (object) =>
-			equipment.has(object) || isEquipment(object) || isMadeAnew(object) || isUnused(object) || (isMarked(object) && !isUnseen(object)),
-		isUnseen,
-	};
+	/** The game doesn't get the object at all. */
+	const isLeftOut = (object: object): boolean =>
+		equipment.has(object) || isEquipment(object) || isMadeAnew(object) || isUnused(object) || (isMarked(object) && !isUnseen(object));
+	return { isLeftOut, isUnseen };
 }

@@ -1,24 +1,20 @@
 import { files, images, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { type CancellationToken, extractedTexturesFolder } from "korvale-editor-cli";
+import { extractedTexturesFolder } from "korvale-editor-cli";
 import { getScaledName, getScaledSizes } from "korvale-editor-tools";
 import { findAssetFacts, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { compressFileToKtx, isNewerThan } from "../compress.ts";
-import { extractNodeMaterialTextures, extractNodeParticleSystemSetTextures } from "./extract-textures.ts";
+import { type CompressOptions, compressFileToKtx, isNewerThan } from "../compress.ts";
+import { extractAssetTextures } from "./extract-textures.ts";
 import { listFiles } from "./files.ts";
 
 // Smaller and compressed copies of textures, from which games choose. Only optimized exports create them.
 
-interface OptimizeOptions {
-	/** The asset has changed, so its existing copies must be replaced. */
-	force: boolean;
+interface OptimizeOptions extends CompressOptions {
 	/** The folder of the exported scenes. */
 	exportFolder: string;
 	/** Takes all files that the export needs. */
 	exportedAssets: string[];
-	pvrTexToolAbsolutePath?: string | undefined;
-	cancellationToken?: CancellationToken | undefined;
 }
 
 /** Derives all that a copied asset can have. */
@@ -27,14 +23,14 @@ export async function optimizeAsset(editor: EditorWindow, path: string, options:
 	if (isAsset(path, "image", "bitmap")) {
 		await processExportedTexture(editor, path, options);
 	} else if (findAssetFacts(path)?.holdsTextures) {
-		await extractAssetTextures(editor, path, options);
+		await processTextures(editor, path, options);
 	}
 	// Otherwise a cancelled conversion would count as finished.
 	options.cancellationToken?.check();
 }
 
 /** Makes the copies for medium and low quality. */
-export async function processExportedTexture(editor: EditorWindow, path: string, options: OptimizeOptions): Promise<void> {
+async function processExportedTexture(editor: EditorWindow, path: string, options: OptimizeOptions): Promise<void> {
 	const { force, exportedAssets, cancellationToken } = options;
 	const { console } = editor.layout;
 	const { width, height } = await images.metadata(path);
@@ -61,16 +57,11 @@ export async function processExportedTexture(editor: EditorWindow, path: string,
 	}
 }
 
-/** Of a node material or a set of particles. The copy then names the new files. */
-async function extractAssetTextures(editor: EditorWindow, path: string, options: OptimizeOptions) {
+/** The copy then names the new files. */
+async function processTextures(editor: EditorWindow, path: string, options: OptimizeOptions) {
 	const { exportFolder, exportedAssets } = options;
-	const record = await files.readJson<PlainRecord>(path);
-	const assetsDirectory = paths.join(exportFolder, extractedTexturesFolder);
-	const extractions: Record<string, () => Promise<string[]>> = {
-		"KORVALE.NodeMaterial": () => extractNodeMaterialTextures(editor, { materialData: record, assetsDirectory }),
-		"KORVALE.NodeParticleSystemSet": () => extractNodeParticleSystemSetTextures(editor, { particlesData: record, assetsDirectory }),
-	};
-	const extracted = Object.hasOwn(extractions, record?.customType) ? await extractions[record.customType]!() : [];
+	const record = await files.readJson<PlainRecord | null>(path);
+	const extracted = await extractAssetTextures(editor, record, paths.join(exportFolder, extractedTexturesFolder));
 	if (extracted.length > 0) {
 		await files.write(path, JSON.stringify(record));
 	}
@@ -79,28 +70,17 @@ async function extractAssetTextures(editor: EditorWindow, path: string, options:
 	await Promise.all(textures.map((texture) => compressFileToKtx(editor, texture, options)));
 }
 
-/** Removes assets of earlier exports, except for those to which exported files still refer. */
+/** Removes assets of earlier exports, except for textures that exported files still name. */
 export async function removeOrphanedAssets(exportFolder: string, exportedAssets: readonly string[]): Promise<void> {
 	const found = [...(await listFiles(exportFolder)).keys()];
-	const named = await findNamedTextures(exportFolder, found);
-	const kept = new Set([...exportedAssets, ...named]);
-	const orphaned = found.filter((name) => name.startsWith("assets/")).map((name) => paths.join(exportFolder, name));
-	await Promise.all(orphaned.filter((path) => !kept.has(path)).map((path) => files.remove(path)));
-}
-
-async function findNamedTextures(exportFolder: string, names: string[]): Promise<string[]> {
-	const readers = names
-		.filter((name) => isAsset(name, "korvale", "json") || findAssetFacts(name)?.holdsTextures)
-		.map((name) => paths.join(exportFolder, name));
-	const pattern = new RegExp(`${extractedTexturesFolder}/([0-9a-f]{32})\\.\\w+`, "g");
+	const readers = found.filter((name) => isAsset(name, "korvale", "json") || findAssetFacts(name)?.holdsTextures);
+	const contents = await files.readMany(readers.map((name) => paths.join(exportFolder, name)));
 	const decoder = new TextDecoder();
-	const contents = await files.readMany(readers);
-	const textures = new Set(
-		contents.flatMap((content) =>
-			content instanceof Error ? [] : [...decoder.decode(content).matchAll(pattern)].map(([, digest]) => digest!),
-		),
-	);
-	// With their compressed copies.
-	const isNamed = (name: string) => name.startsWith(`${extractedTexturesFolder}/`) && textures.has(paths.basename(name).slice(0, 32));
-	return names.filter(isNamed).map((name) => paths.join(exportFolder, name));
+	/** Without what follows the digest: textures stay with their compressed copies. */
+	const pattern = new RegExp(`${extractedTexturesFolder}/[0-9a-f]{32}`, "g");
+	const named = new Set(contents.flatMap((content) => (content instanceof Error ? [] : (decoder.decode(content).match(pattern) ?? []))));
+	const isNamed = (name: string) => named.has(name.slice(0, extractedTexturesFolder.length + 1 + 32));
+	const others = found.filter((name) => name.startsWith("assets/") && !isNamed(name)).map((name) => paths.join(exportFolder, name));
+	const kept = new Set(exportedAssets);
+	await Promise.all(others.filter((path) => !kept.has(path)).map((path) => files.remove(path)));
 }

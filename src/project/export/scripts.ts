@@ -1,5 +1,5 @@
 import { parseJson } from "desktop-shell/json";
-import { type FileInfo, files, paths } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import { createScriptIndex, findScripts, type ScriptAttachment, scriptIndexMark, selectScripts } from "korvale-editor-cli";
 import { getScriptedObjects } from "korvale-editor-tools";
@@ -8,6 +8,7 @@ import { getKind } from "../../kinds/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 import { replaceOthers } from "../replace-others.ts";
+import { toState } from "./file-states.ts";
 import { listFiles } from "./files.ts";
 
 /**
@@ -17,11 +18,8 @@ import { listFiles } from "./files.ts";
 export async function handleExportScripts(editor: EditorWindow, debugMode = false): Promise<void> {
 	const { projectPath, lastOpenedScenePath } = editor.state;
 	const { scene, loadedScenePath } = editor.layout.preview;
-	if (!projectPath) {
-		return;
-	}
 	const { console } = editor.layout;
-	const projectFolder = paths.dirname(projectPath);
+	const projectFolder = paths.dirname(projectPath!); // only an open project is exported
 	const sources = paths.join(projectFolder, "src");
 
 	// For the open scene, use its present state, even if it isn't saved. If it could not be loaded, its scripts are only known
@@ -68,12 +66,8 @@ function readLiveScripts(scene: Scene): ScriptAttachment[] {
 	});
 }
 
-interface ReadFile extends FileInfo {
-	scripts: ScriptAttachment[];
-}
-
-/** The scripts in each file of a scene when it was last read. */
-const readFiles = new Map<string, ReadFile>();
+/** The scripts in each file of a scene when it was last read, with its state at that time. */
+const readFiles = new Map<string, { state: string; scripts: ScriptAttachment[] }>();
 
 /** The scripts of all scenes except for the open one. Files that can't be read are reported and skipped. */
 async function readStoredScripts(editor: EditorWindow, projectFolder: string, openScene: string | null): Promise<ScriptAttachment[]> {
@@ -82,13 +76,10 @@ async function readStoredScripts(editor: EditorWindow, projectFolder: string, op
 	const found = [...(await listFiles(assets))].filter(
 		([name]) => /\.scene\/.*\.json$/i.test(name) && !(open && name.startsWith(open)) && !/(^|\/)(decals|attributes)\.json$/.test(name),
 	);
-	const changed = found.filter(([name, { size, modified }]) => {
-		const known = readFiles.get(paths.join(assets, name));
-		return known?.size !== size || known.modified !== modified;
-	});
+	const changed = found.filter(([name, info]) => readFiles.get(paths.join(assets, name))?.state !== toState(info));
 	const contents = await files.readMany(changed.map(([name]) => paths.join(assets, name)));
 	const decoder = new TextDecoder();
-	for (const [index, [name, facts]] of changed.entries()) {
+	for (const [index, [name, info]] of changed.entries()) {
 		const content = contents[index]!;
 		try {
 			if (content instanceof Error) {
@@ -97,7 +88,7 @@ async function readStoredScripts(editor: EditorWindow, projectFolder: string, op
 			const text = decoder.decode(content);
 			const sceneName = paths.basename(name.slice(0, name.lastIndexOf(".scene/") + ".scene".length));
 			const scripts = text.includes('"scripts"') ? findScripts(parseJson(text), sceneName) : [];
-			readFiles.set(paths.join(assets, name), { ...facts, scripts });
+			readFiles.set(paths.join(assets, name), { state: toState(info), scripts });
 		} catch (error) {
 			readFiles.delete(paths.join(assets, name));
 			editor.layout.console.error(`The scripts in "assets/${name}" can't be read: ${reasonOf(error)}`);
