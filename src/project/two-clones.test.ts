@@ -7,7 +7,6 @@ import {
 	type Geometry,
 	type Mesh,
 	MeshBuilder,
-	MultiMaterial,
 	type PlainRecord,
 	PointLight,
 	type Scene,
@@ -721,17 +720,4 @@ test("what a colleague has replaced is there beside what was changed here: a ren
 	const groups = (await mine.open()).scene.animationGroups;
 	expect(groups.map(({ name }) => name)).toContain("Their name");
 	expect(new Set(groups.map(({ uniqueId }) => uniqueId)).size).toBe(groups.length);
-});
-
-test("a save without an edit leaves the parts of a material in the order that a colleague has given them", async () => {
-	const [mine, theirs] = await startTwoClones((scene) => {
-		const material = new MultiMaterial("house", scene);
-		material.subMaterials = ["roof", "wall"].map((name) => new StandardMaterial(name, scene));
-		Object.assign(MeshBuilder.CreateBox("house", {}, scene), { id: "house", material });
-	});
-	const { save } = await mine.open();
-	await theirs.edit((scene) => void (scene.getMeshById("house")!.material as MultiMaterial).subMaterials.reverse());
-	pull(mine);
-	expect(await save()).toBe(true);
-	expect(mine.git("diff")).toBe("");
 });

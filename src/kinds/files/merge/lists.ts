@@ -57,3 +57,21 @@ export function joinOrders(before: readonly Key[], theirs: readonly Key[], ours:
 	const isAscending = (list: readonly Key[]) => list.every((key, index) => typeof key === "number" && !(Number(list[index - 1]) >= key));
 	return isAscending(theirs) && isAscending(ours) ? joined.sort((a, b) => Number(a) - Number(b)) : joined;
 }
+
+/**
+ * For lists whose order means nothing, such as the meshes that cast a shadow: inserts each new element after its alphabetical
+ * predecessor. If two people each appended one, git couldn't merge their work. An older list isn't sorted as a whole, since that
+ * would conflict with elements that others add.
+ */
+export function sortInto(list: readonly Key[], added: readonly Key[]): Key[] {
+	const followers = new Map<Key | null, Key[]>([null, ...list].map((key) => [key, []]));
+	let predecessor: Key | null = null;
+	for (const key of added.length > 0 ? [...list, ...added].sort() : []) {
+		if (followers.has(key)) {
+			predecessor = key;
+		} else {
+			followers.get(predecessor)!.push(key); // each has a list
+		}
+	}
+	return [...followers].flatMap(([key, next]) => (key === null ? next : [key, ...next]));
+}

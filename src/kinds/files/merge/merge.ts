@@ -1,7 +1,6 @@
 import type { PlainRecord } from "korvale";
-import { sortInto } from "../unordered-lists.ts";
 import { isRecord, joinKeys, protect } from "../unread-values.ts";
-import { findIdentity, joinOrders } from "./lists.ts";
+import { findIdentity, joinOrders, sortInto } from "./lists.ts";
 import { type MergeRules, mergeRules } from "./rules.ts";
 
 // Two people have changed one file. What only one of them has changed or removed is taken from that one, value by value.

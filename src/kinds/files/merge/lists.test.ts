@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { keepOrder } from "./merge/merge.ts";
+import { keepOrder } from "./merge.ts";
 
 test.each([
 	["a sorted list stays sorted", ["b", "d", "f"], ["f", "g", "a", "d", "b", "c", "e"], ["a", "b", "c", "d", "e", "f", "g"]],
