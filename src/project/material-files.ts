@@ -13,10 +13,9 @@ import { getProjectAssetsRootUrl } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { readWithoutPreview } from "../tools/scene/animation-preview.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
-import { toast } from "../ui/toaster.tsx";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { replaceOthers } from "./replace-others.ts";
-import { enumerate } from "./save/report-external-changes.ts";
+import { describeNews, type FileNews, reportNews } from "./save/report-external-changes.ts";
 import { getSceneFiles } from "./scene-files.ts";
 
 // A material can have a file of its own, which several scenes share. Loading a scene reads these files, and saving it updates them.
@@ -161,7 +160,7 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 	const known = getSceneFiles(scene);
 	const materials = new Map(listMaterials(scene).map((material) => [material.uniqueId, material]));
 	let isComplete = true;
-	const contested: { words: string }[] = [];
+	const contested: FileNews[] = [];
 	// This doesn't count as a failure of the save: the scene's files contain its materials as well.
 	const tellUnread = (path: string, error: unknown) =>
 		console.error(`"${path}" can't be read as a material, and stays as it is: ${reasonOf(error)}`);
@@ -181,7 +180,7 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 			const content = toTextAsRead(merged, "\t");
 			if (conflicts.length > 0 && record.customType && !isKnownMaterial(scene, record)) {
 				await replaceOthers(path, content);
-				contested.push({ words: `${paths.relative(projectPath, path)} (${nameValues(conflicts)})` });
+				contested.push({ kind: "replaced", name: paths.relative(projectPath, path), contested: nameValues(conflicts) });
 			} else if (withLineEndsOf(text, content) !== text) {
 				await files.write(path, content);
 			}
@@ -192,10 +191,6 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 			console.error(`Failed to update material file "${path}": ${reasonOf(error)}`);
 		}
 	}
-	if (contested.length > 0) {
-		const list = enumerate(contested);
-		console.warn(`Changed here and by another program. These versions were saved, the other ones are in the trash: ${list}`);
-		toast.warning("Others have changed materials that were changed here. See the console.", { description: list });
-	}
+	reportNews(console, await describeNews(projectPath, contested));
 	return isComplete;
 }

@@ -6,13 +6,12 @@ import { isEdited, merge, nameValues } from "../../kinds/files/merge/merge.ts";
 import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { toast } from "../../ui/toaster.tsx";
 import { decodeText, readFiles } from "../load/read-files.ts";
 import { findMovesInGit } from "../moves/moves-in-git.ts";
 import { replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import { replaceOthers } from "../replace-others.ts";
 import { withoutMaterials } from "../save/others-versions.ts";
-import { enumerate } from "../save/report-external-changes.ts";
+import { describeNews, type FileNews, reportNews } from "../save/report-external-changes.ts";
 import { chooseData } from "./choose-data.ts";
 import { runGit } from "./git.ts";
 
@@ -80,17 +79,11 @@ async function readOpen(projectFolder: string, unmerged: ReadonlyMap<string, Ver
 	return open;
 }
 
-interface MergedFile {
-	/** For messages: its name, and those of values that both sides have changed in different ways. */
-	words: string;
-	isContested: boolean;
-}
-
-async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, Versions>, console: Log): Promise<MergedFile[]> {
+async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, Versions>, console: Log): Promise<FileNews[]> {
 	const open = await readOpen(projectFolder, unmerged);
 	// Renamed assets: their new paths don't count as edits of the objects that use them.
 	const moves = open.length > 0 ? await findMovesInGit(projectFolder).catch(() => []) : []; // a long history takes too long
-	const done: MergedFile[] = [];
+	const done: FileNews[] = [];
 	for (let next = 0; next < open.length; next += filesAtOnce) {
 		const some = open.slice(next, next + filesAtOnce);
 		const ids = some.flatMap(([name]) => Object.values(unmerged.get(name)!).filter(Boolean));
@@ -109,21 +102,17 @@ async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, V
 }
 
 /** Replaces a file by what `before`, `ours` and `theirs` give. Returns nothing if the file stays as it is. */
-async function mergeFile(projectFolder: string, name: string, present: string, [before, ours, theirs]: unknown[]): Promise<MergedFile[]> {
+async function mergeFile(projectFolder: string, name: string, present: string, [before, ours, theirs]: unknown[]): Promise<FileNews[]> {
 	const path = paths.join(projectFolder, name);
-	const record = ours ?? theirs;
-	if (!isRecord(record)) {
-		return [];
-	}
-	const label = record.name ?? record.meshes?.[0]?.name;
-	const words = typeof label === "string" ? `${label} (${name})` : name;
 	if (!isRecord(ours) || !isRecord(theirs)) {
+		const left = ours ?? theirs;
 		// An object that one has removed stays away if the other has only edited its material.
-		const isOnlyPainted = isRecord(before) && isEdited(before, record) && !isEdited(withoutMaterials(before), withoutMaterials(record));
+		const isOnlyPainted =
+			isRecord(before) && isRecord(left) && isEdited(before, left) && !isEdited(withoutMaterials(before), withoutMaterials(left));
 		if (isOnlyPainted) {
 			await files.remove(path);
 		}
-		return isOnlyPainted ? [{ words, isContested: false }] : [];
+		return isOnlyPainted ? [{ kind: "merged", name }] : [];
 	}
 	const merged = merge({ before, theirs, ours });
 	const isWorn = await Promise.all(merged.conflicts.map((conflict) => isWornElsewhere(projectFolder, name, conflict)));
@@ -131,12 +120,8 @@ async function mergeFile(projectFolder: string, name: string, present: string, [
 	const [, indent] = /^\{\r?\n([\t ]+)/.exec(present) ?? [];
 	const end = present.endsWith("\n") ? "\n" : "";
 	const text = withLineEndsOf(present, toTextAsRead(merged.value as PlainRecord, indent) + end); // merging records gives a record
-	if (conflicts.length === 0) {
-		await files.write(path, text);
-		return [{ words, isContested: false }];
-	}
-	await replaceOthers(path, text);
-	return [{ words: `${words}: ${nameValues(conflicts)}`, isContested: true }];
+	await (conflicts.length > 0 ? replaceOthers(path, text) : files.write(path, text));
+	return [{ kind: conflicts.length > 0 ? "contested" : "merged", name, contested: nameValues(conflicts) }];
 }
 
 /** Whether one side has edited a material that the other has taken off this mesh, and other meshes still have it: the edit isn't lost. */
@@ -173,18 +158,7 @@ export async function mergeConflicts(projectFolder: string, console: Log): Promi
 		if (unmerged.size === 0) {
 			return;
 		}
-		const merged = await mergeFiles(projectFolder, unmerged, console);
-		const contested = merged.filter(({ isContested }) => isContested);
-		if (merged.length > contested.length) {
-			console.log(`Merged what git could not: ${enumerate(merged.filter(({ isContested }) => !isContested))}`);
-		}
-		if (contested.length > 0) {
-			const list = enumerate(contested);
-			console.warn(
-				`Two people have changed the same, and git could not merge it. The first version stays, and files with both are in the trash. ${list}`,
-			);
-			toast.warning("Two people have changed the same. See the console.", { description: list });
-		}
+		reportNews(console, await describeNews(projectFolder, await mergeFiles(projectFolder, unmerged, console)));
 		await chooseData(projectFolder, unmerged);
 	} catch (error) {
 		console.warn(`What git could not merge stays as it is: ${reasonOf(error)}`);

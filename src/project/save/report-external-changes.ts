@@ -3,8 +3,10 @@ import { files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toast } from "../../ui/toaster.tsx";
 
-/** What a save can meet of other people's work. */
+/** What loads and saves can meet of other people's work. */
 const messages = {
+	merged: "Merged what git could not",
+	contested: "Two people have changed the same, and git could not merge it. The first version stays, and files with both are in the trash",
 	left: "Changed by another program and not here, so that version stays; open the scene again to see it",
 	joined: "Changed here and by another program. Both were saved; open the scene again to see it",
 	replaced: "Changed here and by another program. This version was saved, the other one is in the trash",
@@ -14,9 +16,12 @@ const messages = {
 	dropped: "Not part of the scene, and moved to the trash",
 };
 
+/** Only the console tells of these. */
+const quiet: ReadonlySet<string> = new Set<keyof typeof messages>(["merged", "unreadable", "dropped"]);
+
 export interface FileNews {
 	kind: keyof typeof messages;
-	/** In the scene folder. */
+	/** In the scene folder, or in the project. */
 	name: string;
 	/** Names of values that both have changed. */
 	contested?: string | null;
@@ -27,12 +32,12 @@ interface DescribedNews extends FileNews {
 }
 
 /** Looks up what the objects in these files are called. */
-export async function describeNews(scenePath: string, news: FileNews[]): Promise<DescribedNews[]> {
-	const isText = ({ name }: FileNews) => name.endsWith(".json");
-	const kindsWithText = new Set(news.filter(isText).map(({ kind }) => kind));
+export async function describeNews(folder: string, news: FileNews[]): Promise<DescribedNews[]> {
+	const isData = ({ name }: FileNews) => name.includes(".korvalebinary");
+	const kindsWithText = new Set(news.filter((file) => !isData(file)).map(({ kind }) => kind));
 	// Data says nothing that its object doesn't.
-	const told = news.filter((file) => isText(file) || !kindsWithText.has(file.kind));
-	const contents = await files.readMany(told.map(({ name }) => paths.join(scenePath, name)));
+	const told = news.filter((file) => !isData(file) || !kindsWithText.has(file.kind));
+	const contents = await files.readMany(told.map(({ name }) => paths.join(folder, name)));
 	return told.map((file, index) => {
 		const words = describeFile(file.name, contents[index]!);
 		return { ...file, words: file.contested ? `${words}: ${file.contested}` : words };
@@ -63,16 +68,16 @@ export const enumerate = (list: { words: string }[]) =>
 		.map(({ words }) => words)
 		.join(", ") + (list.length > 10 ? ` and ${list.length - 10} more` : "");
 
-export function reportNews({ layout: { console } }: EditorWindow, news: DescribedNews[]): void {
+export function reportNews(console: Pick<Console, "log" | "warn">, news: DescribedNews[]): void {
 	for (const [kind, text] of Object.entries(messages)) {
 		const done = news.filter((file) => file.kind === kind);
 		if (done.length > 0) {
-			console.warn(`${text}: ${enumerate(done)}`);
+			console[kind === "merged" ? "log" : "warn"](`${text}: ${enumerate(done)}`);
 		}
 	}
-	const concerned = news.filter(({ kind }) => kind !== "unreadable" && kind !== "dropped");
+	const concerned = news.filter(({ kind }) => !quiet.has(kind));
 	if (concerned.length > 0) {
-		toast.warning("Others have changed this scene. See the console.", { description: enumerate(concerned) });
+		toast.warning("Others have made changes, too. See the console.", { description: enumerate(concerned) });
 	}
 }
 

@@ -254,7 +254,7 @@ export class SceneWriter implements SceneSaving {
 		}
 		this._remember(written, removed, orphaned.added);
 		reportNews(
-			this._editor,
+			this._editor.layout.console,
 			news.filter(({ name }) => !failures.has(name)),
 		);
 		if (this._wasEmptied) {
