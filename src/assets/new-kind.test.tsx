@@ -103,6 +103,6 @@ test("a new kind is made, seen, dropped, followed, opened, moved and packed", as
 	expect([...tabs.values()]).toEqual([`Kitchen: ${path}`]);
 
 	await waitForRewriting(folder);
-	await copyAssets(editor, { projectFolder: folder }, {}, { show() {} });
+	await copyAssets(editor, folder, {}, () => {});
 	expect(await readFile(join(folder, "public/scene/assets/menu/Soup.dish/recipe.json"), "utf8")).toBe('{"after":"assets/menu/Soup.dish"}');
 });

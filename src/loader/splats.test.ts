@@ -123,9 +123,10 @@ test("a capture goes out with a node, and into games, and comes back with its sp
 	expect(parts.map(isSame)).toEqual([true, true]);
 
 	const record = await createWholeRecord(scene);
-	const exported = { folder, name: "level", present: new Map() };
+	const level = join(folder, "level");
+	mkdirSync(level);
 	const failures: string[] = [];
-	const write = () => writeSplats(scene, record, exported, (name, error) => failures.push(`${name}: ${error}`));
+	const write = () => writeSplats(scene, record, level, new Map(), (name, error) => failures.push(`${name}: ${error}`));
 	shell.beforeChange = () => {
 		throw new Error("the disk is full");
 	};
@@ -136,7 +137,6 @@ test("a capture goes out with a node, and into games, and comes back with its sp
 	const names = await write();
 	expect(names.size).toBe(2);
 	const game = createSceneEditor().scene;
-	FileReading.read = async (path) => (await readFile(path.replace("/level/", "/"))).buffer.slice(0) as ArrayBuffer;
 	const { splatsData: _inline, ...own } = record.meshes[0];
 	const played = GaussianSplattingPartProxyMesh.Parse(own, game, `${folder}/`);
 	await expect.poll(() => played._shownSplats && isSame(played)).toBe(true);

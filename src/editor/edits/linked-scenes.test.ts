@@ -197,10 +197,7 @@ test("light rays, water and scripts go on meaning the second of two linked doors
 		expect(await again.save()).toBe(true);
 		expect(compare(saved, await readFolder())).toEqual([]);
 
-		const record = await createSceneRecord(again.editor, again.scene, {
-			projectFolder: project(),
-			geometries: new ExportedGeometries("", "", false),
-		});
+		const record = await createSceneRecord(again.scene, project(), new ExportedGeometries(""));
 		const find = (list: PlainRecord[], name: string) => list.find((one) => one.name === name)!;
 		expect(find(record.materials, "water").mirroredMeshes).toContain(door.id);
 		expect(find(record.meshes, "pond").metadata.scripts[0].values.door.value).toBe(door.id);

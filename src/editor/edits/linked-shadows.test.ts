@@ -75,10 +75,7 @@ test("what a link shows throws shadows in the light of the scene's own lamps, bu
 
 	const again = await openScene();
 	expect(listCasters(findSun(again.scene))).toEqual(["box", "wall"]);
-	const game = await createSceneRecord(again.editor, again.scene, {
-		projectFolder: project(),
-		geometries: new ExportedGeometries("", "", false),
-	});
+	const game = await createSceneRecord(again.scene, project(), new ExportedGeometries(""));
 	expect(game["shadowGenerators"].map(({ renderList }: PlainRecord) => renderList.length).sort()).toEqual([1, 2]);
 	expect(listCasters(again.scene.lights.find(({ name }) => name === "lantern")!)).toEqual(["wall"]);
 	expect(await again.save()).toBe(true);

@@ -30,7 +30,7 @@ export interface GeometryLayout {
 	subMeshes: string;
 	/** Replaces what the record says; null for a geometry that such a file can't hold. */
 	values: PlainRecord | null;
-	getBytes: () => Uint8Array;
+	getBytes: () => Uint8Array<ArrayBuffer>;
 }
 
 /** Most geometries are the same from one save to the next. */

@@ -239,6 +239,7 @@ test("a scene that ends while it is exported leaves the last export as it was, w
 test("scenes that games can't tell apart are named", async () => {
 	const { lines, run } = await openEveryKind();
 	await mkdir(join(project(), "assets/old/main.old.scene"), { recursive: true });
+	await writeFile(join(project(), "assets/old/main.old.scene/config.json"), "{}");
 	await run();
 	expect(lines).toContain(
 		'warn: "assets/main.scene" and "assets/old/main.old.scene" have the same name in the game, "main": each export replaces the other.',

@@ -8,19 +8,19 @@ import { endPreviews, tellSceneIsRead } from "../../tools/scene/animation-previe
 import { toast } from "../../ui/toaster.tsx";
 import { mergeConflicts } from "../git/merge-conflicts.ts";
 import { toJsonBlob } from "../json-blob.ts";
+import { findScenes } from "../pack/find-scenes.ts";
 import { reloadChangedAssets } from "../reload/changed-assets.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
 import { getSceneFiles } from "../scene-files.ts";
-import { isRemnant } from "../scene-folder.ts";
-import { type ExportedScene, getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
+import { getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
 import { FileStates } from "./file-states.ts";
-import { exportCachePath, exportFiles, listFiles } from "./files.ts";
+import { listFiles } from "./files.ts";
 import { ExportedGeometries } from "./geometries.ts";
 import { optimizeAsset, removeOrphanedAssets } from "./optimize.ts";
 import { forgetGame, noteGame } from "./outdated-games.ts";
-import { type ExportProgress, showExportProgress } from "./progress.tsx";
+import { showExportProgress } from "./progress.tsx";
 import { createSceneRecord } from "./scene-record.ts";
 import { handleExportScripts } from "./scripts.ts";
 import { writeSplats } from "./splats.ts";
@@ -82,21 +82,20 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		// Compressing takes long, and the console shows the progress.
 		editor.layout.selectTab("console");
 	}
-	let progress: ExportProgress | undefined;
+	const progress = await showExportProgress(editor, options);
 	try {
-		progress = await showExportProgress(editor, options);
-		const exported = { projectFolder: paths.dirname(projectPath), scenePath, name: getExportedName(scenePath) };
+		const projectFolder = paths.dirname(projectPath);
 		if (!options.sceneOnly) {
-			await mergeConflicts(exported.projectFolder, editor.layout.console);
-			await reloadChangedAssets(editor, exported.projectFolder);
+			await mergeConflicts(projectFolder, editor.layout.console);
+			await reloadChangedAssets(editor, projectFolder);
 		}
-		const isSceneComplete = await exportSceneForGame(editor, exported);
+		const isSceneComplete = await exportSceneForGame(editor, projectFolder, scenePath);
 		if (options.sceneOnly) {
 			return tellOutcome(isSceneComplete);
 		}
-		await warnOfNamesakes(editor, exported);
+		await warnOfNamesakes(editor, projectFolder, scenePath);
 		await handleExportScripts(editor, options.debugMode);
-		const areAssetsComplete = await copyAssets(editor, exported, options, progress);
+		const areAssetsComplete = await copyAssets(editor, projectFolder, options, progress.show);
 		const isComplete = tellOutcome(isSceneComplete && areAssetsComplete);
 		if (isComplete && options.optimize) {
 			toast.success("Project exported");
@@ -110,7 +109,7 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		editor.layout.console.error(`Error exporting project:\n ${reasonOf(error)}`);
 		return tellOutcome(false);
 	} finally {
-		progress?.end();
+		progress.end();
 		tellSceneIsRead(editor);
 	}
 }
@@ -125,11 +124,12 @@ function tellOutcome(isComplete: boolean): boolean {
 /** `hasFailures`: whether the scene itself could not be read completely. */
 export async function exportSceneForGame(
 	editor: EditorWindow,
-	exported: ExportedScene,
+	projectFolder: string,
+	scenePath: string,
 	{ mergeDecals = false, mergeGeometries = false }: PackOptions = {},
 	hasFailures = () => false,
 ): Promise<boolean> {
-	const { projectFolder, scenePath, name } = exported;
+	const name = getExportedName(scenePath);
 	const { console, preview } = editor.layout;
 	const { scene } = preview;
 	if (!scene || preview.loadedScenePath !== scenePath) {
@@ -149,13 +149,13 @@ export async function exportSceneForGame(
 	await files.createFolder(folder);
 
 	let isComplete = true;
-	const geometries = new ExportedGeometries(folder, name, mergeGeometries);
+	const geometries = new ExportedGeometries(folder, mergeGeometries);
 	const stopWithScene = () => {
 		if (scene.isDisposed) {
 			throw new SceneEndedError();
 		}
 	};
-	const record = await createSceneRecord(editor, scene, { projectFolder, geometries });
+	const record = await createSceneRecord(scene, projectFolder, geometries);
 	stopWithScene();
 	const extractedTextures = paths.join(target, extractedTexturesFolder);
 	await files.createFolder(extractedTextures);
@@ -166,7 +166,7 @@ export async function exportSceneForGame(
 		console.error(`Export: Failed to write ${what} for mesh ${meshName}: ${reasonOf(error)}`);
 	};
 	await geometries.write(present, tellFailure("geometry"));
-	const splatFiles = await writeSplats(scene, record, { folder, name, present }, tellFailure("gaussian splatting data"));
+	const splatFiles = await writeSplats(scene, record, folder, present, tellFailure("gaussian splatting data"));
 	stopWithScene();
 	record.geometries = { vertexData: geometries.inline };
 	await files.write(paths.join(target, `${name}.korvale`), await toJsonBlob(record));
@@ -181,20 +181,16 @@ export async function exportSceneForGame(
 		// The export lacks changes to the scene by others, which this window doesn't show.
 		await forgetGame(projectFolder, name);
 	} else {
-		await noteGame(exported, states, extracted, { mergeDecals, mergeGeometries, isComplete: isComplete && !hasFailures() });
+		await noteGame(scenePath, states, { extracted, mergeDecals, mergeGeometries, isComplete: isComplete && !hasFailures() });
 	}
 	return isComplete;
 }
 
 /** In games, "a.b.scene" and "a.c.scene" are both called "a". */
-async function warnOfNamesakes({ layout }: EditorWindow, { projectFolder, scenePath, name }: ExportedScene): Promise<void> {
-	const folders = await files.listFolders(paths.join(projectFolder, "assets")).catch(() => []);
-	const scenes = folders.filter((folder) => folder.endsWith(".scene")).map((folder) => paths.join(projectFolder, "assets", folder));
-	const others = scenes.filter((folder) => folder !== scenePath && getExportedName(folder) === name);
-	for (const other of others) {
-		if (await isRemnant(other)) {
-			continue;
-		}
+async function warnOfNamesakes({ layout }: EditorWindow, projectFolder: string, scenePath: string): Promise<void> {
+	const name = getExportedName(scenePath);
+	const { scenes, leftOut } = await findScenes(projectFolder);
+	for (const other of [...scenes, ...leftOut].filter((folder) => folder !== scenePath && getExportedName(folder) === name)) {
 		const names = [scenePath, other].map((folder) => `"${paths.relative(projectFolder, folder)}"`).join(" and ");
 		layout.console.warn(`${names} have the same name in the game, "${name}": each export replaces the other.`);
 	}
@@ -202,14 +198,14 @@ async function warnOfNamesakes({ layout }: EditorWindow, { projectFolder, sceneP
 
 export async function copyAssets(
 	editor: EditorWindow,
-	{ projectFolder }: Pick<ExportedScene, "projectFolder">,
-	{ optimize, pvrTexToolAbsolutePath, cancellationToken }: Pick<PackOptions, "optimize" | "pvrTexToolAbsolutePath" | "cancellationToken">,
-	progress: Pick<ExportProgress, "show">,
+	projectFolder: string,
+	{ optimize, pvrTexToolAbsolutePath, cancellationToken }: PackOptions,
+	onProgress: (done: number) => void,
 ): Promise<boolean> {
 	let isComplete = true;
 	/** Reason → files. With a full disk, thousands of files fail for the same reason. */
 	const failures = new Map<string, string[]>();
-	const cachePath = exportCachePath(projectFolder);
+	const cachePath = paths.join(projectFolder, "assets/.export-cache.json");
 	const cache = await files.readJson<ExportCache>(cachePath).catch(() => ({}));
 	const before = JSON.stringify(cache);
 	const exportFolder = getExportFolder(projectFolder);
@@ -217,15 +213,16 @@ export async function copyAssets(
 	const copies = await exportAssets({
 		projectFolder,
 		files: {
-			...exportFiles,
+			...files,
+			listTree: listFiles,
 			async copy(from, to) {
 				cancellationToken?.check();
-				await exportFiles.copy(from, to);
+				await files.copy(from, to);
 			},
 		},
 		isExported: isExportedAsset,
 		cache,
-		onProgress: (done) => progress.show(done),
+		onProgress,
 		onFailure(name, error) {
 			isComplete = false;
 			if (error instanceof CanceledError) {

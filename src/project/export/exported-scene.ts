@@ -1,16 +1,8 @@
 import { files, paths } from "desktop-shell/page";
 
-/** What is exported, read once at the start: the user may open another scene meanwhile. */
-export interface ExportedScene {
-	projectFolder: string;
-	scenePath: string;
-	/** "my.level.scene" → "my" */
-	name: string;
-}
-
 export const getExportFolder = (projectFolder: string): string => paths.join(projectFolder, "public/scene");
 
-/** The name under which games load a scene. */
+/** The name under which games load a scene: "my" for "my.level.scene". */
 export const getExportedName = (scenePath: string): string => paths.basename(scenePath).split(".")[0]!;
 
 /** The file from which games load a scene. */
@@ -28,9 +20,7 @@ export async function removeExportedScene(projectFolder: string, scenePath: stri
 		return;
 	}
 	const target = getExportFolder(projectFolder);
-	for (const path of [`${name}.korvale`, name].map((entry) => paths.join(target, entry))) {
-		if (await files.exists(path)) {
-			await files.removeTree(path, target);
-		}
+	for (const entry of [`${name}.korvale`, name]) {
+		await files.removeTree(paths.join(target, entry), target);
 	}
 }

@@ -1,6 +1,6 @@
 import { application, type FileInfo, files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { isAsset } from "../../assets/index.ts";
+import { findAssetFacts, isAsset } from "../../assets/index.ts";
 import { digestText } from "../../tools/digest.ts";
 import { listMaterialFiles } from "../material-files.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
@@ -20,13 +20,12 @@ export interface SourceStates {
 
 export const readRecord = <T>(path: string) => files.readJson<T | null>(path).catch(() => null);
 export const toState = ({ size, modified }: FileInfo) => `${size} ${modified}`;
-export const digestStates = (states: Iterable<string>) => digestText([...states].sort().join("\n"));
+export const digestStates = (states: string[]) => digestText(states.sort().join("\n"));
 
 /** What games are made of: the state of all files that count, by their paths in the project. */
 export class FileStates {
-	private readonly _scenes = new Map<string, Map<string, string>>();
-	private readonly _shared = new Map<string, string>();
-	private readonly _images = new Map<string, string>();
+	/** Those of a scene stand under its folder. */
+	private readonly _groups = new Map<string, Map<string, string>>();
 
 	constructor(readonly projectFolder: string) {}
 
@@ -39,37 +38,34 @@ export class FileStates {
 			this.note(`assets/${name}`, info);
 		}
 		// Scenes use material files wherever they lie in the project.
-		const outside = materials.filter((name) => !name.startsWith("assets/"));
-		const states = await Promise.all(outside.map((name) => files.stat(paths.join(this.projectFolder, name))));
-		for (const [index, state] of states.entries()) {
-			if (state) {
-				this.note(outside[index]!, state);
+		const noteOutside = async (name: string) => {
+			const info = await files.stat(paths.join(this.projectFolder, name));
+			if (info) {
+				this.note(name, info);
 			}
-		}
+		};
+		await Promise.all(materials.filter((name) => !name.startsWith("assets/")).map(noteOutside));
 		return this;
 	}
 
 	note(name: string, info: FileInfo): void {
-		const [, scene, file] = /^(.*?\.scene)\/(.*)$/i.exec(name) ?? [];
-		if (scene && file) {
-			if (!standingFiles.has(file)) {
-				this._scenes.set(scene, (this._scenes.get(scene) ?? new Map<string, string>()).set(file, toState(info)));
-			}
-		} else if (isAsset(name, "material", "nodeParticleSystemSet", "gui")) {
-			this._shared.set(name, toState(info));
-		} else if (isAsset(name, "image", "bitmap")) {
-			this._images.set(name, toState(info));
+		const [, scene, file = name] = /^(.*?\.scene)\/(.*)$/i.exec(name) ?? [];
+		const group = scene ?? (findAssetFacts(name)?.foundBy ? "shared" : isAsset(name, "image", "bitmap") ? "images" : "others");
+		if (!standingFiles.has(file)) {
+			this._groups.set(group, (this._groups.get(group) ?? new Map<string, string>()).set(file, toState(info)));
 		}
 	}
 
+	private _list(group: string): [file: string, state: string][] {
+		return [...(this._groups.get(group) ?? [])];
+	}
+
 	async describe(scenePath: string): Promise<SourceStates> {
-		const parts = (await this.findParts(scenePath)).map((part) =>
-			digestStates([...(this._scenes.get(part) ?? [])].map(([file, state]) => `${file} ${state}`)),
-		);
+		const parts = await this.findParts(scenePath);
 		return {
-			scenes: digestStates([application.version, ...parts.map(String)]),
-			shared: [...new Set(this._shared.values())],
-			images: digestStates(this._images.values()),
+			scenes: digestStates([application.version, ...parts.flatMap((part) => this._list(part).map((entry) => entry.join(" ")))]),
+			shared: this._list("shared").map(([, state]) => state),
+			images: digestStates(this._list("images").map(([, state]) => state)),
 		};
 	}
 
@@ -79,8 +75,9 @@ export class FileStates {
 		const parts = new Set([paths.relative(this.projectFolder, scenePath)]);
 		// This also iterates over the scenes that are added during the loop.
 		for (const part of parts) {
-			const links = [...(this._scenes.get(part)?.keys() ?? [])].filter((file) => file.startsWith("sceneLinks/"));
-			for (const link of await Promise.all(links.map((file) => readRecord<PlainRecord>(paths.join(this.projectFolder, part, file))))) {
+			const links = this._list(part).filter(([file]) => file.startsWith("sceneLinks/"));
+			const records = await Promise.all(links.map(([file]) => readRecord<PlainRecord>(paths.join(this.projectFolder, part, file))));
+			for (const link of records) {
 				parts.add(replaceMovedPaths(String(link?._relativePath), moves));
 			}
 		}
@@ -90,6 +87,6 @@ export class FileStates {
 	/** The shared assets that were added or changed since the game with these states was exported. */
 	listChanged({ shared }: SourceStates): string[] {
 		const known = new Set(shared);
-		return [...this._shared].filter(([, state]) => !known.has(state)).map(([name]) => paths.join(this.projectFolder, name));
+		return this._list("shared").flatMap(([name, state]) => (known.has(state) ? [] : paths.join(this.projectFolder, name)));
 	}
 }

@@ -3,40 +3,32 @@ import {
 	type AnimationGroup,
 	GaussianSplattingPartProxyMesh,
 	type InstancedMesh,
-	type Material,
-	type MultiMaterial,
 	type Node,
 	type PlainRecord,
 	Quaternion,
 	type Scene,
-	SceneSerializer,
 	type SpriteManager,
 	type TransformNode,
 	toBase64,
 	Vector3,
 } from "korvale";
 import { writeBody } from "../../kinds/mesh/body-records.ts";
-import { isMultiMaterial } from "../../tools/guards/material.ts";
-import { isAbstractMesh, isAnyTransformNode, isInstancedMesh, isLight, isMesh } from "../../tools/guards/nodes.ts";
+import { isAbstractMesh, isAnyTransformNode, isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { isSceneLinkNode } from "../../tools/guards/scene.ts";
 import { isSpriteManagerNode } from "../../tools/guards/sprites.ts";
-import { getAllLights } from "../../tools/light/cluster.ts";
+import { NodeDependencies } from "../../tools/node/dependencies.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { isLinked, listShown } from "../../tools/scene/contents.ts";
 import { isEquipment, isMadeAnew } from "./left-out.ts";
-import { createIdWriter } from "./plain-ids.ts";
-import { withInstances } from "./with-instances.ts";
-
-// Parts of the open scene in the engine's own format. The export reads the live objects, and changes none.
+import { serializeScene, withInstances } from "./serialize-scene.ts";
 
 /** The whole scene, without what belongs to the editor. */
 export async function createWholeRecord(scene: Scene): Promise<PlainRecord> {
-	const record = await SceneSerializer.SerializeAsync(scene, {
+	const record = await serializeScene(scene, {
 		filter: (object) => !isEquipment(object) && !isMadeAnew(object) && isNodeVisibleInGraph(object),
-		complete: createCompletion(scene),
+		complete: createCompletion(),
 	});
 	record.spriteManagers = []; // their nodes hold them
-	addClusteredLights(record, scene, () => true);
 	return record;
 }
 
@@ -49,8 +41,8 @@ export async function createNodeRecord(node: Node): Promise<PlainRecord> {
 	const copies = meshes.filter((mesh): mesh is InstancedMesh => isInstancedMesh(mesh) && !nodes.has(mesh.sourceMesh));
 	const { wanted, animated } = collectUsed(scene, nodes, [...meshes, ...copies.map(({ sourceMesh }) => sourceMesh)]);
 
-	const complete = createCompletion(scene);
-	const record = await SceneSerializer.SerializeAsync(scene, {
+	const complete = createCompletion();
+	const record = await serializeScene(scene, {
 		filter: (object) => wanted.has(object),
 		complete(object, own) {
 			complete(object, own);
@@ -76,7 +68,6 @@ export async function createNodeRecord(node: Node): Promise<PlainRecord> {
 			vertexData.push(sourceMesh.geometry.serializeVertexData());
 		}
 	}
-	addClusteredLights(record, scene, (light) => nodes.has(light));
 	const ids = new Set(meshes.map(({ id }) => id));
 	for (const generator of record.shadowGenerators) {
 		generator.renderList &&= generator.renderList.filter((id: string) => ids.has(id));
@@ -98,24 +89,14 @@ function collectNodes(root: Node): Set<Node> {
 }
 
 function collectUsed(scene: Scene, nodes: ReadonlySet<Node>, meshes: readonly AbstractMesh[]) {
-	const materials = new Set<Material>(meshes.flatMap(({ material }) => material ?? []));
-	for (const material of [...materials].filter(isMultiMaterial) as MultiMaterial[]) {
-		for (const part of material.subMaterials) {
-			if (part) {
-				materials.add(part);
-			}
-		}
-	}
-	const skeletons = new Set(meshes.flatMap(({ skeleton }) => skeleton ?? []));
-	const managers = new Set(meshes.flatMap(({ morphTargetManager }) => morphTargetManager ?? []));
+	const { materials, shaping, moved } = new NodeDependencies(nodes, meshes);
 	// Other emitters are mere positions.
 	const systems = listShown(scene, "particleSystems").filter((system) => nodes.has(system.emitter as Node) && !isMadeAnew(system));
-	const targets = [...managers].flatMap((manager) => Array.from({ length: manager.numTargets }, (_, index) => manager.getTarget(index)));
-	const animated = new Set<object>([...nodes, ...materials, ...systems, ...targets, ...[...skeletons].flatMap(({ bones }) => bones)]);
+	const animated = new Set([...moved, ...materials, ...systems]);
 	const groups = listShown(scene, "animationGroups").filter(({ targetedAnimations }) =>
 		targetedAnimations.some(({ target }) => animated.has(target)),
 	);
-	return { wanted: new Set<object>([...nodes, ...materials, ...skeletons, ...managers, ...systems, ...groups]), animated };
+	return { wanted: new Set<object>([...nodes, ...materials, ...shaping, ...systems, ...groups]), animated };
 }
 
 /**
@@ -136,11 +117,9 @@ function standAlone(node: Node, record: PlainRecord): void {
 	}
 }
 
-function createCompletion(scene: Scene): (object: object, record: PlainRecord) => void {
+function createCompletion(): (object: object, record: PlainRecord) => void {
 	const written = new Set<unknown>();
-	const writeIds = createIdWriter(scene);
 	return (object, record) => {
-		writeIds(object, record);
 		completeMesh(object, record);
 		if (isSceneLinkNode(object)) {
 			// The linked objects are exported too. As a link, the node would load them a second time.
@@ -188,14 +167,4 @@ function completeMesh(object: object, record: PlainRecord): void {
 			writeBody(mesh, own);
 		}
 	}
-}
-
-/** Clustered lights are in none of the scene's lists. */
-function addClusteredLights(record: PlainRecord, scene: Scene, isWanted: (light: Node) => boolean): void {
-	const listed = new Set<Node>(listShown(scene, "lights"));
-	record.lights.push(
-		...getAllLights(scene)
-			.filter((light) => isLight(light) && !listed.has(light) && isWanted(light))
-			.map((light) => light.serialize()),
-	);
 }

@@ -1,26 +1,31 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { PackOptions } from "korvale-editor-cli";
+import { findAssetFacts } from "../../assets/index.ts";
 import { temporaryDirectoryName } from "../../tools/project.ts";
 import { readNote, removeNote, writeNote } from "../notes.ts";
 import { findScenes } from "../pack/find-scenes.ts";
-import { type ExportedScene, getExportedName, getExportFolder, getGamePath, removeExportedScene } from "./exported-scene.ts";
+import { getExportedName, getExportFolder, getGamePath, removeExportedScene } from "./exported-scene.ts";
 import { digestStates, FileStates, readRecord, type SourceStates, toState } from "./file-states.ts";
 import { listFiles } from "./files.ts";
 
 // Each export stores the state (size and date) of the files that it has read. "Play" and "Generate" export a scene again when
 // this state has changed. They don't compare which file is newer, since copies, archives and git give files any date.
 
-interface GameNote extends SourceStates {
+interface GameOutcome {
+	/** Textures that the export has given files of their own, below the folder of all games. */
+	extracted: string[];
+	mergeDecals: boolean;
+	mergeGeometries: boolean;
+	/** False if the export has left something out. "Generate" then exports the scene again, while "Play" uses the game as it is. */
+	isComplete: boolean;
+}
+
+interface GameNote extends SourceStates, GameOutcome {
 	/** In the project. */
 	scenePath: string;
 	/** Of the game itself. */
 	game: number;
-	/** Textures that the export has given files of their own, below the folder of all games. */
-	extracted: string[];
-	merging: string;
-	/** False if the export has left something out. "Generate" then exports the scene again, while "Play" uses the game as it is. */
-	isComplete: boolean;
 }
 
 const getNoteName = (game: string) => `games/${game}`;
@@ -39,25 +44,15 @@ async function describeGame(projectFolder: string, scenePath: string, extracted:
 	]);
 }
 
-const describeMerging = ({ mergeDecals, mergeGeometries }: PackOptions) =>
-	`${mergeDecals ? "decals" : ""}${mergeGeometries ? "geometries" : ""}`;
-
 /** `states` must be read before the export begins, so that later changes of the files are noticed. */
-export async function noteGame(
-	{ projectFolder, scenePath, name }: ExportedScene,
-	states: FileStates,
-	extracted: string[],
-	{ isComplete, ...merging }: PackOptions & { isComplete: boolean },
-): Promise<void> {
-	const note: GameNote = {
+export async function noteGame(scenePath: string, states: FileStates, outcome: GameOutcome): Promise<void> {
+	const { projectFolder } = states;
+	await writeNote(projectFolder, getNoteName(getExportedName(scenePath)), {
 		scenePath: paths.relative(projectFolder, scenePath),
 		...(await states.describe(scenePath)),
-		game: await describeGame(projectFolder, scenePath, extracted),
-		extracted,
-		merging: describeMerging(merging),
-		isComplete,
-	};
-	await writeNote(projectFolder, getNoteName(name), note);
+		game: await describeGame(projectFolder, scenePath, outcome.extracted),
+		...outcome,
+	});
 }
 
 /** By the names of games. */
@@ -95,24 +90,17 @@ let beforeRewriting: { projectFolder: string; games: OutdatedGames } | null = nu
 export async function keepGames(projectFolder: string): Promise<{ note: FileStates["note"]; end(): Promise<void> }> {
 	const states = await new FileStates(projectFolder).read();
 	const games = await compareGames(states);
-	const notes = await readNotes(projectFolder);
 	beforeRewriting = { projectFolder, games };
 	return {
 		note: (name, info) => states.note(name, info),
 		async end() {
 			beforeRewriting = null;
-			const present = await readNotes(projectFolder);
-			for (const [name, note] of notes) {
-				// A game that was exported meanwhile has a newer note.
-				if (!games.has(name) && JSON.stringify(present.get(name)) === JSON.stringify(note)) {
+			for (const [name, note] of await readNotes(projectFolder)) {
+				if (!games.has(name)) {
 					const scenePath = paths.join(projectFolder, note.scenePath);
 					const { scenes, shared } = await states.describe(scenePath);
-					await writeNote(projectFolder, getNoteName(name), {
-						...note,
-						scenes,
-						shared,
-						game: await describeGame(projectFolder, scenePath, note.extracted),
-					});
+					const game = await describeGame(projectFolder, scenePath, note.extracted);
+					await writeNote(projectFolder, getNoteName(name), { ...note, scenes, shared, game });
 				}
 			}
 		},
@@ -132,25 +120,22 @@ export async function findOutdatedGames(projectFolder: string, options?: PackOpt
 
 async function compareGames(states: FileStates, options?: PackOptions): Promise<OutdatedGames> {
 	const { scenes } = await findScenes(states.projectFolder);
+	const notes = await readNotes(states.projectFolder);
 	// Of several with one name, the game has the first.
 	const games = [...new Map(scenes.reverse().map((scenePath) => [getExportedName(scenePath), scenePath]))];
-	const areOutdated = await Promise.all(games.map(([name, scenePath]) => isOutdated(states, name, scenePath, options)));
+	const areOutdated = await Promise.all(games.map(([name, scenePath]) => isOutdated(states, scenePath, notes.get(name), options)));
 	return new Map(games.filter((_, index) => areOutdated[index]));
 }
 
-async function isOutdated(states: FileStates, name: string, scenePath: string, options?: PackOptions): Promise<boolean> {
+async function isOutdated(states: FileStates, scenePath: string, note?: GameNote, options?: PackOptions): Promise<boolean> {
 	const { projectFolder } = states;
-	const note = await readNote<GameNote>(projectFolder, getNoteName(name));
-	if (!note) {
+	const { scenes, images } = await states.describe(scenePath);
+	if (note?.scenes !== scenes || note.game !== (await describeGame(projectFolder, scenePath, note.extracted))) {
 		return true;
 	}
-	const { scenes, images } = await states.describe(scenePath);
-	const isMergedOtherwise = options?.mergeDecals !== undefined || options?.mergeGeometries !== undefined;
-	if (
-		note.scenes !== scenes ||
-		note.game !== (await describeGame(projectFolder, scenePath, note.extracted)) ||
-		(options && (!note.isComplete || note.images !== images || (isMergedOtherwise && note.merging !== describeMerging(options))))
-	) {
+	const { mergeDecals = note.mergeDecals, mergeGeometries = note.mergeGeometries } = options ?? {};
+	const isMergedOtherwise = mergeDecals !== note.mergeDecals || mergeGeometries !== note.mergeGeometries;
+	if (options && (!note.isComplete || note.images !== images || isMergedOtherwise)) {
 		return true;
 	}
 	const changed = states.listChanged(note);
@@ -159,14 +144,13 @@ async function isOutdated(states: FileStates, name: string, scenePath: string, o
 	return (await Promise.all(parts.map((part) => usesAny(getGamePath(projectFolder, part), changed)))).includes(true);
 }
 
-/** Searches the game, which is a single file, since the scene's folder has one for each mesh. */
+/** Searches the text of the game, which is a single file, since the scene's folder has one for each mesh. */
 async function usesAny(gamePath: string, assets: readonly string[]): Promise<boolean> {
-	const game = await readRecord<PlainRecord>(gamePath);
-	const { materials = [], multiMaterials = [], guis = [], meshes = [] } = game ?? {};
-	const used = new Set([
-		...[...materials, ...multiMaterials, ...guis].map(({ uniqueId }: PlainRecord) => uniqueId),
-		...meshes.flatMap(({ nodeParticleSystemSet }: PlainRecord) => nodeParticleSystemSet?.id ?? []),
-	]);
-	const records = await Promise.all(assets.map((path) => readRecord<PlainRecord>(path)));
-	return !game || records.some((record) => used.has(record?.uniqueId) || used.has(record?.id));
+	const game = await files.readText(gamePath).catch(() => null);
+	const isUsed = async (path: string) => {
+		const key = findAssetFacts(path)!.foundBy!; // shared assets have one
+		const record = await readRecord<PlainRecord>(path);
+		return record?.[key] && game?.includes(`"${key}":${JSON.stringify(record[key])}`);
+	};
+	return game === null || (await Promise.all(assets.map(isUsed))).includes(true);
 }

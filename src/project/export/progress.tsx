@@ -6,9 +6,10 @@ import { Progress } from "../../ui/progress.tsx";
 import { GridSpinner } from "../../ui/spinner.tsx";
 import { toast } from "../../ui/toaster.tsx";
 import { showExportSceneProgressDialog } from "../progress.tsx";
+import type { ExportOptions } from "./export.ts";
 
 /** The content of the notice during an export. The system's task bar shows the same progress. */
-export class EditorExportProjectProgressComponent extends Component<object, { progress: number }> {
+class EditorExportProjectProgressComponent extends Component<object, { progress: number }> {
 	override state = { progress: 0 };
 
 	/** Adds to the bar, which is full at 100. */
@@ -37,17 +38,8 @@ export class EditorExportProjectProgressComponent extends Component<object, { pr
 	}
 }
 
-export interface ExportProgress {
-	/** The share that is done, from 0 to 1. */
-	show(done: number): void;
-	end(): void;
-}
-
 /** The progress of an export: a notice, and a dialog unless the user continues working. */
-export async function showExportProgress(
-	editor: EditorWindow,
-	{ noDialog = false, noProgress = false }: { noDialog?: boolean | undefined; noProgress?: boolean | undefined },
-): Promise<ExportProgress> {
+export async function showExportProgress(editor: EditorWindow, { noDialog, noProgress }: ExportOptions) {
 	const body = createRef<EditorExportProjectProgressComponent>();
 	const notice = noProgress
 		? undefined
@@ -55,7 +47,8 @@ export async function showExportProgress(
 	const dialog = noDialog ? undefined : await showExportSceneProgressDialog(editor, "Exporting scene");
 	let shown = 0;
 	return {
-		show(done) {
+		/** `done`: the share of the work, from 0 to 1. */
+		show(done: number) {
 			const amount = done * 100 - shown;
 			// Thousands of files are drawn as a few steps.
 			if (amount >= 1) {

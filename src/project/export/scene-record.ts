@@ -1,20 +1,10 @@
-import {
-	type AbstractMesh,
-	type Camera,
-	type ListName,
-	type Mesh,
-	Node,
-	type PlainRecord,
-	type Scene,
-	SceneSerializer,
-	ShadowGenerator,
-} from "korvale";
+import { type AbstractMesh, type Camera, type ListName, type Mesh, Node, type PlainRecord, type Scene, ShadowGenerator } from "korvale";
 import { serializePhysicsAggregate } from "korvale-editor-tools";
 import type { AdvancedDynamicTexture } from "korvale-gui";
-import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getKind } from "../../kinds/index.ts";
 import { listStoredCasters } from "../../kinds/shadow-generator.ts";
 import { isHDRCubeTexture } from "../../tools/guards/texture.ts";
+import { findLightCluster } from "../../tools/light/cluster.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
 import { byAge, countLinks, listShown } from "../../tools/scene/contents.ts";
@@ -24,26 +14,19 @@ import { writeBaseSizes } from "../../tools/texture/base-size.ts";
 import type { ExportedGeometries } from "./geometries.ts";
 import { findLeftOut } from "./left-out.ts";
 import { measureTextures } from "./measure-textures.ts";
-import { createIdWriter } from "./plain-ids.ts";
-import { withInstances } from "./with-instances.ts";
+import { serializeScene, withInstances } from "./serialize-scene.ts";
 
 /**
  * The open scene as games load it: the engine's own format, without what the user keeps out and what belongs to the editor. It
  * reads the live objects, and changes none of them.
  */
-export async function createSceneRecord(
-	editor: EditorWindow,
-	scene: Scene,
-	{ projectFolder, geometries }: { projectFolder: string; geometries: ExportedGeometries },
-): Promise<PlainRecord> {
+export async function createSceneRecord(scene: Scene, projectFolder: string, geometries: ExportedGeometries): Promise<PlainRecord> {
 	const { isLeftOut, isUnseen } = findLeftOut(scene);
-	const writeIds = createIdWriter(scene);
 	const links = new Map<object, number>();
-	const record = await SceneSerializer.SerializeAsync(scene, {
+	const record = await serializeScene(scene, {
 		filter: (object) => !isLeftOut(object),
 		withGeometries: false,
 		complete(object, own) {
-			writeIds(object, own);
 			links.set(own, countLinks(object));
 			if (object instanceof Node) {
 				completeNode(object, own);
@@ -58,13 +41,6 @@ export async function createSceneRecord(
 			}
 		},
 	});
-	const container = editor.layout.preview.clusteredLightContainer;
-	for (const light of container?.lights.filter((light) => !isLeftOut(light)) ?? []) {
-		const own = light.serialize();
-		writeIds(light, own);
-		completeNode(light, own);
-		record.lights.push(own);
-	}
 	// Games build them from what the metadata and the nodes say.
 	for (const key of ["effectLayers", "postProcesses", "spriteManagers"]) {
 		delete record[key];
@@ -79,8 +55,7 @@ export async function createSceneRecord(
 			environmentTextureRotationY: environmentTexture.rotationY,
 		});
 	}
-	writeIds(scene, record);
-	record.metadata = { ...record.metadata, ...describeScene(editor, scene, isLeftOut) };
+	record.metadata = { ...record.metadata, ...describeScene(scene, isLeftOut) };
 	record.guis = listMenus(scene, (menu) => !isLeftOut(menu)).map((menu) => {
 		const gui = menu as AdvancedDynamicTexture; // by its class name
 		return { name: gui.name, uniqueId: gui.uniqueId, content: gui.serializeContent() };
@@ -114,25 +89,24 @@ function sortNamed(record: PlainRecord, links: ReadonlyMap<object, number>) {
 	}
 }
 
-function describeScene({ layout: { preview } }: EditorWindow, scene: Scene, isLeftOut: (object: object) => boolean): PlainRecord {
+function describeScene(scene: Scene, isLeftOut: (object: object) => boolean): PlainRecord {
 	const physics = scene.getPhysicsEngine();
-	const container = preview.clusteredLightContainer;
+	const container = findLightCluster(scene);
 	return {
 		rendering: listShown(scene, "cameras")
 			.filter((camera) => !isLeftOut(camera))
 			.map(describeEffects),
 		volumetricLightingRenderingPipelineConfiguration: serializeVolumetricLighting(scene),
 		...(physics && { physicsGravity: physics.gravity.asArray() }),
-		...(container &&
-			container.lights.length > 0 && {
-				clusteredLight: {
-					horizontalTiles: container.horizontalTiles,
-					verticalTiles: container.verticalTiles,
-					depthSlices: container.depthSlices,
-					maxRange: container.maxRange,
-					lights: container.lights.map(({ id }) => id),
-				},
-			}),
+		...(container?.lights.length && {
+			clusteredLight: {
+				horizontalTiles: container.horizontalTiles,
+				verticalTiles: container.verticalTiles,
+				depthSlices: container.depthSlices,
+				maxRange: container.maxRange,
+				lights: container.lights.map(({ id }) => id),
+			},
+		}),
 	};
 }
 

@@ -3,25 +3,27 @@ import { type GaussianSplattingMesh, GaussianSplattingPartProxyMesh, type PlainR
 import { listShown } from "../../tools/scene/contents.ts";
 import { nameOfId } from "./files.ts";
 
-interface ExportedFolder {
-	folder: string;
-	/** Of the scene. */
-	name: string;
-	present: ReadonlyMap<string, FileInfo>;
-}
-
 /**
- * Writes the data of each splat mesh to a file, to which its record then refers. Returns the names of all these files. A failure
- * doesn't stop the others.
+ * Writes the data of each splat mesh into the exported scene's folder, and lets the records refer to these files. Returns their
+ * names. A failure doesn't stop the others.
  */
 export async function writeSplats(
 	scene: Scene,
 	record: PlainRecord,
-	exported: ExportedFolder,
+	folder: string,
+	present: ReadonlyMap<string, FileInfo>,
 	onFailure: (meshName: string, error: unknown) => void,
 ): Promise<Set<string>> {
 	const written = new Set<string>();
-	const records = new Map<GaussianSplattingMesh, PlainRecord>();
+	const write = async (name: string, content: Uint8Array) => {
+		// The data of splats never change.
+		if (present.get(name)?.size !== content.length) {
+			await files.write(paths.join(folder, name), content);
+		}
+		written.add(name);
+		return `${paths.basename(folder)}/${name}`;
+	};
+	const references = new Map<GaussianSplattingMesh, PlainRecord>();
 	const parts = new Map(
 		listShown(scene, "meshes")
 			.filter((mesh) => mesh instanceof GaussianSplattingPartProxyMesh)
@@ -29,38 +31,23 @@ export async function writeSplats(
 	);
 	for (const own of record.meshes as PlainRecord[]) {
 		const part = parts.get(own.id);
-		const splatMesh = part?.baseGaussianSplattingMesh;
-		if (!splatMesh?.splatsData) {
+		const splats = part?.baseGaussianSplattingMesh;
+		if (!splats?.splatsData) {
 			continue;
 		}
-		if (!records.has(splatMesh)) {
+		if (!references.has(splats)) {
+			references.set(splats, {});
+			const id = nameOfId(splats.id);
+			const harmonics = (splats.shData ?? []).map((content, index) => [`${id}-sh${index}.korvalebinarysplatshdata`, content] as const);
 			try {
-				records.set(splatMesh, await writeSplatMesh(splatMesh, exported, written));
+				const splatDataPath = await write(`${id}.korvalebinarysplatdata`, splats.splatsData);
+				const shDataPaths = await Promise.all(harmonics.map(([name, content]) => write(name, content)));
+				references.set(splats, { splatDataPath, shDataPaths });
 			} catch (error) {
-				records.set(splatMesh, {});
 				onFailure(part!.name, error);
 			}
 		}
-		Object.assign(own, records.get(splatMesh));
+		Object.assign(own, references.get(splats));
 	}
 	return written;
-}
-
-/** Returns where its record finds the splats. */
-async function writeSplatMesh(
-	splatMesh: GaussianSplattingMesh,
-	{ folder, name, present }: ExportedFolder,
-	written: Set<string>,
-): Promise<PlainRecord> {
-	const id = nameOfId(splatMesh.id);
-	const splats: [file: string, content: Uint8Array] = [`${id}.korvalebinarysplatdata`, splatMesh.splatsData!]; // asked by the caller
-	const harmonics = (splatMesh.shData ?? []).map((content, index): typeof splats => [`${id}-sh${index}.korvalebinarysplatshdata`, content]);
-	for (const [file, content] of [splats, ...harmonics].filter(([file]) => !written.has(file))) {
-		// The data of splats never change.
-		if (present.get(file)?.size !== content.length) {
-			await files.write(paths.join(folder, file), content);
-		}
-		written.add(file);
-	}
-	return { splatDataPath: `${name}/${splats[0]}`, shDataPaths: harmonics.map(([file]) => `${name}/${file}`) };
 }

@@ -21,7 +21,7 @@ export function packOutdatedScenes(editor: EditorWindow, projectFolder: string, 
 async function packThem(editor: EditorWindow, projectFolder: string, openScene: string): Promise<void> {
 	for (const [name, scenePath] of await findOutdatedGames(projectFolder)) {
 		if (name !== getExportedName(openScene)) {
-			await packScene(editor, { projectFolder, scenePath, name }).catch((error) =>
+			await packScene(editor, projectFolder, scenePath).catch((error) =>
 				editor.layout.console.error(`"${paths.relative(projectFolder, scenePath)}" was not exported: ${reasonOf(error)}`),
 			);
 		}

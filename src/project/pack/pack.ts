@@ -3,7 +3,7 @@ import { CancellationToken, type PackOptions } from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { copyAssets, exportSceneForGame } from "../export/export.ts";
-import { type ExportedScene, getExportedName, removeExportedScene } from "../export/exported-scene.ts";
+import { getExportedName, removeExportedScene } from "../export/exported-scene.ts";
 import { findOutdatedGames, removeGoneGames } from "../export/outdated-games.ts";
 import { handleExportScripts } from "../export/scripts.ts";
 import { fillScene } from "../load/scene.ts";
@@ -43,7 +43,7 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 				throw new Error(`its game file would replace that of "${twin}". Give one of them another name.`);
 			}
 			if (outdated.has(scenePath)) {
-				failures.push(...(await packScene(editor, { projectFolder, scenePath, name }, options)));
+				failures.push(...(await packScene(editor, projectFolder, scenePath, options)));
 			}
 		} catch (error) {
 			const reason = `"${title}" was not generated: ${reasonOf(error)}`;
@@ -66,7 +66,7 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 
 	onStepChanged("assets", { message: options.optimize ? "Copying and optimizing assets" : "Copying assets" });
 	const show = (done: number) => onProgress(scenesShare + done * (100 - scenesShare));
-	const areAssetsComplete = await copyAssets(editor, { projectFolder }, options, { show });
+	const areAssetsComplete = await copyAssets(editor, projectFolder, options, show);
 	token.check();
 	if (!areAssetsComplete) {
 		failures.push("Some assets could not be copied. See the console.");
@@ -77,9 +77,14 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 }
 
 /** Returns what its game lacks; the console names it, too. */
-export async function packScene(editor: EditorWindow, exported: ExportedScene, options: PackOptions = {}): Promise<string[]> {
+export async function packScene(
+	editor: EditorWindow,
+	projectFolder: string,
+	scenePath: string,
+	options: PackOptions = {},
+): Promise<string[]> {
 	const failures: string[] = [];
-	const title = paths.relative(exported.projectFolder, exported.scenePath);
+	const title = paths.relative(projectFolder, scenePath);
 	const window = createBackgroundWindow(editor, (message) => {
 		const reason = `"${title}": ${message}`;
 		editor.layout.console.error(reason);
@@ -88,12 +93,12 @@ export async function packScene(editor: EditorWindow, exported: ExportedScene, o
 	const { preview } = window.layout;
 	const scene = preview.scene!;
 	try {
-		await fillScene(window, new SceneReader(window, scene, exported.projectFolder, exported.scenePath, noProgress));
-		preview.loadedScenePath = exported.scenePath;
+		await fillScene(window, new SceneReader(window, scene, projectFolder, scenePath, noProgress));
+		preview.loadedScenePath = scenePath;
 		if (options.mergeDecals) {
 			replaceDecals(scene);
 		}
-		await exportSceneForGame(window, exported, options, () => failures.length > 0);
+		await exportSceneForGame(window, projectFolder, scenePath, options, () => failures.length > 0);
 		return failures;
 	} finally {
 		preview.engine?.dispose();
