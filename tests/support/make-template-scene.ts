@@ -75,14 +75,19 @@ function furnish(editor: EditorWindow, scene: Scene) {
 	};
 	add(
 		"ground",
-		addPrimitive("ground", { width: 8000, height: 8000, subdivisions: 1 })(editor),
+		addPrimitive("Ground", "ground", { width: 8000, height: 8000, subdivisions: 1 })(editor),
 		[0, 0, 0],
 		paint(scene, "ground", "#b9bec6", 1),
 	);
-	const stage = addPrimitive("cylinder", { height: 12, diameterTop: 440, diameterBottom: 440, tessellation: 96, subdivisions: 1 });
+	const stage = addPrimitive("Cylinder", "stage", { height: 12, diameterTop: 440, diameterBottom: 440, tessellation: 96, subdivisions: 1 });
 	add("stage", stage(editor), [0, 6, 0], paint(scene, "stage", "#e8e6e1", 0.8));
-	add("sphere", addPrimitive("sphere", { diameter: 90, segments: 18 })(editor), [-115, 57, -85], paint(scene, "sphere", "#e9b23c", 0.4));
-	const cone = addPrimitive("cylinder", { height: 130, diameterTop: 0, diameterBottom: 90, tessellation: 64, subdivisions: 1 });
+	add(
+		"sphere",
+		addPrimitive("Sphere", "sphere", { diameter: 90, segments: 18 })(editor),
+		[-115, 57, -85],
+		paint(scene, "sphere", "#e9b23c", 0.4),
+	);
+	const cone = addPrimitive("Cylinder", "cone", { height: 130, diameterTop: 0, diameterBottom: 90, tessellation: 64, subdivisions: 1 });
 	add("cone", cone(editor), [120, 77, 70], paint(scene, "cone", "#d8664b", 0.5));
 
 	const box = scene.getMeshByName("box")!;

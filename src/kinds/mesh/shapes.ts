@@ -8,73 +8,86 @@ import {
 	CreateTorusKnotVertexData,
 	CreateTorusVertexData,
 	type Geometry,
-	type Mesh,
+	Mesh,
 	type PlainRecord,
 	VertexBuffer,
 	type VertexData,
 } from "korvale";
 
-// Shapes are built from the values that stand in their mesh's metadata.
+interface Shape {
+	build(values: PlainRecord): VertexData;
+	/** Of a new one. They stand in the mesh's metadata, and the shape is built again from them after every edit. */
+	values: PlainRecord;
+	/** How many vertices it has, where values have no upper bound of their own. */
+	count?(values: PlainRecord): number;
+}
 
-const builders = new Map<unknown, (options: PlainRecord) => VertexData>(
-	Object.entries({
-		Box: CreateBoxVertexData,
-		Sphere: CreateSphereVertexData,
-		Ground: CreateGroundVertexData,
-		Plane: CreatePlaneVertexData,
-		Capsule: CreateCapsuleVertexData,
-		Cylinder: CreateCylinderVertexData,
-		Torus: CreateTorusVertexData,
-		TorusKnot: CreateTorusKnotVertexData,
-	}),
-);
+/** Sizes are in scene units. */
+const shapes = {
+	Box: { build: CreateBoxVertexData, values: { width: 100, depth: 100, height: 100, sideOrientation: Mesh.FRONTSIDE } },
+	Plane: { build: CreatePlaneVertexData, values: { size: 100, sideOrientation: undefined } },
+	Ground: {
+		build: CreateGroundVertexData,
+		values: {
+			width: 1024,
+			height: 1024,
+			subdivisions: 32,
+			heightMapTexturePath: null,
+			minHeight: 0,
+			maxHeight: 150,
+			smoothFactor: 0,
+			alphaFilter: 0,
+			colorFilter: [1, 1, 1],
+		},
+		count: ({ subdivisions }) => (subdivisions + 1) ** 2,
+	},
+	Sphere: {
+		build: CreateSphereVertexData,
+		values: { diameter: 100, segments: 32, sideOrientation: Mesh.FRONTSIDE },
+		count: ({ segments }) => 2 * (segments + 3) ** 2,
+	},
+	Capsule: {
+		build: CreateCapsuleVertexData,
+		values: { radius: 50, height: 100, subdivisions: 32, topCapSubdivisions: 32, bottomCapSubdivisions: 32 },
+	},
+	Cylinder: { build: CreateCylinderVertexData, values: { height: 100, diameterTop: 25, diameterBottom: 25, subdivisions: 32 } },
+	Torus: { build: CreateTorusVertexData, values: { diameter: 100, thickness: 25, tessellation: 32 } },
+	TorusKnot: { build: CreateTorusKnotVertexData, values: { radius: 100, tube: 40, radialSegments: 32, tubularSegments: 64 } },
+} satisfies Record<string, Shape>;
 
-/** From which each is built. */
-const valueNames: Readonly<Record<string, readonly string[]>> = {
-	Box: ["width", "height", "depth", "sideOrientation"],
-	Sphere: ["diameter", "segments", "sideOrientation"],
-	Ground: [
-		...["width", "height", "subdivisions", "heightMapTexturePath"],
-		...["minHeight", "maxHeight", "smoothFactor", "alphaFilter", "colorFilter"],
-	],
-	Plane: ["size", "sideOrientation"],
-	Capsule: ["radius", "height", "subdivisions", "topCapSubdivisions", "bottomCapSubdivisions"],
-	Cylinder: ["height", "diameterTop", "diameterBottom", "subdivisions"],
-	Torus: ["diameter", "thickness", "tessellation"],
-	TorusKnot: ["radius", "tube", "radialSegments", "tubularSegments"],
-};
+export type ShapeType = keyof typeof shapes;
+
+/** The metadata of a new mesh of this shape. */
+export const createShapeRecord = (type: ShapeType, change: PlainRecord): PlainRecord =>
+	structuredClone({ type, ...shapes[type].values, ...change });
+
+const byType = new Map<unknown, Shape>(Object.entries(shapes));
+
+export const isShape = (record: PlainRecord | null | undefined): record is PlainRecord => byType.has(record?.["type"]);
 
 /** A single digit too many could use up all memory and crash the page. */
 const maxVertices = 2_000_000;
 
-/** Where values have no upper bound of their own. */
-const vertexCounts = new Map<unknown, (record: PlainRecord) => number>(
-	Object.entries({
-		Sphere: ({ segments }) => 2 * (segments + 3) ** 2,
-		Ground: ({ subdivisions }) => (subdivisions + 1) ** 2,
-	}),
-);
-
-export const isShape = (record: PlainRecord | null | undefined): record is PlainRecord => builders.has(record?.["type"]);
-
 /** How many vertices a shape would have that is too large to be built. */
 export function findExcess(record: PlainRecord): number | null {
-	const count = vertexCounts.get(record["type"])?.(record) ?? 0;
+	const count = byType.get(record["type"])?.count?.(record) ?? 0;
 	return count > maxVertices ? count : null;
 }
 
 /** Null for other meshes, and for ground with the hills of an image, which has to be read first. */
 export function buildShape(record: PlainRecord): VertexData | null {
-	return record["heightMapTexturePath"] ? null : (builders.get(record["type"])?.(record) ?? null);
+	return record["heightMapTexturePath"] ? null : (byType.get(record["type"])?.build(record) ?? null);
 }
 
-const describe = (record: PlainRecord): string => JSON.stringify(valueNames[record["type"]]!.map((name) => record[name] ?? null));
+const listValues = (type: unknown): string[] => Object.keys(byType.get(type)?.values ?? {});
+
+const describe = (record: PlainRecord): string => JSON.stringify(listValues(record["type"]).map((name) => record[name] ?? null));
 
 /** Gives the values of a mesh to all that share its geometry, and so have its shape. */
 export function shareShape({ metadata, geometry }: Mesh): void {
 	for (const { metadata: other } of geometry?.meshes ?? []) {
 		if (other && other !== metadata && other["type"] === metadata?.["type"]) {
-			for (const name of valueNames[other["type"]] ?? []) {
+			for (const name of listValues(other["type"])) {
 				other[name] = metadata![name];
 			}
 		}

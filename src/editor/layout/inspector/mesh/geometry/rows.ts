@@ -1,7 +1,8 @@
 import { Mesh, type PlainRecord } from "korvale";
+import type { ShapeType } from "../../../../../kinds/mesh/shapes.ts";
 import { on, type Row } from "../../../../fields/row-kinds.ts";
 import { groundSection } from "./ground-rows.ts";
-import { getShape, type ShapeType } from "./shapes.ts";
+import { getShape } from "./shapes.ts";
 
 const sides = [
 	{ text: "Front", value: Mesh.FRONTSIDE },

@@ -1,11 +1,9 @@
 import type { Mesh, PlainRecord } from "korvale";
-import { buildShape, findExcess, shareShape } from "../../../../../kinds/mesh/shapes.ts";
+import { buildShape, findExcess, type ShapeType, shareShape } from "../../../../../kinds/mesh/shapes.ts";
 import { toast } from "../../../../../ui/toaster.tsx";
 import { getProxy } from "./proxy.ts";
 
 // A shape is built again whenever one of its values changes.
-
-export type ShapeType = "Box" | "Sphere" | "Ground" | "Plane" | "Capsule" | "Cylinder" | "Torus" | "TorusKnot";
 
 /** The values of a mesh that the editor has built as this shape; null for all others. */
 export function getShape(mesh: Mesh, type: ShapeType, rebuild = rebuildShape): PlainRecord | null {
