@@ -1,10 +1,8 @@
 import { ArcRotateCamera, Camera, FreeCamera, type Node, type TargetCamera, UniversalCamera, Vector3 } from "korvale";
 import { Camera as CameraIcon } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { isEditorCamera } from "../tools/guards/nodes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { loadCameraEffects, serializeCameraEffects } from "../tools/rendering/index.ts";
-import { listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { CameraViewportIcon } from "./viewport-icons.tsx";
@@ -42,7 +40,6 @@ function configureAddedCamera<T extends TargetCamera>(editor: EditorWindow, came
 export const camera: ObjectKind<Camera> = {
 	classNames: ["Camera", "TargetCamera", "FreeCamera", "UniversalCamera", "ArcRotateCamera"],
 	family: "camera",
-	list: (scene) => listShown(scene, "cameras").filter((camera) => !isEditorCamera(camera)),
 	add: [
 		{ id: "add-free-camera", text: "Free Camera", make: addFreeCamera },
 		{ id: "add-arc-rotate-camera", text: "Arc Rotate Camera", make: addArcRotateCamera },
@@ -52,7 +49,6 @@ export const camera: ObjectKind<Camera> = {
 		words: "camera",
 		read: (record, { scene }) => Camera.Parse(record, scene),
 	}),
-	clone: (camera, name, { doNotCloneChildren }) => camera.clone(name, camera.parent, doNotCloneChildren),
 	completeClone(camera, clone) {
 		const effects = Object.entries(serializeCameraEffects(camera)).filter(([, record]) => record !== null);
 		loadCameraEffects(clone, Object.fromEntries(effects), console.error);

@@ -5,8 +5,10 @@
 // (editor/layout/inspector/object-inspector.ts), and how games load a class that the engine doesn't know (korvale-editor-tools,
 // loading/readers).
 
-import { classNameOf } from "../tools/guards/class-name.ts";
+import type { ObjectOf } from "korvale";
+import { classNameOf, ofClass } from "../tools/guards/class-name.ts";
 import { addToFamily } from "../tools/guards/families.ts";
+import { listShown } from "../tools/scene/contents.ts";
 import { animationGroup } from "./animation-group.ts";
 import { camera } from "./camera.ts";
 import { clusteredLightContainer } from "./clustered-light-container.ts";
@@ -17,6 +19,7 @@ import { guiTexture } from "./gui-texture.ts";
 import { instancedMesh } from "./instanced-mesh.ts";
 import type { ObjectKind } from "./kind.ts";
 import { light } from "./light.ts";
+import { getMeshFocus } from "./mesh/focus.ts";
 import { mesh } from "./mesh.ts";
 import { morphTargetManager } from "./morph-target-manager.ts";
 import { nodeParticleSystemSet } from "./node-particle-system-set.ts";
@@ -37,8 +40,25 @@ const byClassName = new Map<string, ObjectKind>();
 
 export const kinds: readonly ObjectKind[] = registered;
 
+const lists = { mesh: "meshes", transformNode: "transformNodes", light: "lights", camera: "cameras" } as const;
+
+type AnyNode = ObjectOf<(typeof lists)[keyof typeof lists]>;
+
+/** What kinds of nodes have in common, as long as they don't define it themselves. */
+function getCommonParts({ family, classNames, isClosed, isEquipment }: ObjectKind): Partial<ObjectKind<AnyNode>> {
+	const isOfKind = ofClass<AnyNode>(...classNames);
+	return {
+		...(family && { list: (scene) => listShown(scene, lists[family]).filter(isOfKind) }),
+		...(family &&
+			!isClosed &&
+			!isEquipment && { clone: (node, name, options) => node.clone(name, node.parent, options.doNotCloneChildren) }),
+		...(family === "mesh" && { getFocus: getMeshFocus }),
+	};
+}
+
 /** For kinds that are defined elsewhere, by plug-ins and tests. Those of the editor are in the list below. */
-export function registerKind(kind: ObjectKind): void {
+export function registerKind(definition: ObjectKind): void {
+	const kind = { ...getCommonParts(definition), ...definition };
 	registered.push(kind);
 	for (const name of kind.classNames) {
 		byClassName.set(name, kind);

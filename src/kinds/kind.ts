@@ -51,7 +51,7 @@ export interface ObjectKind<T extends object = object> {
 	classNames: readonly string[];
 	/** For nodes: families are moved, removed, focused and searched in the same way. */
 	family?: NodeFamily;
-	/** All of them in a scene, including those of linked scenes. */
+	/** All of them in a scene, including those of linked scenes. Nodes are found by their class, when left out. */
 	list?(scene: Scene): readonly T[];
 	/** The commands that add one. */
 	add?: readonly AddCommand[];
@@ -61,7 +61,10 @@ export interface ObjectKind<T extends object = object> {
 	file?: SceneFileKind<T>;
 	/** Adds what games need to the record that the engine writes. */
 	completeForGame?(object: T, record: PlainRecord): void;
-	/** Clones the object next to its source, with everything below it. Without this, the kind can't be copied. */
+	/**
+	 * Clones the object next to its source, with everything below it. When left out, nodes are cloned by their own `clone`, and other
+	 * objects can't be copied.
+	 */
 	clone?(object: T, name: string, options: CloneNodeOptions): T | null;
 	/** Adds what the engine's own `clone` leaves out; also called for clones of children. */
 	completeClone?(source: T, clone: T): void;
@@ -93,6 +96,6 @@ export interface ObjectKind<T extends object = object> {
 	viewportIcon?: ComponentType;
 	/** Which of them have that icon; all, when left out. */
 	hasViewportIcon?(object: T): boolean;
-	/** What the viewport frames when the user focuses one; its position, when left out. */
+	/** What the viewport frames when the user focuses one; the whole mesh or the position, when left out. */
 	getFocus?(object: T, camera: Camera): Focus;
 }

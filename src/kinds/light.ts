@@ -76,7 +76,6 @@ export const light: ObjectKind<Light> = {
 			record.metadata = { ...record.metadata, refreshRate };
 		}
 	},
-	clone: (light, name, { doNotCloneChildren }) => light.clone(name, light.parent, doNotCloneChildren),
 	completeClone(light, clone) {
 		const container = findLightCluster(light.getScene());
 		if (container?.lights.includes(light)) {

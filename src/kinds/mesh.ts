@@ -1,7 +1,6 @@
 import type { Mesh } from "korvale";
 import { Box } from "lucide-react";
 import type { ObjectKind } from "./kind.ts";
-import { getMeshFocus } from "./mesh/focus.ts";
 import { completeMeshForGame } from "./mesh/game-record.ts";
 import { createInstanceCopy } from "./mesh/instance-copy.ts";
 import { meshFiles } from "./mesh/mesh-files.ts";
@@ -19,5 +18,4 @@ export const mesh: ObjectKind<Mesh> = {
 	completeForGame: completeMeshForGame,
 	icon: Box,
 	look: "fill-current/20",
-	getFocus: getMeshFocus,
 };

@@ -3,7 +3,6 @@ import { Box } from "lucide-react";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { copyMetadata } from "../tools/node/metadata.ts";
 import type { ObjectKind } from "./kind.ts";
-import { getMeshFocus } from "./mesh/focus.ts";
 import { completeMeshForGame } from "./mesh/game-record.ts";
 import { addGaussianSplattingMeshPartProxyMesh } from "./splat/add-part.ts";
 import { configureGaussianSplattingMeshFromData, splatFiles } from "./splat/splat-files.ts";
@@ -41,5 +40,4 @@ export const splat: ObjectKind<GaussianSplattingPartProxyMesh> = {
 	},
 	icon: Box,
 	look: "fill-current/20",
-	getFocus: getMeshFocus,
 };

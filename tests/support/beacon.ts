@@ -2,7 +2,6 @@ import { RegisterNodeType, type Scene, TransformNode } from "korvale";
 import { Flame } from "lucide-react";
 import { fileForEach } from "../../src/kinds/files/file-for-each.ts";
 import { registerKind } from "../../src/kinds/index.ts";
-import { ofClass } from "../../src/tools/guards/class-name.ts";
 import { giveNewIds } from "../../src/tools/new-ids.ts";
 
 // A kind of object that only this file knows. Everything that deals with objects must take it as one of its own.
@@ -18,12 +17,9 @@ export class Beacon extends TransformNode {
 }
 RegisterNodeType("Beacon", (name, scene) => new Beacon(name, scene as Scene));
 
-const isBeacon = ofClass<Beacon>("Beacon");
-
 registerKind({
 	classNames: ["Beacon"],
 	family: "transformNode",
-	list: (scene) => scene.transformNodes.filter(isBeacon),
 	add: [
 		{
 			id: "add-beacon",
@@ -37,7 +33,6 @@ registerKind({
 		words: "beacon",
 		read: (record, { scene, rootUrl }) => Object.assign(TransformNode.Parse(record, scene, rootUrl) as Beacon, { power: record.power }), // by its type
 	}),
-	clone: (node, name, { doNotCloneChildren }) => (node as Beacon).clone(name, (node as Beacon).parent, doNotCloneChildren),
 	icon: Flame,
 	viewportIcon: () => "🔥",
 });
