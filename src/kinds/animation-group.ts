@@ -1,7 +1,7 @@
 import { AnimationGroup, type PlainRecord, type Scene } from "korvale";
 import { listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
-import { rememberMissingElements, restoreMissingReferences } from "./files/missing-references.ts";
+import { rememberMissingElements } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
 
 /** A group of which no object exists is dropped. */
@@ -25,7 +25,6 @@ function writeAnimationGroup(group: AnimationGroup): PlainRecord {
 	if (group.doNotSerialize) {
 		record.doNotSerialize = true;
 	}
-	restoreMissingReferences(group, record);
 	return record;
 }
 

@@ -1,7 +1,7 @@
 import type { BaseTexture, PlainRecord, Scene } from "korvale";
-import { resolveGuiImage } from "korvale-editor-tools";
-import { AdvancedDynamicTexture } from "korvale-gui";
-import { isVisibleName } from "./files/file-for-each.ts";
+import { createGui } from "korvale-editor-tools";
+import type { AdvancedDynamicTexture } from "korvale-gui";
+import { readEach } from "./files/read-each.ts";
 import { toFileText } from "./files/records.ts";
 import type { AssetRecords, SceneFileKind } from "./files/scene-file-kind.ts";
 
@@ -11,23 +11,10 @@ const folder = "gui";
 const paths = new WeakMap<BaseTexture, string>();
 
 /** Lays a GUI over the whole view. Null for layouts that belong elsewhere. */
-export function createGui({ guiType, name, content, uniqueId }: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture | null {
-	if (guiType !== "fullscreen") {
-		return null;
-	}
-	const gui = AdvancedDynamicTexture.CreateFullscreenUI(name, true, scene);
-	try {
-		gui.parseContent(content, resolveGuiImage(rootUrl));
-	} catch (error) {
-		gui.dispose();
-		throw error;
-	}
-	// The layout's file is found by this number, wherever it is moved.
-	gui.uniqueId = uniqueId;
-	return gui;
-}
+export const createFullscreenGui = (layout: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture | null =>
+	layout.guiType === "fullscreen" ? createGui(layout, scene, rootUrl) : null;
 
-/** The layout with this number: the one at the last known path before its copies. */
+/** The layout with this number, which stays when its file is moved: the one at the last known path before its copies. */
 function findLayoutPath(layouts: AssetRecords, uniqueId: number, previousPath: string | undefined): string | undefined {
 	const hasNumber = (path: string) => {
 		const layout = layouts.get(path);
@@ -40,31 +27,24 @@ function findLayoutPath(layouts: AssetRecords, uniqueId: number, previousPath: s
 export const guiFiles: SceneFileKind<BaseTexture> = {
 	folders: [folder],
 	async load(entries, loading) {
-		const names = entries.filter(isVisibleName).map((entry) => `${folder}/${entry}`);
+		const names = entries.map((entry) => `${folder}/${entry}`);
 		const layouts = names.length > 0 ? await loading.readAssets(".gui") : new Map<string, never>();
-		for await (const { name, content } of loading.read(names)) {
-			try {
-				const record = loading.parse(name, content);
-				const path = findLayoutPath(layouts, Number.parseInt(name.slice(folder.length + 1), 10), record.relativePath);
-				const layout = layouts.get(path ?? "") ?? new Error(`"assets/${record.relativePath}" is missing`);
-				if (layout instanceof Error) {
-					throw layout;
-				}
-				if (loading.lists.textures.some(({ uniqueId }) => uniqueId === layout.uniqueId)) {
-					throw new Error("the scene has this GUI already");
-				}
-				const gui = loading.make(() => createGui(layout, loading.scene, loading.rootUrl));
-				if (gui) {
-					gui.name = record.name ?? gui.name;
-					paths.set(gui, path!);
-					loading.claim(name);
-				}
-			} catch (error) {
-				loading.fail("GUI", name, error);
+		await readEach(names, "GUI", loading, (record, name) => {
+			const path = findLayoutPath(layouts, Number.parseInt(name.slice(folder.length + 1), 10), record.relativePath);
+			const layout = layouts.get(path ?? "") ?? new Error(`"assets/${record.relativePath}" is missing`);
+			if (layout instanceof Error) {
+				throw layout;
 			}
-			loading.step();
-			await loading.yielder.yieldIfDue();
-		}
+			if (loading.lists.textures.some(({ uniqueId }) => uniqueId === layout.uniqueId)) {
+				throw new Error("the scene has this GUI already");
+			}
+			const gui = loading.make(() => createFullscreenGui(layout, loading.scene, loading.rootUrl));
+			if (gui) {
+				gui.name = record.name ?? gui.name;
+				paths.set(gui, path!);
+				loading.claim(name);
+			}
+		});
 	},
 	startSaving(saving) {
 		let reading: Promise<AssetRecords> | undefined;

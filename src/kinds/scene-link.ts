@@ -1,8 +1,6 @@
-import { TransformNode } from "korvale";
 import { Link } from "lucide-react";
 import { getLinkShift } from "../tools/scene/object-path.ts";
-import { fileForEach } from "./files/file-for-each.ts";
-import { restoreMissingReferences } from "./files/missing-references.ts";
+import { fileForEach, readNodeOf } from "./files/file-for-each.ts";
 import { placeMetadata } from "./files/records.ts";
 import type { ObjectKind } from "./kind.ts";
 import { listLinks, type SceneLinkNode } from "./scene-link/scene-link-node.ts";
@@ -16,13 +14,10 @@ export const sceneLink: ObjectKind<SceneLinkNode> = {
 		folder: "sceneLinks",
 		words: "scene link",
 		describe: ({ name }) => `scene link node ${name}`,
-		read({ parentId: _, ...record }, { scene, rootUrl }) {
-			return TransformNode.Parse({ ...record, type: "SceneLinkNode" }, scene, rootUrl) as SceneLinkNode; // the type was just named
-		},
+		read: readNodeOf("SceneLinkNode"),
 		write(link) {
 			const record = link.serialize();
 			placeMetadata(record);
-			restoreMissingReferences(link, record);
 			return record;
 		},
 	}),

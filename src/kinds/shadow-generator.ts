@@ -3,7 +3,7 @@ import { isSpriteMapNode } from "../tools/guards/sprites.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
 import { byAge, findOwn, getOwner, keepOwn, listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
-import { rememberMissingElements, restoreMissingReferences } from "./files/missing-references.ts";
+import { rememberMissingElements } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
 
 const listShadowGenerators = (scene: Scene) => getAllLights(scene).flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
@@ -43,7 +43,6 @@ function writeShadowGenerator(generator: ShadowGenerator): PlainRecord {
 	const record = generator.serialize();
 	const casters = listStoredCasters(generator);
 	record.renderList = casters && keepOwn(casters).map(({ id }) => id);
-	restoreMissingReferences(generator, record);
 	return record;
 }
 

@@ -13,13 +13,11 @@ function findUsed(scene: Scene): Skeleton[] {
 export const skeleton: ObjectKind<Skeleton> = {
 	classNames: ["Skeleton"],
 	list: (scene) => listShown(scene, "skeletons"),
-	file: fileForEach({
-		folder: "skeletons",
-		words: "skeleton",
+	file: {
+		...fileForEach({ folder: "skeletons", words: "skeleton", read: (record, { scene }) => Skeleton.Parse(record, scene) }),
 		isPartOfOthers: true,
 		find: findUsed,
-		read: (record, { scene }) => Skeleton.Parse(record, scene),
-	}),
+	},
 	icon: Bone,
 	group: { id: "__editor__skeletons__", caption: "Skeletons", isSteady: true },
 };

@@ -4,7 +4,7 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { isSoundNode } from "../tools/guards/sound.ts";
 import { listShown } from "../tools/scene/contents.ts";
 import { rememberList } from "../tools/scene/remember-list.ts";
-import { fileForEach } from "./files/file-for-each.ts";
+import { fileForEach, readNodeOf } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { SoundNode } from "./sound/sound-node.ts";
 import { SpeakerViewportIcon } from "./viewport-icons.tsx";
@@ -30,9 +30,8 @@ export const soundNode: ObjectKind<SoundNode> = {
 	file: fileForEach<SoundNode>({
 		folder: "soundNodes",
 		words: "sound node",
-		read: (record, { scene, rootUrl }) => SoundNode.Parse(record, scene, rootUrl),
+		read: readNodeOf("SoundNode"),
 	}),
-	clone: (node, name, { doNotCloneChildren }) => node.clone(name, node.parent, doNotCloneChildren),
 	icon: Volume2,
 	viewportIcon: SpeakerViewportIcon,
 	hasViewportIcon: ({ sound, isSpatial }) => sound !== null && isSpatial,

@@ -1,11 +1,10 @@
-import type { Node, PlainRecord, Scene, Sprite } from "korvale";
+import type { Node, PlainRecord, SpriteManager } from "korvale";
 import { Ghost } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { isSpriteManagerNode } from "../tools/guards/sprites.ts";
-import { listShown } from "../tools/scene/contents.ts";
-import { fileForEach } from "./files/file-for-each.ts";
+import { fileForEach, readNodeOf } from "./files/file-for-each.ts";
 import { keepUnread } from "./files/merge/merge.ts";
-import { serializeNode } from "./files/records.ts";
+import { nameParent } from "./files/records.ts";
+import type { SceneLoading } from "./files/scene-file-kind.ts";
 import type { ObjectKind } from "./kind.ts";
 import { addSpriteMapNode } from "./sprite-map.ts";
 import { SpriteManagerNode } from "./sprites/sprite-manager-node.ts";
@@ -16,26 +15,23 @@ export function addSpriteManager(editor: EditorWindow, parent?: Node): SpriteMan
 	return node;
 }
 
-/** What the file holds of a sprite, and what the sprite serialized to when it was read. */
-const readSprites = new WeakMap<Sprite, { stored: PlainRecord; before: PlainRecord }>();
+/** What the file holds of the sprites of a manager, and what these serialized to when they were read. */
+const readSprites = new WeakMap<SpriteManager, { stored: unknown; before: unknown }>();
 
-function read(record: PlainRecord, scene: Scene, rootUrl: string): SpriteManagerNode {
-	const node = SpriteManagerNode.Parse(record, scene, rootUrl);
-	for (const [index, sprite] of (node.spriteManager?.sprites ?? []).entries()) {
-		readSprites.set(sprite, { stored: record.spriteManager.sprites[index], before: sprite.serialize() });
+function read(record: PlainRecord, loading: SceneLoading): SpriteManagerNode {
+	const node = readNodeOf<SpriteManagerNode>("SpriteManagerNode")(record, loading);
+	if (node.spriteManager) {
+		readSprites.set(node.spriteManager, { stored: record.spriteManager.sprites, before: node.spriteManager.serialize().sprites });
 	}
 	return node;
 }
 
 function write(node: SpriteManagerNode): PlainRecord {
-	const record = serializeNode(node);
-	const sprites = node.spriteManager?.sprites ?? [];
-	for (const [index, sprite] of sprites.entries()) {
-		const known = readSprites.get(sprite);
-		if (known) {
-			const list: unknown[] = record.spriteManager.sprites;
-			list[index] = keepUnread(known.stored, known.before, list[index]);
-		}
+	const record = node.serialize();
+	nameParent(node, record);
+	const known = node.spriteManager && readSprites.get(node.spriteManager);
+	if (known) {
+		record.spriteManager.sprites = keepUnread(known.stored, known.before, record.spriteManager.sprites);
 	}
 	return record;
 }
@@ -43,7 +39,6 @@ function write(node: SpriteManagerNode): PlainRecord {
 export const spriteManager: ObjectKind<SpriteManagerNode> = {
 	classNames: ["SpriteManagerNode"],
 	family: "transformNode",
-	list: (scene) => listShown(scene, "transformNodes").filter(isSpriteManagerNode),
 	// Menus offer both kinds of nodes for sprites together.
 	add: [
 		{ id: "add-sprite-manager", text: "Sprite Manager", make: addSpriteManager },
@@ -53,10 +48,9 @@ export const spriteManager: ObjectKind<SpriteManagerNode> = {
 		folder: "sprite-managers",
 		words: "sprite manager",
 		describe: ({ name }) => `sprite manager node ${name}`,
-		read: (record, { scene, rootUrl }) => read(record, scene, rootUrl),
+		read,
 		write,
 	}),
-	clone: (node, name, { doNotCloneChildren }) => node.clone(name, node.parent, doNotCloneChildren),
 	icon: Ghost,
 	look: "fill-current/20",
 	getHeld: ({ spriteManager }) => spriteManager?.sprites ?? [],

@@ -1,9 +1,7 @@
 import type { Node } from "korvale";
 import { BrickWall } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { isSpriteMapNode } from "../tools/guards/sprites.ts";
-import { listShown } from "../tools/scene/contents.ts";
-import { fileForEach } from "./files/file-for-each.ts";
+import { fileForEach, readNodeOf } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { createTile, SpriteMapNode } from "./sprites/sprite-map-node.ts";
 
@@ -17,13 +15,11 @@ export function addSpriteMapNode(editor: EditorWindow, parent?: Node): SpriteMap
 export const spriteMap: ObjectKind<SpriteMapNode> = {
 	classNames: ["SpriteMapNode"],
 	family: "transformNode",
-	list: (scene) => listShown(scene, "transformNodes").filter(isSpriteMapNode),
 	file: fileForEach<SpriteMapNode>({
 		folder: "sprite-maps",
 		words: "sprite map",
 		describe: ({ name }) => `sprite map node ${name}`,
-		read: (record, { scene, rootUrl }) => SpriteMapNode.Parse(record, scene, rootUrl),
+		read: readNodeOf("SpriteMapNode"),
 	}),
-	clone: (node, name, { doNotCloneChildren }) => node.clone(name, node.parent, doNotCloneChildren),
 	icon: BrickWall,
 };

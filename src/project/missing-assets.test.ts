@@ -10,7 +10,7 @@ import {
 	project,
 	readFolder,
 	scenePath,
-	startWithSceneFolder,
+	startWithOpenProject,
 	trouble,
 } from "../../tests/support/scene-folder.ts";
 import type { NodeParticleSystemSetMesh } from "../kinds/particles/node-particle-system-set-mesh.ts";
@@ -22,7 +22,7 @@ import { findReferencingAssets } from "./asset-references.ts";
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
 
-startWithSceneFolder();
+startWithOpenProject();
 afterEach(() => {
 	FileReading.read = null;
 });

@@ -1,4 +1,4 @@
-import { type PlainRecord, ResolveUrl, type Scene } from "korvale";
+import { type BaseTexture, type PlainRecord, ResolveUrl, type Scene } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 
 /** Layouts refer to images by paths relative to the project. */
@@ -8,11 +8,13 @@ export const resolveGuiImage =
 		ResolveUrl(url, rootUrl);
 
 /** Shows a GUI over the view. If the scene already has it, returns the existing one. */
-export function showGui({ name, uniqueId, content }: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture {
-	const present = scene.textures.find((texture) => texture instanceof AdvancedDynamicTexture && texture.uniqueId === uniqueId);
-	if (present) {
-		return present as AdvancedDynamicTexture; // checked above
-	}
+export function showGui(layout: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture {
+	const isPresent = (texture: BaseTexture) => texture instanceof AdvancedDynamicTexture && texture.uniqueId === layout.uniqueId;
+	return (scene.textures.find(isPresent) as AdvancedDynamicTexture | undefined) ?? createGui(layout, scene, rootUrl); // as just checked
+}
+
+/** Creates a GUI over the view. If its layout can't be read, nothing is left of it. */
+export function createGui({ name, uniqueId, content }: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture {
 	const gui = AdvancedDynamicTexture.CreateFullscreenUI(name ?? "", true, scene);
 	try {
 		gui.parseContent(content, resolveGuiImage(rootUrl));

@@ -5,7 +5,7 @@ export { findAnimationGroup, getLinkOfAnimationGroup, setLinkOfAnimationGroup } 
 export { type AtlasFrame, getAtlasImage, normalizeAtlasJson } from "./atlas.ts";
 export * from "./cinematic/index.ts";
 export * from "./effects/index.ts";
-export { resolveGuiImage } from "./guis.ts";
+export { createGui, resolveGuiImage } from "./guis.ts";
 export { onFirstPicture } from "./loading/first-frame.ts";
 export { type LoadSceneOptions, loadScene } from "./loading/load-scene.ts";
 export type { GameNavigation } from "./navigation.ts";
@@ -30,7 +30,7 @@ export {
 export { scriptAssetsCache } from "./scripts/script-assets.ts";
 export { getUsualScriptValue, type ScriptAttachmentValue } from "./scripts/script-values.ts";
 export * from "./scripts/visible-in-inspector.ts";
-export { getPlacedSound } from "./sounds.ts";
+export { getPlacedSound, placeSound } from "./sounds.ts";
 export {
 	drawTiles,
 	fitSpriteMapOptions,

@@ -17,13 +17,18 @@ export async function loadNodeSound(node: TransformNode, stored: PlainRecord, ro
 	}
 	node.onDisposeObservable.addOnce(() => sound.dispose());
 	nodeSounds.set(node, sound);
-	sound.volume = stored.volume ?? sound.volume;
-	sound.isSpatial = stored.isSpatial ?? true;
+	placeSound(sound, node, stored);
+}
+
+/** Lets a sound be heard from its node, as the values say that are saved with that. */
+export function placeSound(sound: Sound, node: TransformNode, values: PlainRecord): void {
+	sound.volume = values.volume ?? sound.volume;
+	sound.isSpatial = values.isSpatial ?? true;
 	const { spatial } = sound;
 	if (spatial) {
 		spatial.attach(node);
-		spatial.maxDistance = stored.maxDistance ?? spatial.maxDistance;
-		spatial.panningModel = stored.panningModel ?? spatial.panningModel;
-		spatial.distanceModel = stored.distanceModel ?? spatial.distanceModel;
+		spatial.maxDistance = values.maxDistance ?? spatial.maxDistance;
+		spatial.panningModel = values.panningModel ?? spatial.panningModel;
+		spatial.distanceModel = values.distanceModel ?? spatial.distanceModel;
 	}
 }

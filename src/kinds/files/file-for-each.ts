@@ -1,10 +1,10 @@
-import { Node, NullEngine, type ObjectLists, type PlainRecord, Scene } from "korvale";
+import { Node, NullEngine, type ObjectLists, type PlainRecord, Scene, TransformNode } from "korvale";
 import { keepOrder } from "./merge/merge.ts";
 import { mergeRules } from "./merge/rules.ts";
 import { restoreMissingReferences } from "./missing-references.ts";
-import { serializeNode, toFileText } from "./records.ts";
+import { readEach } from "./read-each.ts";
+import { nameParent, toFileText } from "./records.ts";
 import type { SceneFileKind, SceneLoading } from "./scene-file-kind.ts";
-import { SceneMark } from "./scene-mark.ts";
 import { RecordWatch } from "./unread-values.ts";
 
 /** What can be written into a file of its own. */
@@ -19,8 +19,6 @@ interface FileForEach<T extends StoredObject> {
 	folder: string;
 	/** What messages call one of them. */
 	words: string;
-	find?: SceneFileKind<T>["find"];
-	isPartOfOthers?: boolean;
 	/** Runs before the files are read, if there are any. Returns what replaces their records. */
 	startLoading?(loading: SceneLoading): Promise<(record: PlainRecord) => Promise<PlainRecord>>;
 	/** Null: nothing comes of the record, and its file stays. */
@@ -35,43 +33,35 @@ interface FileForEach<T extends StoredObject> {
 	isDense?: boolean;
 }
 
-/** Hidden files belong to others. */
-export const isVisibleName = (name: string): boolean => !name.startsWith(".");
-
 /** Stores a kind of object in the usual way: each in a file of its own, named after its `id`. */
 export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): SceneFileKind<T> {
 	const { folder, words, read } = kind;
-	const write = kind.write ?? serializeObject;
+	const write = (object: T) => {
+		const record = kind.write ? kind.write(object) : serialize(object);
+		restoreMissingReferences(object, record);
+		return record;
+	};
 	const watch = new RecordWatch<T>((record) => read(record, createScratch()), write, isLink);
 	return {
 		folders: [folder],
-		...(kind.isPartOfOthers && { isPartOfOthers: true }),
-		...(kind.find && { find: kind.find }),
 		async load(entries, loading) {
-			const names = entries.filter(isVisibleName).map((entry) => `${folder}/${entry}`);
+			const names = entries.map((entry) => `${folder}/${entry}`);
 			const renew = names.length > 0 ? await kind.startLoading?.(loading) : undefined;
-			for await (const { name, content } of loading.read(names)) {
-				const mark = new SceneMark(loading.lists);
-				try {
-					const stored = loading.parse(name, content);
-					const record = renew ? await renew(stored) : stored;
-					const object = watch.read(
-						record,
-						(valid) => loading.make(() => read(valid, loading)),
-						(error) => loading.fail(words, name, error),
-					);
-					if (object) {
-						readIdentity(object, record, loading);
-						loading.claim(name);
-						loading.add(object);
-					}
-				} catch (error) {
-					mark.disposeNewer();
-					loading.fail(words, name, error);
+			await readEach(names, words, loading, async (stored, name) => {
+				const record = renew ? await renew(stored) : stored;
+				const object = watch.read(
+					record,
+					(valid) => loading.make(() => read(valid, loading)),
+					(error) => loading.fail(words, name, error),
+				);
+				if (object instanceof Node) {
+					loading.awaitParent(object, record.metadata?.parentId ?? record.parentId);
 				}
-				loading.step();
-				await loading.yielder.yieldIfDue();
-			}
+				if (object) {
+					loading.claim(name);
+					loading.add(object);
+				}
+			});
 		},
 		startSaving: (saving) => ({
 			async save(object) {
@@ -89,6 +79,12 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 	};
 }
 
+/** Makes nodes of one class, whatever else a damaged record may name. */
+export const readNodeOf =
+	<T extends TransformNode>(type: string) =>
+	({ parentId: _, ...record }: PlainRecord, { scene, rootUrl }: SceneLoading) =>
+		TransformNode.Parse({ ...record, type }, scene, rootUrl) as T; // registered with the engine under this name
+
 /** Keys that are resolved once all kinds are read. */
 const isLink = (key: string) => key === "parentId" || key === "metadata";
 
@@ -100,18 +96,10 @@ export function createScratch(): SceneLoading {
 	return { scene: scratch, lists: scratch as ObjectLists, rootUrl: "" } as SceneLoading; // no reader asks for more to make an object of a record
 }
 
-function readIdentity(object: object, record: PlainRecord, loading: SceneLoading) {
-	if (object instanceof Node) {
-		object.uniqueId = record.uniqueId ?? object.uniqueId;
-		loading.awaitParent(object, record.metadata?.parentId ?? record.parentId);
-	}
-}
-
-function serializeObject(object: StoredObject): PlainRecord {
-	if (object instanceof Node) {
-		return serializeNode(object);
-	}
+function serialize(object: StoredObject): PlainRecord {
 	const record = object.serialize();
-	restoreMissingReferences(object, record);
+	if (object instanceof Node) {
+		nameParent(object, record);
+	}
 	return record;
 }

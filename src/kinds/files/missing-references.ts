@@ -5,31 +5,22 @@ import type { PlainRecord } from "korvale";
 
 type Restore = (record: PlainRecord) => void;
 
-const restores = new WeakMap<object, Restore[]>();
+const missing = new WeakMap<object, { restore: Restore; held: object }[]>();
 
-/** What `restore` writes back, for code that looks for paths of files in the whole scene. */
-const heldBack = new WeakMap<object, object[]>();
-
-export const getHeldBack = (object: object): readonly object[] => heldBack.get(object) ?? [];
-
-/** `restore` puts the reference back into the object's record at every save. `held`: what it takes that from. */
-export function rememberMissingReference(object: object, restore: Restore, held?: object): void {
-	restores.set(object, [...(restores.get(object) ?? []), restore]);
-	if (held) {
-		heldBack.set(object, [...getHeldBack(object), held]);
-	}
+/**
+ * `restore` puts the reference back into the object's record at every save. `held`: what it takes that from, for code that looks for
+ * paths of files in the whole scene.
+ */
+export function rememberMissingReference(object: object, restore: Restore, held: object = []): void {
+	missing.set(object, [...(missing.get(object) ?? []), { restore, held }]);
 }
+
+export const getHeldBack = (object: object): readonly object[] => (missing.get(object) ?? []).map(({ held }) => held);
 
 export function restoreMissingReferences(object: object, record: PlainRecord): void {
-	for (const restore of restores.get(object) ?? []) {
+	for (const { restore } of missing.get(object) ?? []) {
 		restore(record);
 	}
-}
-
-/** Hands the references of an object on to the one that has replaced it. */
-export function passOnMissingReferences(from: object, to: object): void {
-	restores.set(to, restores.get(from) ?? []);
-	heldBack.set(to, heldBack.get(from) ?? []);
 }
 
 const incomplete = new WeakSet<object>();
@@ -44,12 +35,12 @@ export function rememberMissingElements<T>(
 	isFound: (element: T) => boolean,
 	getList: (record: PlainRecord) => T[] | null | undefined,
 ): void {
-	const missing = (stored ?? []).flatMap((element, index) => (isFound(element) ? [] : [{ element, index }]));
-	if (missing.length > 0) {
+	const elements = (stored ?? []).flatMap((element, index) => (isFound(element) ? [] : [{ element, index }]));
+	if (elements.length > 0) {
 		incomplete.add(object);
 		rememberMissingReference(object, (record) => {
 			const list = getList(record);
-			for (const { element, index } of missing) {
+			for (const { element, index } of elements) {
 				list?.splice(index, 0, element);
 			}
 		});

@@ -1,5 +1,4 @@
 import type { Node, PlainRecord } from "korvale";
-import { restoreMissingReferences } from "./missing-references.ts";
 import type { FileText } from "./scene-file-kind.ts";
 import { writeEndless } from "./unread-values.ts";
 
@@ -43,11 +42,4 @@ export function placeMetadata(record: PlainRecord): void {
 		delete record[key];
 	}
 	Object.assign(record, { metadata: {} }, Object.fromEntries(later));
-}
-
-export function serializeNode(node: Node): PlainRecord {
-	const record = node.serialize();
-	nameParent(node, record);
-	restoreMissingReferences(node, record);
-	return record;
 }

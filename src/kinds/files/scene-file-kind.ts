@@ -33,8 +33,6 @@ export type AssetCopies = Map<number, { ours: PlainRecord; stored: PlainRecord }
 
 /** What saves need to know about the load of a scene. Names are relative to the scene folder. */
 export interface SceneMemory {
-	/** By geometry or morph target. */
-	readonly data: WeakMap<object, StoredData>;
 	/** Files of a mesh's levels of detail that could not be read, by their indices in its list. */
 	readonly unreadLevels: WeakMap<object, ReadonlyMap<number, string>>;
 	/** Sections of a mesh's file that this version doesn't know. */
@@ -118,14 +116,12 @@ export interface SceneSaving {
 	save(folder: string, entry: string, failure: string, getText: (need: Need) => FileText, complete?: CompleteFile): Promise<void>;
 	/** What the files of meshes say of a material: others may have changed it, too. */
 	mergeMaterial(record: PlainRecord): PlainRecord;
-	/** Writes data that other files need. `onStored` runs when they are in the folder for good. */
-	saveData(name: string, failure: string, getBytes: () => Uint8Array, onStored: () => void): Promise<void>;
+	/** Writes the data of an object, which other files need, unless the folder has this version of them. */
+	saveData(object: object, wanted: StoredData, failure: string, getBytes: () => Uint8Array): Promise<void>;
 	/** The name of an object's file. Ids come from files, too, and must not lead elsewhere. */
 	getName(folder: string, entry: string): string;
 	/** What the file said when it was last read or written here. */
 	getFormer(name: string): PlainRecord | undefined;
 	/** Whether the folder has the file as it was last read or written here. */
 	isStored(name: string): boolean;
-	/** Names of the files that the scene needs, written or not. */
-	readonly savedFiles: Set<string>;
 }

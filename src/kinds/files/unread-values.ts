@@ -49,15 +49,24 @@ export function joinKeys(stored: PlainRecord, now: PlainRecord): string[] {
 	return [...first, ...Object.keys(stored).flatMap((key) => [key, ...(followers.get(key) ?? [])])];
 }
 
-/** Paths of values whose type differs from that in a valid record of the same kind. */
-export function findWrongValues(record: PlainRecord, defaults: PlainRecord, path = ""): string[] {
-	return Object.entries(record).flatMap(([key, value]) => {
-		const expected = Object.hasOwn(defaults, key) ? defaults[key] : undefined;
-		if (key === "metadata" || value === null || expected === null || expected === undefined || fits(value, expected)) {
-			return isRecord(value) && isRecord(expected) && key !== "metadata" ? findWrongValues(value, expected, `${path}${key}.`) : [];
+/**
+ * Paths of values whose type differs from that in a valid record of the same kind. Allocates next to nothing, since it runs for
+ * thousands of valid records.
+ */
+export function findWrongValues(record: PlainRecord, defaults: PlainRecord, path = "", found: string[] = []): string[] {
+	for (const key in defaults) {
+		const value = record[key];
+		const expected = defaults[key];
+		if (key === "metadata" || value == null || expected == null) {
+			continue;
 		}
-		return [path + key];
-	});
+		if (isRecord(value) && isRecord(expected)) {
+			findWrongValues(value, expected, `${path}${key}.`, found);
+		} else if (!fits(value, expected)) {
+			found.push(path + key);
+		}
+	}
+	return found;
 }
 
 const isNumber = (value: unknown) => typeof value === "number" && Number.isFinite(value);
@@ -81,22 +90,8 @@ export function leaveOut(record: PlainRecord, wrong: string[]): PlainRecord {
 	return copy;
 }
 
-/** A value of a file that the object didn't take, and what the object serialized to instead. */
-interface UnreadValue {
-	path: string[];
-	stored: unknown;
-	before: unknown;
-}
-
 const getAt = (record: PlainRecord, path: string[]) =>
 	path.reduce<unknown>((inner, key) => (isRecord(inner) ? inner[key] : undefined), record);
-
-function setAt(record: PlainRecord, path: string[], value: unknown) {
-	const parent = getAt(record, path.slice(0, -1));
-	if (isRecord(parent)) {
-		parent[path.at(-1)!] = value;
-	}
-}
 
 /** Keys that the object created from the record doesn't write. Metadata and lists are preserved by their own readers. */
 function findUnknownKeys(record: PlainRecord, before: PlainRecord, path: string[] = []): string[][] {
@@ -114,8 +109,7 @@ function findUnknownKeys(record: PlainRecord, before: PlainRecord, path: string[
  */
 export class RecordWatch<T extends object> {
 	/** By class: what a default object serializes to, and all keys that objects have written so far. */
-	private readonly _defaults = new Map<string, PlainRecord | null>();
-	private readonly _known = new Map<string, Set<string>>();
+	private readonly _types = new Map<string, { defaults: PlainRecord | null; known: Set<string> }>();
 
 	constructor(
 		/** Creates an object from a nearly empty record, to learn its defaults; null where that is not possible. */
@@ -127,36 +121,35 @@ export class RecordWatch<T extends object> {
 
 	/** Returns the object, and reports the wrong values by name. */
 	read(record: PlainRecord, read: (record: PlainRecord) => T | null, report: (error: Error) => void): T | null {
-		const type = String(record.type ?? record.customType ?? "");
-		const defaults = this._getDefaults(type);
-		const wrong = defaults && hasWrongValue(record, defaults) ? findWrongValues(record, defaults) : [];
+		const { defaults, known } = this._getType(String(record.type ?? record.customType ?? ""));
+		const wrong = defaults ? findWrongValues(record, defaults) : [];
 		if (wrong.length > 0) {
 			report(new Error(`invalid values for ${wrong.join(", ")}. Defaults are used instead`));
 		}
 		const object = read(wrong.length > 0 ? leaveOut(record, wrong) : record);
-		if (object && (wrong.length > 0 || this._hasNewKey(type, record))) {
-			this._remember(type, record, object, wrong);
+		if (object && (wrong.length > 0 || this._hasNewKey(known, record))) {
+			this._remember(known, record, object, wrong);
 		}
 		return object;
 	}
 
-	private _getDefaults(type: string): PlainRecord | null {
-		let defaults = this._defaults.get(type);
-		if (defaults === undefined) {
+	private _getType(name: string) {
+		let type = this._types.get(name);
+		if (!type) {
+			let defaults: PlainRecord | null = null;
 			try {
-				const object = this._make({ type, customType: type, name: "", id: "" });
+				const object = this._make({ type: name, customType: name, name: "", id: "" });
 				defaults = object && this._serialize(object);
 			} catch {
-				defaults = null;
+				// Objects of this class need more than a nearly empty record.
 			}
-			this._defaults.set(type, defaults);
-			this._known.set(type, new Set(Object.keys(defaults ?? {})));
+			type = { defaults, known: new Set(Object.keys(defaults ?? {})) };
+			this._types.set(name, type);
 		}
-		return defaults;
+		return type;
 	}
 
-	private _hasNewKey(type: string, record: PlainRecord): boolean {
-		const known = this._known.get(type)!; // made with the defaults
+	private _hasNewKey(known: ReadonlySet<string>, record: PlainRecord): boolean {
 		for (const key in record) {
 			if (!known.has(key) && !this._isPassed(key)) {
 				return true;
@@ -169,43 +162,28 @@ export class RecordWatch<T extends object> {
 		return false;
 	}
 
-	private _remember(type: string, record: PlainRecord, object: T, wrong: string[]) {
+	private _remember(known: Set<string>, record: PlainRecord, object: T, wrong: string[]) {
 		const before = this._serialize(object);
-		const known = this._known.get(type)!; // made with the defaults
 		for (const key of Object.keys(before)) {
 			known.add(key);
 		}
 		const unknown = findUnknownKeys(record, before).filter(([key]) => !this._isPassed(key!));
-		const values = [...wrong.map((path) => path.split(".")), ...unknown].map(
-			(path): UnreadValue => ({ path, stored: protect(getAt(record, path)), before: getAt(before, path) }),
-		);
+		// What the file holds, and what the object serialized to instead.
+		const values = [...wrong.map((path) => path.split(".")), ...unknown].map((path) => ({
+			path,
+			stored: protect(getAt(record, path)),
+			before: getAt(before, path),
+		}));
 		if (values.length > 0) {
-			rememberMissingReference(
-				object,
-				(saved) => {
-					for (const { path, stored, before } of values) {
-						if (isSame(getAt(saved, path), before)) {
-							setAt(saved, path, stored);
-						}
+			const restore = (saved: PlainRecord) => {
+				for (const { path, stored, before } of values) {
+					const [parent, key] = [getAt(saved, path.slice(0, -1)), path.at(-1)!];
+					if (isRecord(parent) && isSame(parent[key], before)) {
+						parent[key] = stored;
 					}
-				},
-				values,
-			);
+				}
+			};
+			rememberMissingReference(object, restore, values);
 		}
 	}
-}
-
-/** Fast, since it runs for thousands of valid records. */
-function hasWrongValue(record: PlainRecord, defaults: PlainRecord): boolean {
-	for (const key in defaults) {
-		const value = record[key];
-		const expected = defaults[key];
-		if (value === undefined || value === null || expected === null || key === "metadata") {
-			continue;
-		}
-		if (isRecord(value) && isRecord(expected) ? hasWrongValue(value, expected) : !fits(value, expected)) {
-			return true;
-		}
-	}
-	return false;
 }

@@ -9,7 +9,6 @@ import type { SceneLoading, SceneMemory, SceneSaving } from "./scene-file-kind.t
 type Files = Map<string, Uint8Array>;
 
 const createMemory = (): SceneMemory => ({
-	data: new WeakMap(),
 	unreadLevels: new WeakMap(),
 	unknownSections: new WeakMap(),
 	assetCopies: new Map(),
@@ -23,7 +22,6 @@ async function save(scene: Scene): Promise<Files> {
 		relativeScenePath: "assets/main.scene",
 		files: createMemory(),
 		mergeMaterial: (record) => record,
-		savedFiles: new Set(),
 		readAssets: async () => new Map(),
 		getName,
 		isStored: () => false,
@@ -35,7 +33,7 @@ async function save(scene: Scene): Promise<Files> {
 			files.set(getName(folder, entry), new TextEncoder().encode(whole));
 			await Promise.all(needed);
 		},
-		async saveData(name, _, getBytes) {
+		async saveData(_, { name }, __, getBytes) {
 			files.set(name, getBytes());
 		},
 	};

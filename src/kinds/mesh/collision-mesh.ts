@@ -100,20 +100,14 @@ export class CollisionMesh extends Mesh {
 		}
 	}
 
-	/** Turns a mesh that was read from a scene file back into a collision mesh. The caller disposes the plain mesh. */
-	static CreateFromSourceMesh(sourceMesh: Mesh, type: CollisionMeshType): CollisionMesh {
-		const geometry = sourceMesh.geometry;
-		geometry?.releaseForMesh(sourceMesh);
-
-		const mesh = new CollisionMesh(sourceMesh.name, sourceMesh.getScene(), sourceMesh.parent, sourceMesh, true, false);
-		mesh.type = type;
-		takeOver(mesh, sourceMesh);
-		geometry?.applyToMesh(mesh);
-		mesh.material = mesh._createMaterial();
-		for (const sourceInstance of sourceMesh.instances) {
-			takeOver(mesh.createInstance(sourceInstance.name), sourceInstance);
+	/** To be called once it is read from a scene folder, where it and its instances stand as plain meshes. */
+	completeReading(type: CollisionMeshType): void {
+		this.type = type;
+		this.material = this._createMaterial();
+		for (const node of [this, ...this.instances]) {
+			node.isVisible = false;
+			node.metadata = { ...node.metadata, isCollisionMesh: true };
 		}
-		return mesh;
 	}
 
 	private _applyVertexData(vertexData: VertexData) {
@@ -188,19 +182,6 @@ function place(node: TransformNode, type: CollisionMeshType, { boundingBox, boun
 	} else if (type === "capsule") {
 		node.position.copyFrom(boundingSphere.center);
 	}
-}
-
-/** The record and the values are shared, not copied: what the reader still writes into them must reach the new node. */
-function takeOver(node: AbstractMesh, source: AbstractMesh) {
-	node.id = source.id;
-	node.uniqueId = source.uniqueId;
-	node.metadata = source.metadata ??= {};
-	node.metadata.isCollisionMesh = true;
-	node.position = source.position;
-	node.rotation = source.rotation;
-	node.rotationQuaternion = source.rotationQuaternion;
-	node.scaling = source.scaling;
-	node.isVisible = false;
 }
 
 RegisterNodeType("CollisionMesh", (name, scene) => new CollisionMesh(name, scene));

@@ -1,27 +1,9 @@
-import { type Geometry, type Mesh, type PlainRecord, VertexBuffer } from "korvale";
+import { type Geometry, type Mesh, type PlainRecord, vertexKinds } from "korvale";
 import type { Need, SceneSaving } from "../files/scene-file-kind.ts";
 import { extractBinaryGeometry, fitsBinaryGeometry } from "./binary-geometry.ts";
 
 /** What a geometry's file depends on: the geometry, and the parts of the mesh that stand with it. */
 export const getGeometryVersion = (geometry: Geometry, subMeshes: string): string => `${geometry.version} ${subMeshes}`;
-
-/** The arrays of a geometry's record, by the engine's names for their kinds. */
-const vertexKinds: [key: string, kind: string][] = [
-	["positions", VertexBuffer.PositionKind],
-	["normals", VertexBuffer.NormalKind],
-	["uvs", VertexBuffer.UVKind],
-	["uv2s", VertexBuffer.UV2Kind],
-	["uv3s", VertexBuffer.UV3Kind],
-	["uv4s", VertexBuffer.UV4Kind],
-	["uv5s", VertexBuffer.UV5Kind],
-	["uv6s", VertexBuffer.UV6Kind],
-	["tangents", VertexBuffer.TangentKind],
-	["colors", VertexBuffer.ColorKind],
-	["matricesIndices", VertexBuffer.MatricesIndicesKind],
-	["matricesWeights", VertexBuffer.MatricesWeightsKind],
-	["matricesIndicesExtra", VertexBuffer.MatricesIndicesExtraKind],
-	["matricesWeightsExtra", VertexBuffer.MatricesWeightsExtraKind],
-];
 
 /** How a mesh's record speaks of a geometry in a file of its own. */
 export interface GeometryLayout {
@@ -38,7 +20,7 @@ const layouts = new WeakMap<Geometry, GeometryLayout>();
 
 /** Writes geometry beside the meshes' records, each once however many meshes share it. One for each save. */
 export class GeometryFiles {
-	private readonly _written = new Map<Geometry, { layout: GeometryLayout; write: Promise<void> | undefined }>();
+	private readonly _written = new Map<Geometry, { layout: GeometryLayout; write: Promise<void> }>();
 
 	constructor(private readonly _writer: SceneSaving) {}
 
@@ -67,23 +49,10 @@ export class GeometryFiles {
 			// here.
 			record.subMeshes = ownSubMeshes;
 		}
-		const write = written ? written.write : this._write(geometry, name, record.name, layout);
+		const failure = `Failed to write geometry for mesh ${record.name}`;
+		const write = written?.write ?? this._writer.saveData(geometry, { name, version: layout.version }, failure, layout.getBytes);
 		this._written.set(geometry, { layout, write });
-		if (write) {
-			need(write);
-		}
-	}
-
-	private _write(geometry: Geometry, name: string, meshName: string, { version, getBytes }: GeometryLayout): Promise<void> | undefined {
-		this._writer.savedFiles.add(name);
-		const { data } = this._writer.files;
-		const stored = data.get(geometry);
-		if (stored?.name === name && stored.version === version && this._writer.isStored(name)) {
-			return undefined;
-		}
-		return this._writer.saveData(name, `Failed to write geometry for mesh ${meshName}`, getBytes, () =>
-			data.set(geometry, { name, version }),
-		);
+		need(write);
 	}
 }
 
@@ -102,7 +71,7 @@ export function layOutGeometry(geometry: Geometry, subMeshes: string): GeometryL
 function createLayout(geometry: Geometry, version: string, subMeshes: string): GeometryLayout {
 	// The live arrays: nothing is copied unless the file must be written.
 	const arrays: PlainRecord = { indices: geometry.getIndices() };
-	for (const [key, kind] of vertexKinds) {
+	for (const { key, kind } of vertexKinds) {
 		arrays[key] = geometry.getVerticesData(kind, false);
 	}
 	if (!arrays.positions || !fitsBinaryGeometry(arrays)) {

@@ -11,15 +11,15 @@ import {
 	type PlainRecord,
 	ReadBinaryGeometry,
 	type Scene,
-	Tools,
 	type VertexData,
 } from "korvale";
 import { raiseLightCount } from "../../tools/material/lights.ts";
+import { withNewIds } from "../../tools/new-ids.ts";
 import { isMissing } from "../../tools/reason.ts";
-import { UniqueNumber } from "../../tools/tools.ts";
-import { createScratch, isVisibleName } from "../files/file-for-each.ts";
+import { getDataName } from "../files/data-files.ts";
+import { createScratch } from "../files/file-for-each.ts";
 import { isSame } from "../files/merge/merge.ts";
-import { passOnMissingReferences, rememberMissingReference } from "../files/missing-references.ts";
+import { rememberMissingReference } from "../files/missing-references.ts";
 import type { SceneLoading } from "../files/scene-file-kind.ts";
 import { SceneMark } from "../files/scene-mark.ts";
 import { RecordWatch } from "../files/unread-values.ts";
@@ -33,6 +33,10 @@ import { explainUnread, UnreadMaterial } from "./unread-material.ts";
 /** How many mesh files are read at once, with their geometry. While some become meshes, the next ones are being read. */
 const filesAtOnce = 400;
 const readsAtOnce = 3;
+
+/** What git can do to the vertices of a mesh when it merges two versions: remove them, or keep those of one side. */
+const gone = "gone";
+const changed = "of another version than its values";
 
 /** A file of "meshes" or "lods", that is becoming a mesh. */
 interface MeshFile {
@@ -82,8 +86,7 @@ const sections = new Set([
 ]);
 
 /** Reads meshes with their materials, geometry, instances and levels of detail. What several files share is made once. */
-export async function loadMeshes(names: readonly string[], loading: SceneLoading): Promise<void> {
-	const entries = names.filter(isVisibleName);
+export async function loadMeshes(entries: readonly string[], loading: SceneLoading): Promise<void> {
 	const importer = new MeshImporter(loading);
 	const coming: Promise<MeshFile[]>[] = [];
 	for (let next = 0; next < entries.length || coming.length > 0; ) {
@@ -114,10 +117,8 @@ class MeshImporter {
 
 	/** How many meshes name each geometry. */
 	private readonly _users = new Map<string, number>();
-	/** Primitives whose sizes and vertices come from different versions. */
-	private readonly _merged: MeshFile[] = [];
-	/** By geometry: the vertices that were built again from the sizes. */
-	private readonly _shapes = new Map<string, VertexData>();
+	/** Primitives whose vertices don't belong to their values, and what has become of these. */
+	private readonly _merged = new Map<MeshFile, string>();
 
 	private readonly _scene: Scene;
 
@@ -169,44 +170,50 @@ class MeshImporter {
 			this._loading.splats.set(file.name, file.record);
 			return;
 		}
-		if (this._isMerged(file) || this._isLost(file)) {
-			this._merged.push(file);
-			return;
+		const fault = this._findFault(file.record.meshes?.[0]);
+		if (fault) {
+			this._merged.set(file, fault);
+		} else {
+			this._importWithLevels(file);
 		}
-		this._importWithLevels(file);
 	}
 
-	/** Whether git has taken a primitive's sizes and its vertices from different versions. */
-	private _isMerged({ record }: MeshFile): boolean {
-		const entry: PlainRecord | undefined = record.meshes?.[0];
-		const content = entry?.delayLoadingFile && isShape(entry.metadata) && this._contents.get(getGeometryName(entry));
-		return content instanceof Uint8Array && !(hasCounts(content, entry!._binaryInfo ?? {}) && hasSize(content, entry!));
-	}
-
-	/** Whether git has removed a primitive's vertices alone: one side had deleted the mesh, and the other has changed it. */
-	private _isLost({ record }: MeshFile): boolean {
-		const entry: PlainRecord | undefined = record.meshes?.[0];
-		return Boolean(entry?.delayLoadingFile) && isShape(entry!.metadata) && isMissing(this._contents.get(getGeometryName(entry!)));
+	private _findFault(entry: PlainRecord | undefined): string | null {
+		const content = entry?.delayLoadingFile && isShape(entry.metadata) ? this._contents.get(getGeometryName(entry)) : undefined;
+		if (content instanceof Uint8Array) {
+			return hasCounts(content, entry!._binaryInfo ?? {}) && hasSize(content, entry!) ? null : changed;
+		}
+		return isMissing(content) ? gone : null;
 	}
 
 	/** Only once all meshes are known: a geometry that several share can't be rebuilt for one of them, unless it is lost for all. */
 	importMerged(): void {
-		const lost = new Set(this._merged.filter((file) => this._isLost(file)).map(({ record }) => record.meshes[0].geometryId));
-		for (const file of this._merged) {
-			const { name, geometryId, metadata }: PlainRecord = file.record.meshes[0];
-			const isLost = lost.has(geometryId);
-			const canBuild = (isLost || this._users.get(geometryId) === 1) && findExcess(metadata) === null;
-			const data = canBuild ? buildShape(metadata) : null;
-			if (data) {
-				this._shapes.set(geometryId, data);
+		for (const [file, fault] of this._merged) {
+			const entry: PlainRecord = file.record.meshes[0];
+			const canBuild = (fault === gone || this._users.get(entry.geometryId) === 1) && findExcess(entry.metadata) === null;
+			const shape = canBuild ? buildShape(entry.metadata) : null;
+			if (shape && !this._geometries.has(entry.geometryId)) {
+				this._geometries.set(entry.geometryId, { geometry: this._loading.make(() => this._buildGeometry(entry, shape)) });
 			}
-			const mesh = this._importWithLevels(file);
-			if (mesh) {
-				this._loading.warn(
-					`The file with the vertices of "${name}" is ${isLost ? "gone" : "of another version than its values"}, as after a merge. ${data ? "It was built anew from its values, and the next save stores it." : "It keeps the shape in that file until one of its values is changed."}`,
-				);
+			if (this._importWithLevels(file)) {
+				const outcome = shape
+					? "It was built anew from its values, and the next save stores it."
+					: "It keeps the shape in that file until one of its values is changed.";
+				this._loading.warn(`The file with the vertices of "${entry.name}" is ${fault}, as after a merge. ${outcome}`);
 			}
 		}
+	}
+
+	private _buildGeometry(entry: PlainRecord, shape: VertexData): Geometry {
+		const geometry = new Geometry(entry.geometryId, this._scene, shape);
+		geometry.uniqueId = entry.geometryUniqueId ?? geometry.uniqueId;
+		const name = getGeometryName(entry);
+		const content = this._contents.get(name);
+		if (content instanceof Uint8Array) {
+			// It matches no version, so the next save writes it.
+			this._loading.rememberData(geometry, { name, version: "" }, content);
+		}
+		return geometry;
 	}
 
 	agreeOnShapes(): void {
@@ -276,20 +283,18 @@ class MeshImporter {
 			record.subMeshes = entry.subMeshes ?? subMeshes;
 		}
 		const fail = (error: Error) => loading.fail("mesh", `${entry.id}.json`, error);
-		let mesh = meshWatch.read(record, (sound) => Mesh.Parse(sound, scene, loading.rootUrl), fail)!; // the engine makes one of any record
+		if (file.isCollisionMesh) {
+			record.type = "CollisionMesh";
+		}
+		const mesh = meshWatch.read(record, (sound) => Mesh.Parse(sound, scene, loading.rootUrl), fail)!; // the engine makes one of any record
 		for (const instance of instances ?? []) {
 			instanceWatch.read(instance, (sound) => InstancedMesh._FromRecord(sound, mesh), fail);
 		}
 		if (file.basePoseMatrix && !isIdentity(file.basePoseMatrix)) {
 			mesh.updatePoseMatrix(Matrix.FromArray(file.basePoseMatrix));
 		}
-		if (file.isCollisionMesh) {
-			const source = mesh;
-			mesh = CollisionMesh.CreateFromSourceMesh(source, file.collisionMeshType);
-			for (const [index, read] of [source, ...source.instances].entries()) {
-				passOnMissingReferences(read, [mesh, ...mesh.instances][index]!);
-			}
-			source.dispose(true, false);
+		if (mesh instanceof CollisionMesh) {
+			mesh.completeReading(file.collisionMeshType);
 		}
 		const culledFrom: number[] = (lodDistances ?? []).slice(0, (lodDistances?.length ?? 0) - (lodMeshIds?.length ?? 0));
 		for (const distance of culledFrom) {
@@ -368,16 +373,6 @@ class MeshImporter {
 	private _readGeometry(entry: PlainRecord): LoadedGeometry {
 		const name = getGeometryName(entry);
 		const content = this._contents.get(name);
-		const shape = this._shapes.get(entry.geometryId);
-		if (shape) {
-			const geometry = new Geometry(entry.geometryId, this._scene, shape);
-			geometry.uniqueId = entry.geometryUniqueId ?? geometry.uniqueId;
-			if (content instanceof Uint8Array) {
-				// It matches no version, so the next save writes it.
-				this._loading.rememberData(geometry, { name, version: "" }, content);
-			}
-			return { geometry };
-		}
 		if (!content || content instanceof Error) {
 			throw content ?? new Error(`${name} was not read`);
 		}
@@ -432,12 +427,10 @@ class MeshImporter {
 /** Of all meshes but fitted ones. */
 const isIdentity = (matrix: number[]) => matrix.every((value, index) => value === (index % 5 === 0 ? 1 : 0));
 
-function copyLevel(level: MeshFile): MeshFile {
-	const meshes = level.record.meshes.map((mesh: PlainRecord) => ({ ...mesh, id: Tools.RandomId(), uniqueId: UniqueNumber.Get() }));
-	return { ...level, record: { ...level.record, meshes } };
-}
-
-const getBaseName = (path: string) => path.slice(path.lastIndexOf("/") + 1);
+const copyLevel = (level: MeshFile): MeshFile => ({
+	...level,
+	record: { ...level.record, meshes: level.record.meshes.map(withNewIds) },
+});
 
 const getLevelNames = ({ record }: MeshFile): string[] => (record.lods ?? []).map((entry: string) => `lods/${entry}`);
 
@@ -449,8 +442,7 @@ function findInlineGeometry(file: PlainRecord, id: string): PlainRecord {
 	return found;
 }
 
-/** Looked up in the folder being read, so that a scene folder that was moved or copied still has its geometry. */
-const getGeometryName = (entry: PlainRecord) => `geometries/${getBaseName(entry.delayLoadingFile)}`;
+const getGeometryName = (entry: PlainRecord) => getDataName("geometries", entry.delayLoadingFile);
 
 const getGeometryNames = (file: PlainRecord): string[] =>
 	(file.meshes ?? []).filter((entry: PlainRecord) => entry.delayLoadingFile).map(getGeometryName);

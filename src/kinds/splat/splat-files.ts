@@ -1,9 +1,10 @@
-import { GaussianSplattingMesh, type GaussianSplattingPartProxyMesh, type PlainRecord, Quaternion, type Scene } from "korvale";
+import { GaussianSplattingMesh, type GaussianSplattingPartProxyMesh, type PlainRecord, readTransformRecord, type Scene } from "korvale";
 import { isGaussianSplattingPartProxyMesh } from "../../tools/guards/nodes.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
+import { getDataName, readData } from "../files/data-files.ts";
 import { nameParent, toFileText } from "../files/records.ts";
 import type { ObjectSaver, SceneFileKind, SceneLoading, SceneSaving } from "../files/scene-file-kind.ts";
-import { isRecord } from "../files/unread-values.ts";
+import { findWrongValues, isRecord, leaveOut } from "../files/unread-values.ts";
 import { addGaussianSplattingMeshPartProxyMesh } from "./add-part.ts";
 
 // A splat mesh has one record, among those of the meshes, with all parts that show it. Its data lies in files beside it.
@@ -33,9 +34,16 @@ async function loadSplats(loading: SceneLoading): Promise<void> {
 	for (const [name, record] of loading.splats) {
 		if (Array.isArray(record.proxies)) {
 			try {
-				const names = [record.splatDataPath, ...(record.shDataPaths ?? [])].map(getDataName);
-				const data = await readAll(names, loading);
-				loading.make(() => makeParts(record, data, [name, ...names], loading));
+				const names = [record.splatDataPath, ...(record.shDataPaths ?? [])].map((path) => getDataName("splats", path));
+				const data = await readData(names, loading);
+				for (const part of loading.make(() => makeParts(record, data, loading))) {
+					loading.add(part);
+				}
+				loading.claim(name);
+				for (const [index, content] of data.entries()) {
+					loading.rememberData(content, { name: names[index]!, version }, content);
+					loading.claim(names[index]!);
+				}
 			} catch (error) {
 				loading.fail("gaussian splatting mesh", name, error);
 			}
@@ -44,29 +52,14 @@ async function loadSplats(loading: SceneLoading): Promise<void> {
 	}
 }
 
-/** Looked up in the folder being read, which may have been moved or copied. */
-const getDataName = (path: string) => `splats/${path.slice(path.lastIndexOf("/") + 1)}`;
-
-async function readAll(names: readonly string[], loading: SceneLoading): Promise<Uint8Array[]> {
-	const contents: Uint8Array[] = [];
-	for await (const { content } of loading.read(names)) {
-		if (content instanceof Error) {
-			throw content;
-		}
-		contents.push(content);
-	}
-	return contents;
-}
-
-function makeParts(record: PlainRecord, [splats, ...harmonics]: Uint8Array[], names: readonly string[], loading: SceneLoading): void {
+function makeParts(record: PlainRecord, [splats, ...harmonics]: Uint8Array[], loading: SceneLoading): GaussianSplattingPartProxyMesh[] {
 	const { scene } = loading;
 	const source = GaussianSplattingMesh.Parse({ ...record, splatsData: splats, shData: harmonics.length > 0 ? harmonics : null }, scene);
 	scene.removeMesh(source);
 	if (source.splatCount === 0) {
 		throw new Error("its splats are missing");
 	}
-	const proxies = (record.proxies as unknown[]).filter(isRecord);
-	const parts = proxies.map((proxy) => {
+	return (record.proxies as unknown[]).filter(isRecord).map((proxy) => {
 		const part = addGaussianSplattingMeshPartProxyMesh(source, scene);
 		if (!part) {
 			throw new Error("the scene has reached their maximum number. Its files stay");
@@ -75,33 +68,15 @@ function makeParts(record: PlainRecord, [splats, ...harmonics]: Uint8Array[], na
 		loading.awaitParent(part, proxy.metadata?.parentId);
 		return part;
 	});
-	for (const name of names) {
-		loading.claim(name);
-	}
-	loading.rememberData(source, { name: names[1]!, version }, splats!); // both were read
-	for (const part of parts) {
-		loading.add(part);
-	}
 }
 
 /** Lets a part take over what was saved of it. */
 export function configureGaussianSplattingMeshFromData(part: GaussianSplattingPartProxyMesh, record: PlainRecord): void {
-	const { name, id, uniqueId, metadata, isEnabled, position, rotation, rotationQuaternion, scaling } = record;
-	part.name = name ?? part.name;
-	part.id = id ?? part.id;
-	part.uniqueId = uniqueId ?? part.uniqueId;
-	part.metadata = metadata ?? {};
-	part.setEnabled(isEnabled !== false);
-	part.isVisible = record.isVisible ?? true;
-	part.visibility = record.visibility ?? 1;
-	for (const [key, value] of Object.entries({ position, rotation, scaling }) as ["position" | "rotation" | "scaling", unknown][]) {
-		if (Array.isArray(value) && value.length === 3 && value.every(Number.isFinite)) {
-			part[key].set(value[0], value[1], value[2]);
-		}
-	}
-	if (rotationQuaternion) {
-		part.rotationQuaternion = Quaternion.FromArray(rotationQuaternion);
-	}
+	const sound = leaveOut(record, findWrongValues(record, part.serialize()));
+	readTransformRecord(part, sound);
+	part.metadata ??= {};
+	part.isVisible = sound.isVisible ?? true;
+	part.visibility = sound.visibility ?? 1;
 }
 
 class SplatSaver implements ObjectSaver<GaussianSplattingPartProxyMesh> {
@@ -126,41 +101,21 @@ class SplatSaver implements ObjectSaver<GaussianSplattingPartProxyMesh> {
 		}
 		const failure = `Failed to write gaussian splatting mesh ${part.name}`;
 		const { splatsData, shData, ...record } = source.serialize();
-		const dataName = this._writer.getName("splats", part.id + dataExtension);
-		const harmonics: [name: string, content: Uint8Array][] = (shData ?? []).map((content: Uint8Array, index: number) => [
-			this._writer.getName("splats", `${part.id}-sh${index}${harmonicsExtension}`),
-			content,
-		]);
-		const writes = [[dataName, splatsData] as const, ...harmonics].flatMap(([name, content]) =>
-			this._write(source, name, content, failure),
-		);
 		await this._writer.save("meshes", `${part.id}.json`, failure, (need) => {
-			writes.forEach(need);
+			const write = (content: Uint8Array, entry: string) => {
+				const name = this._writer.getName("splats", part.id + entry);
+				need(this._writer.saveData(content, { name, version }, failure, () => content));
+				return `${this._writer.relativeScenePath}/${name}`;
+			};
 			return toFileText({
 				...record,
 				metadata: part.metadata ?? {},
 				isEnabled: part.isEnabled(false),
-				splatDataPath: `${this._writer.relativeScenePath}/${dataName}`,
-				shDataPaths: harmonics.map(([name]) => `${this._writer.relativeScenePath}/${name}`),
+				splatDataPath: write(splatsData, dataExtension),
+				shDataPaths: (shData ?? []).map((content: Uint8Array, index: number) => write(content, `-sh${index}${harmonicsExtension}`)),
 				proxies: parts.map(serializePart),
 			});
 		});
-	}
-
-	private _write(source: GaussianSplattingMesh, name: string, content: Uint8Array, failure: string): Promise<void>[] {
-		this._writer.savedFiles.add(name);
-		const { data } = this._writer.files;
-		if (this._writer.isStored(name) && data.get(source)) {
-			return [];
-		}
-		return [
-			this._writer.saveData(
-				name,
-				failure,
-				() => content,
-				() => data.set(source, { name, version }),
-			),
-		];
 	}
 }
 

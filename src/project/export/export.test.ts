@@ -25,7 +25,7 @@ import {
 	project,
 	readFolder,
 	scenePath,
-	startWithSceneFolder,
+	startWithOpenProject,
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
 import type { SpriteManagerNode } from "../../kinds/sprites/sprite-manager-node.ts";
@@ -46,7 +46,7 @@ vi.mock("../../tools/process.ts", () => ({
 	},
 }));
 
-startWithSceneFolder();
+startWithOpenProject();
 afterEach(() => {
 	FileReading.read = null;
 	runs.length = 0;

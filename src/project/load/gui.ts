@@ -1,6 +1,6 @@
 import type { AdvancedDynamicTexture } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { createGui } from "../../kinds/gui-files.ts";
+import { createFullscreenGui } from "../../kinds/gui-files.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { findOwn } from "../../tools/scene/contents.ts";
 import { showAlert } from "../../ui/show-dialog.tsx";
@@ -17,5 +17,5 @@ export async function applyImportedGuiFile(editor: EditorWindow, absolutePath: s
 		showAlert("Gui already exists", "A Gui already exists in the scene for this file.");
 		return null;
 	}
-	return createGui(layout, scene, getProjectAssetsRootUrl() ?? "");
+	return createFullscreenGui(layout, scene, getProjectAssetsRootUrl() ?? "");
 }

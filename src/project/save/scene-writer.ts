@@ -1,7 +1,7 @@
 import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import type { AssetRecords, CompleteFile, FileText, Need, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
+import type { AssetRecords, CompleteFile, FileText, Need, SceneSaving, StoredData } from "../../kinds/files/scene-file-kind.ts";
 import { digestBytes, digestFile, digestText } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { Yielder } from "../../tools/yielder.ts";
@@ -17,6 +17,7 @@ import { describeNews, type FileNews, reportEmptiedFolder, reportNews } from "./
 import { settingsName } from "./settings.ts";
 
 const writesAtOnce = 32;
+const nothingToDo = Promise.resolve();
 
 const digestPieces = (text: FileText) => (typeof text === "string" ? digestText(text) : digestText(...text));
 
@@ -190,8 +191,14 @@ export class SceneWriter implements SceneSaving {
 		}
 	}
 
-	/** Writes data that other files need. `onStored` runs when they are in the folder for good. */
-	saveData(name: string, failure: string, getBytes: () => Uint8Array, onStored: () => void): Promise<void> {
+	/** Writes the data of an object, which other files need, unless the folder has this version of them. */
+	saveData(object: object, wanted: StoredData, failure: string, getBytes: () => Uint8Array): Promise<void> {
+		const { name, version } = wanted;
+		const stored = this.files.data.get(object);
+		this.savedFiles.add(name);
+		if (stored?.name === name && stored.version === version && this.isStored(name)) {
+			return nothingToDo;
+		}
 		const write = async () => {
 			const bytes = getBytes();
 			const digest = digestBytes(bytes);
@@ -199,6 +206,7 @@ export class SceneWriter implements SceneSaving {
 			const { theirs, digests } = this.files;
 			const isLeft = theirs.has(name) && digests.get(name) === digest;
 			const contested = theirs.has(name) && !isLeft ? "" : null;
+			const onStored = () => this.files.data.set(object, wanted);
 			const store = () => this._stage(name, bytes, { digest, onDisk: digest, contested, onStored });
 			if (isLeft) {
 				this._leftData.set(name, store);
