@@ -1,17 +1,8 @@
-import {
-	type PlainRecord,
-	RegisterNodeType,
-	readTransformRecord,
-	type Scene,
-	Sound,
-	type SoundPlayOptions,
-	type SoundTime,
-	TransformNode,
-} from "korvale";
+import { type PlainRecord, RegisterNodeType, type Scene, Sound, type SoundPlayOptions, type SoundTime } from "korvale";
+import { placeSound } from "korvale-editor-tools";
 import { tellAssetFailure } from "../../tools/failed-assets.ts";
-import { giveNewIds } from "../../tools/new-ids.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
-import { cloneFromRecord } from "../clone-from-record.ts";
+import { AssetNode } from "../asset-node.ts";
 
 declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {
@@ -19,35 +10,30 @@ declare module "../../tools/guards/own-kinds.ts" {
 	}
 }
 
-const savedFields = [
-	"soundRelativePath",
-	"autoUpdateSpatial",
-	"volume",
-	"isSpatial",
-	"maxDistance",
-	"panningModel",
-	"distanceModel",
-] as const;
-
-const loads = Symbol("loads");
+const own = Symbol("own");
 
 /** A position from which a sound file of the project is heard, or a sound that is equally loud everywhere. */
-export class SoundNode extends TransformNode {
+export class SoundNode extends AssetNode {
+	static serializedFields = {
+		soundRelativePath: "value",
+		autoUpdateSpatial: "value",
+		volume: "value",
+		isSpatial: "value",
+		maxDistance: "value",
+		panningModel: "value",
+		distanceModel: "value",
+	} as const;
+
 	soundRelativePath: string | null = null;
 	autoUpdateSpatial = true;
-	private _volume = 1;
-	private _spatial = true;
-	private _maxDistance = 1000;
-	private _panningModel: PanningModelType = "equalpower";
-	private _distanceModel: DistanceModelType = "linear";
+	volume = 1;
+	isSpatial = true;
+	maxDistance = 1000;
+	panningModel: PanningModelType = "equalpower";
+	distanceModel: DistanceModelType = "linear";
 
-	/** Kept out of the enumerable fields, like all references. `count` tells outdated loads from the latest one. */
-	[loads]: { sound: Sound | null; count: number } = { sound: null, count: 0 };
-
-	constructor(name: string, scene: Scene) {
-		super(name, scene);
-		giveNewIds(this);
-	}
+	/** Kept out of the enumerable fields, like all references. */
+	private readonly [own]: { sound: Sound | null } = { sound: null };
 
 	override getClassName(): string {
 		return "SoundNode";
@@ -55,86 +41,30 @@ export class SoundNode extends TransformNode {
 
 	/** Null until a file is there. */
 	get sound(): Sound | null {
-		return this[loads].sound;
+		return this[own].sound;
 	}
 
-	get volume(): number {
-		return this._volume;
-	}
-
-	set volume(volume: number) {
-		this._volume = volume;
-		this._apply();
-	}
-
-	get isSpatial(): boolean {
-		return this._spatial;
-	}
-
-	set isSpatial(isSpatial: boolean) {
-		this._spatial = isSpatial;
-		this._apply();
-	}
-
-	get maxDistance(): number {
-		return this._maxDistance;
-	}
-
-	set maxDistance(distance: number) {
-		this._maxDistance = distance;
-		this._apply();
-	}
-
-	get panningModel(): PanningModelType {
-		return this._panningModel;
-	}
-
-	set panningModel(model: PanningModelType) {
-		this._panningModel = model;
-		this._apply();
-	}
-
-	get distanceModel(): DistanceModelType {
-		return this._distanceModel;
-	}
-
-	set distanceModel(model: DistanceModelType) {
-		this._distanceModel = model;
-		this._apply();
-	}
-
-	/** Gives the sound what the node holds. */
-	private _apply(): void {
-		const { sound } = this;
-		if (!sound) {
-			return;
-		}
-		sound.volume = this._volume;
-		sound.isSpatial = this._spatial;
-		if (sound.spatial) {
-			sound.spatial.attach(this);
-			sound.spatial.maxDistance = this._maxDistance;
-			sound.spatial.panningModel = this._panningModel;
-			sound.spatial.distanceModel = this._distanceModel;
+	protected override _follow(): void {
+		if (this.sound) {
+			placeSound(this.sound, this, this);
 		}
 	}
 
-	/** Takes another file of the open project. Of several in quick succession the last one counts. */
+	/** Takes another file of the open project. */
 	async setSoundAbsolutePath(absolutePath: string, rootUrl = getProjectAssetsRootUrl()): Promise<void> {
 		if (!rootUrl) {
 			return;
 		}
 		this.disposeSound();
-		const own = this[loads];
-		const load = own.count;
+		const isWanted = this._startLoad();
 		this.soundRelativePath = absolutePath.replace(rootUrl, () => "");
 		const sound = await Sound.CreateAsync(this.soundRelativePath, absolutePath, this.getScene());
-		if (own.count !== load || this.isDisposed()) {
+		if (!isWanted()) {
 			sound.dispose();
 			return;
 		}
-		own.sound = sound;
-		this._apply();
+		this[own].sound = sound;
+		this._follow();
 	}
 
 	play(options?: SoundPlayOptions): void {
@@ -150,10 +80,9 @@ export class SoundNode extends TransformNode {
 	}
 
 	disposeSound(): void {
-		const own = this[loads];
-		own.count++;
-		own.sound?.dispose();
-		own.sound = null;
+		this._startLoad(); // one that is still under way isn't wanted any more
+		this.sound?.dispose();
+		this[own].sound = null;
 		this.soundRelativePath = null;
 	}
 
@@ -162,35 +91,18 @@ export class SoundNode extends TransformNode {
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 	}
 
-	override clone(name: string, parent = this.parent, doNotCloneChildren = false): SoundNode {
-		return cloneFromRecord(this, { ...this.serialize(), name }, SoundNode.Parse, parent, doNotCloneChildren);
-	}
-
 	override serialize(record: PlainRecord = {}): PlainRecord {
 		super.serialize(record);
-		for (const field of savedFields) {
-			record[field] = this[field];
-		}
 		record.isSoundNode = true;
 		return record;
 	}
 
 	/** The sound itself arrives later. A file that can't be read leaves the node silent. */
-	override _readRecord(record: PlainRecord, rootUrl = getProjectAssetsRootUrl() ?? ""): void {
-		for (const field of savedFields) {
-			(this as PlainRecord)[field] = record[field] ?? this[field];
+	override _readRecord(): void {
+		if (this.soundRelativePath) {
+			const path = (getProjectAssetsRootUrl() ?? "") + this.soundRelativePath;
+			this.setSoundAbsolutePath(path).catch((error) => tellAssetFailure(`The sound of "${this.name}"`, error));
 		}
-		const path = this.soundRelativePath;
-		if (path) {
-			this.setSoundAbsolutePath(rootUrl + path, rootUrl).catch((error) => tellAssetFailure(`The sound of "${this.name}"`, error));
-		}
-	}
-
-	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): SoundNode {
-		const node = new SoundNode(record.name ?? "", scene);
-		readTransformRecord(node, record);
-		node._readRecord(record, rootUrl);
-		return node;
 	}
 }
 

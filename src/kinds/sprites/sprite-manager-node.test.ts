@@ -58,7 +58,7 @@ test("sprites of a missing atlas are saved as they were read", () => {
 	crow.cellRef = "crow";
 	crow.metadata = { spriteAnimations: [] };
 	const record: PlainRecord = { ...node.serialize(), atlasJsonRelativePath: "gone.json" };
-	const read = SpriteManagerNode.Parse(record, node.getScene(), "/game/");
+	const read = SpriteManagerNode.Parse(record, node.getScene()) as SpriteManagerNode; // by its type
 	const { id: _, uniqueId: __, ...saved } = read.serialize();
 	expect(record).toMatchObject(JSON.parse(JSON.stringify(saved)));
 	expect(read.spriteManager?.sprites[0]).toMatchObject({ uniqueId: crow.uniqueId, cellRef: "crow" });

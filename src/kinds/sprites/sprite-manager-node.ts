@@ -1,21 +1,10 @@
-import {
-	LoadFile,
-	type PlainRecord,
-	RegisterNodeType,
-	readTransformRecord,
-	type Scene,
-	type SpriteAtlas,
-	SpriteManager,
-	type Texture,
-	TransformNode,
-} from "korvale";
+import { LoadFile, type PlainRecord, RegisterNodeType, type SpriteAtlas, SpriteManager, type Texture } from "korvale";
 import { getAtlasImage, loadSpriteAtlas, readSpriteManager } from "korvale-editor-tools";
 import { reportMissingImage, tellAssetFailure } from "../../tools/failed-assets.ts";
-import { listen } from "../../tools/listen.ts";
-import { giveNewIds } from "../../tools/new-ids.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
 import { listShown } from "../../tools/scene/contents.ts";
-import { cloneFromRecord } from "../clone-from-record.ts";
+import { UniqueNumber } from "../../tools/tools.ts";
+import { AssetNode } from "../asset-node.ts";
 
 declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {
@@ -33,17 +22,11 @@ export interface SpriteSheet {
 const own = Symbol("own");
 
 /** A node in the tree for sprites that share a sheet. They are drawn while the node is enabled and in the scene. */
-export class SpriteManagerNode extends TransformNode {
+export class SpriteManagerNode extends AssetNode {
 	atlasJsonRelativePath: string | null = null;
 
-	/** Kept out of the enumerable fields, like all references. `count` tells outdated loads from the latest one. */
-	[own]: { manager: SpriteManager | null; count: number; stopFollowing: () => void };
-
-	constructor(name: string, scene: Scene) {
-		super(name, scene);
-		giveNewIds(this);
-		this[own] = { manager: null, count: 0, stopFollowing: listen(scene.onBeforeRenderObservable, () => this._follow()) };
-	}
+	/** Kept out of the enumerable fields, like all references. */
+	private readonly [own]: { manager: SpriteManager | null } = { manager: null };
 
 	override getClassName(): string {
 		return "SpriteManagerNode";
@@ -79,7 +62,7 @@ export class SpriteManagerNode extends TransformNode {
 	/** The previous sheet isn't disposed: an undo may bring it back. */
 	set sheet(sheet: SpriteSheet | null) {
 		const { manager } = this[own];
-		this[own].count++;
+		this._startLoad(); // one that is still under way isn't wanted any more
 		if (manager) {
 			this.getScene().removeSpriteManager(manager);
 		}
@@ -88,7 +71,7 @@ export class SpriteManagerNode extends TransformNode {
 	}
 
 	/** The scene draws the managers in its list. */
-	private _follow(): void {
+	protected override _follow(): void {
 		const { manager } = this[own];
 		if (!manager) {
 			return;
@@ -119,13 +102,13 @@ export class SpriteManagerNode extends TransformNode {
 		stored?: PlainRecord | null,
 		rootUrl = getProjectAssetsRootUrl() ?? "",
 	): Promise<SpriteSheet | null> {
-		const load = ++this[own].count;
+		const isWanted = this._startLoad();
 		const atlas = await loadSpriteAtlas(path);
 		const image = getAtlasImage(path, atlas, rootUrl);
 		await LoadFile(image).catch((cause) => {
 			throw new Error(`Cannot find the associated image for the atlas JSON file: ${image}`, { cause });
 		});
-		if (this[own].count !== load || this.isDisposed()) {
+		if (!isWanted()) {
 			return null;
 		}
 		const { manager } = this.createSheet(image, stored, rootUrl);
@@ -158,16 +141,15 @@ export class SpriteManagerNode extends TransformNode {
 
 	override dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {
 		this.disposeSpriteManager();
-		this[own].stopFollowing();
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 	}
 
-	override clone(name: string, parent = this.parent, doNotCloneChildren = false): SpriteManagerNode {
-		const record = this.serialize();
-		for (const sprite of record.spriteManager?.sprites ?? []) {
-			delete sprite.uniqueId;
+	override clone(name: string, parent = this.parent, doNotCloneChildren = false): this {
+		const clone = super.clone(name, parent, doNotCloneChildren);
+		for (const sprite of clone.spriteManager?.sprites ?? []) {
+			sprite.uniqueId = UniqueNumber.Get();
 		}
-		return cloneFromRecord(this, { ...record, name }, SpriteManagerNode.Parse, parent, doNotCloneChildren);
+		return clone;
 	}
 
 	override serialize(record: PlainRecord = {}): PlainRecord {
@@ -178,18 +160,11 @@ export class SpriteManagerNode extends TransformNode {
 		return record;
 	}
 
-	override _readRecord(record: PlainRecord, rootUrl = getProjectAssetsRootUrl() ?? ""): void {
+	override _readRecord(record: PlainRecord): void {
 		const tellFailure = (error: Error) => tellAssetFailure(`The atlas of "${this.name}"`, error);
-		const manager = readSpriteManager(record, this.getScene(), rootUrl, tellFailure);
+		const manager = readSpriteManager(record, this.getScene(), getProjectAssetsRootUrl() ?? "", tellFailure);
 		reportMissingImage(manager?.texture ?? null, this);
 		this.sheet = manager && { manager, atlasPath: record.atlasJsonRelativePath ?? null };
-	}
-
-	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): SpriteManagerNode {
-		const node = new SpriteManagerNode(record.name ?? "", scene);
-		readTransformRecord(node, record);
-		node._readRecord(record, rootUrl);
-		return node;
 	}
 }
 

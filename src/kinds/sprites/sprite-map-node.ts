@@ -2,8 +2,6 @@ import {
 	type Mesh,
 	type PlainRecord,
 	RegisterNodeType,
-	readTransformRecord,
-	type Scene,
 	type ShaderMaterial,
 	type SpriteMap,
 	type SpriteMapAtlas,
@@ -11,18 +9,16 @@ import {
 	type Texture,
 	type TileBuffer,
 	Tools,
-	TransformNode,
 	Vector2,
 	Vector3,
 } from "korvale";
 import { drawTiles, fitSpriteMapOptions, loadSpriteMap, readSpriteMapOptions, type SpriteMapTileConfiguration } from "korvale-editor-tools";
 import { reportMissingImage, tellAssetFailure } from "../../tools/failed-assets.ts";
 import { addCaster } from "../../tools/light/casters.ts";
-import { giveNewIds } from "../../tools/new-ids.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
 import { inheritOwner } from "../../tools/scene/contents.ts";
-import { cloneFromRecord } from "../clone-from-record.ts";
+import { AssetNode } from "../asset-node.ts";
 import { joinWith } from "../late-parts.ts";
 
 declare module "../../tools/guards/own-kinds.ts" {
@@ -51,26 +47,17 @@ export const createTile = (name: string): SpriteMapTileConfiguration => ({
 });
 
 /** A plane of tiles in the tree: an atlas of the project, and where its frames lie. */
-export class SpriteMapNode extends TransformNode {
+export class SpriteMapNode extends AssetNode {
 	atlasJsonRelativePath: string | null = null;
 	/** Later ones lie over earlier ones. */
 	tiles: SpriteMapTileConfiguration[] = [];
 
-	/**
-	 * Kept out of the enumerable fields, like all references. `stored` waits for the atlas; `count` tells outdated loads from the
-	 * latest one.
-	 */
-	[own]: { map: SpriteMap | null; stored: PlainRecord; count: number; loading: Promise<void> } = {
+	/** Kept out of the enumerable fields, like all references. `stored` waits for the atlas. */
+	private readonly [own]: { map: SpriteMap | null; stored: PlainRecord; loading: Promise<void> } = {
 		map: null,
 		stored: {},
-		count: 0,
 		loading: Promise.resolve(),
 	};
-
-	constructor(name: string, scene: Scene) {
-		super(name, scene);
-		giveNewIds(this);
-	}
 
 	override getClassName(): string {
 		return "SpriteMapNode";
@@ -83,7 +70,7 @@ export class SpriteMapNode extends TransformNode {
 
 	/** The previous map is disposed. */
 	set spriteMap(map: SpriteMap | null) {
-		this[own].count++;
+		this._startLoad(); // one that is still under way isn't wanted any more
 		this[own].map?.dispose();
 		this[own].map = map;
 		if (map) {
@@ -129,9 +116,9 @@ export class SpriteMapNode extends TransformNode {
 		options?: Partial<SpriteMapOptions>,
 		rootUrl = getProjectAssetsRootUrl() ?? "",
 	): Promise<void> {
-		const load = ++this[own].count;
+		const isWanted = this._startLoad();
 		const map = await loadSpriteMap(this.name, path, rootUrl, { ...newOptions(), ...options }, this.getScene(), { atlas, sheet });
-		if (this[own].count !== load || this.isDisposed()) {
+		if (!isWanted()) {
 			map.dispose();
 			return;
 		}
@@ -212,10 +199,6 @@ export class SpriteMapNode extends TransformNode {
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 	}
 
-	override clone(name: string, parent = this.parent, doNotCloneChildren = false): SpriteMapNode {
-		return cloneFromRecord(this, { ...this.serialize(), name }, SpriteMapNode.Parse, parent, doNotCloneChildren);
-	}
-
 	override serialize(record: PlainRecord = {}): PlainRecord {
 		super.serialize(record);
 		record.atlasJsonRelativePath = this.atlasJsonRelativePath;
@@ -234,27 +217,17 @@ export class SpriteMapNode extends TransformNode {
 	}
 
 	/** The map arrives later. Without its atlas the node shows nothing, and is saved as it was. */
-	override _readRecord(record: PlainRecord, rootUrl = getProjectAssetsRootUrl() ?? ""): void {
+	override _readRecord(record: PlainRecord): void {
 		this.tiles = structuredClone(record.tiles ?? []);
 		this.atlasJsonRelativePath = record.atlasJsonRelativePath ?? null;
 		this[own].stored = record.options ?? {};
 		const path = this.atlasJsonRelativePath;
 		if (path) {
-			this[own].loading = this.buildFromAbsolutePath(
-				rootUrl + path,
-				undefined,
-				undefined,
-				readSpriteMapOptions(record.options),
-				rootUrl,
-			).catch((error) => tellAssetFailure(`The atlas of "${this.name}"`, error));
+			const absolutePath = (getProjectAssetsRootUrl() ?? "") + path;
+			this[own].loading = this.buildFromAbsolutePath(absolutePath, undefined, undefined, readSpriteMapOptions(record.options)).catch(
+				(error) => tellAssetFailure(`The atlas of "${this.name}"`, error),
+			);
 		}
-	}
-
-	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): SpriteMapNode {
-		const node = new SpriteMapNode(record.name ?? "", scene);
-		readTransformRecord(node, record);
-		node._readRecord(record, rootUrl);
-		return node;
 	}
 }
 

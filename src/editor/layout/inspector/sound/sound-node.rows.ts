@@ -6,7 +6,7 @@ import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
 import { SoundFile } from "./sound-file.tsx";
 
-const isSpatial = (node: SoundNode) => node.sound?.spatial != null;
+const isSpatial = ({ sound, isSpatial }: SoundNode) => sound !== null && isSpatial;
 
 const spatialRows: Row<SoundNode>[] = [
 	{ kind: "switch", label: "Auto Update Spatial", property: "autoUpdateSpatial", when: isSpatial },
