@@ -1,13 +1,12 @@
-import { parseJson } from "desktop-shell/json";
 import { files, paths, system } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { findAssetFacts, getExtension, isPackage } from "../assets/index.ts";
-import { isRecord, toTextAsRead } from "../kinds/files/unread-values.ts";
+import { toTextAsRead } from "../kinds/files/unread-values.ts";
 import { findAvailableFilename } from "../tools/fs.ts";
 import { withNewIds } from "../tools/new-ids.ts";
 import { noteWriting } from "../tools/running-writes.ts";
 import { getDraftPath, takePlace } from "./drafts.ts";
-import { decodeText, readFiles } from "./load/read-files.ts";
+import { parseRecord, readFiles } from "./load/read-files.ts";
 import { listOwnFiles } from "./material-files.ts";
 
 /** Scenes and games refer to what came from a file by these values. */
@@ -138,7 +137,7 @@ export class AssetCopier {
 			return;
 		}
 		const text = await files.readText(copy);
-		const record = tryToParse(text);
+		const record = parseRecord(text); // damaged files are copied without changes
 		const own = record && (await this.separateRecord(record, target));
 		if (own && own !== record) {
 			await files.remove(copy); // the copy may be a link: writing through it would change the original
@@ -170,21 +169,11 @@ export class AssetCopier {
 	private async _readKnown(extension: string): Promise<Map<string, PlainRecord>> {
 		const known = new Map<string, PlainRecord>();
 		for await (const { name, content } of readFiles(this._projectFolder, await listOwnFiles(this._projectFolder, extension))) {
-			const record = content instanceof Error ? null : tryToParse(decodeText(content));
+			const record = parseRecord(content);
 			if (record) {
 				known.set(paths.join(this._projectFolder, name), getNumbers(record));
 			}
 		}
 		return known;
-	}
-}
-
-/** Null for damaged files, which are copied without changes. */
-function tryToParse(text: string): PlainRecord | null {
-	try {
-		const record = parseJson(text);
-		return isRecord(record) ? record : null;
-	} catch {
-		return null;
 	}
 }

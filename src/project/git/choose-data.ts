@@ -2,7 +2,7 @@ import { files, paths, system } from "desktop-shell/page";
 import { binaryMorphArrays, type PlainRecord } from "korvale";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import { getGeometrySize } from "../../kinds/mesh/merged-geometry.ts";
-import { decodeText, readFiles } from "../load/read-files.ts";
+import { parseRecord, readFiles } from "../load/read-files.ts";
 import { runGit } from "./git.ts";
 import type { Versions } from "./merge-conflicts.ts";
 
@@ -24,14 +24,10 @@ const getDataSize = (record: PlainRecord): number =>
 async function readSizes(projectFolder: string, names: string[]): Promise<Map<string, Set<number>>> {
 	const sizes = new Map<string, Set<number>>();
 	for await (const { name, content } of readFiles(projectFolder, names)) {
-		try {
-			const { meshes = [], targets = [] } = JSON.parse(decodeText(content));
-			for (const record of [...meshes, ...targets].filter(({ delayLoadingFile }) => delayLoadingFile)) {
-				const data = paths.join(findPackage(name)!, ...record.delayLoadingFile.split("/").slice(-2)); // all lie in scene folders
-				sizes.set(data, (sizes.get(data) ?? new Set()).add(getDataSize(record)));
-			}
-		} catch {
-			// The loader reports damaged files.
+		const { meshes = [], targets = [] } = parseRecord(content) ?? {}; // the loader reports damaged files
+		for (const record of [...meshes, ...targets].filter(({ delayLoadingFile }) => delayLoadingFile)) {
+			const data = paths.join(findPackage(name)!, ...record.delayLoadingFile.split("/").slice(-2)); // all lie in scene folders
+			sizes.set(data, (sizes.get(data) ?? new Set()).add(getDataSize(record)));
 		}
 	}
 	return sizes;
@@ -39,6 +35,9 @@ async function readSizes(projectFolder: string, names: string[]): Promise<Map<st
 
 /** The files of scenes that refer to any of these data files. */
 async function findRecords(projectFolder: string, data: string[]): Promise<string[]> {
+	if (data.length === 0) {
+		return [];
+	}
 	const search = ["grep", "--files-with-matches", "-z", "--fixed-strings", "-f", "-", "--", "*.json"];
 	const found = await runGit(projectFolder, search, data.map((name) => paths.basename(name)).join("\n")).catch(() => ""); // it fails when there is none
 	return found.split("\0").filter(findPackage);

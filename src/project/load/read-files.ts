@@ -50,11 +50,11 @@ export function decodeText(content: Uint8Array | Error): string {
 	return whole ? whole.text.slice(byteOffset - whole.start, byteOffset - whole.start + byteLength) : decoder.decode(content);
 }
 
-/** Of two versions that git could not merge, the first one. Null for a text that holds no record. */
-export function parseRecord(text: string): PlainRecord | null {
+/** Of two versions that git could not merge, the first one. Null for a file that can't be read, or holds no record. */
+export function parseRecord(content: string | Uint8Array | Error): PlainRecord | null {
 	try {
-		const content: unknown = JSON.parse(chooseFirstVersion(text));
-		return isRecord(content) ? content : null;
+		const record: unknown = JSON.parse(chooseFirstVersion(typeof content === "string" ? content : decodeText(content)));
+		return isRecord(record) ? record : null;
 	} catch {
 		return null;
 	}

@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { isAsset } from "../../assets/index.ts";
 import { projectConfiguration } from "../../tools/project-root.ts";
+import { parseRecord } from "../load/read-files.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { type MovedPath, replaceMovedPaths } from "./rewrite/replace-paths.ts";
 
@@ -33,13 +34,8 @@ async function readLines(projectFolder: string): Promise<Lines> {
 
 /** Empty if the list is damaged. */
 function parse(text: string): Lines {
-	try {
-		const saved: Record<string, { newRelativePath?: unknown } | null> = JSON.parse(text);
-		const lines = Object.entries(saved).map(([oldPath, moved]) => [oldPath, moved?.newRelativePath] as const);
-		return new Map(lines.filter((line): line is [string, string] => typeof line[1] === "string"));
-	} catch {
-		return new Map();
-	}
+	const lines = Object.entries(parseRecord(text) ?? {}).map(([oldPath, moved]) => [oldPath, moved?.newRelativePath] as const);
+	return new Map(lines.filter((line): line is [string, string] => typeof line[1] === "string"));
 }
 
 async function writeLines(projectFolder: string, lines: Lines): Promise<void> {

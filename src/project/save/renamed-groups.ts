@@ -8,7 +8,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { listFiles } from "../export/files.ts";
-import { decodeText, parseRecord, readFiles } from "../load/read-files.ts";
+import { parseRecord, readFiles } from "../load/read-files.ts";
 
 /** Former name → new one; null if the former name could also refer to another group. */
 type RenamedGroups = Map<string, string | null>;
@@ -56,7 +56,7 @@ async function findTaken(folder: string, assets: string[], renamed: RenamedGroup
 		return subfolder === "animationGroups" && [...renamed.keys()].some((name) => mayBeFileOf(entry, name));
 	});
 	for await (const { content } of readFiles(folder, candidates)) {
-		const name = content instanceof Error ? null : parseRecord(decodeText(content))?.name;
+		const name = parseRecord(content)?.name;
 		if (renamed.has(name)) {
 			renamed.set(name, null);
 		}

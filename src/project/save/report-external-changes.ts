@@ -2,6 +2,7 @@ import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toast } from "../../ui/toaster.tsx";
+import { parseRecord } from "../load/read-files.ts";
 
 /** What loads and saves can meet of other people's work. */
 const messages = {
@@ -44,21 +45,12 @@ export async function describeNews(folder: string, news: FileNews[]): Promise<De
 	});
 }
 
-function readObjectName(text: string): string | null {
-	try {
-		const record = JSON.parse(chooseFirstVersion(text));
-		const name: unknown = record.name ?? record.meshes?.[0]?.name;
-		return typeof name === "string" ? name : null;
-	} catch {
-		return null;
-	}
-}
-
 function describeFile(name: string, content: Uint8Array | Error): string {
 	const text = content instanceof Error ? "" : new TextDecoder().decode(content);
-	const label = readObjectName(text);
+	const record = parseRecord(text);
+	const label: unknown = record?.name ?? record?.meshes?.[0]?.name;
 	const file = chooseFirstVersion(text) === text ? name : `${name}, which git could not merge`;
-	return label === null ? file : `${label} (${file})`;
+	return typeof label === "string" ? `${label} (${file})` : file;
 }
 
 /** Thousands of names would push everything else off the console. */
