@@ -6,7 +6,6 @@ import type { Editor } from "../editor/main.tsx";
 import { toTextAsRead } from "../kinds/files/unread-values.ts";
 import { libraryMaterialCommands, materialCommands } from "../project/add/material.ts";
 import { readMaterialFile } from "../project/material-files.ts";
-import { findMovedPathsHere, nameByPresentPaths } from "../project/moves/asset-moves.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
 import { followNodeMaterial, reloadMaterial } from "../project/reload/material.ts";
 import { isPlainName, toFileName } from "../tools/assets/file-name.ts";
@@ -31,10 +30,7 @@ export const material: AssetKind = {
 	apply: applyMaterialAssetToObject,
 	reload: {
 		type: "material",
-		async fromFile(editor, path) {
-			const stored = await readMaterialFile(path);
-			return reloadMaterial(editor, nameByPresentPaths(stored, await findMovedPathsHere()), stored);
-		},
+		fromFile: async (editor, path) => reloadMaterial(editor, await readMaterialFile(path)),
 		fromNews: followNodeMaterial,
 	},
 	async open(editor, path) {

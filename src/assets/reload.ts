@@ -1,6 +1,5 @@
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { followInWindow } from "../project/moves/follow-in-window.ts";
-import { noteRewritten } from "../project/moves/note-rewritten.ts";
 import { type MovedAssets, onAssetChangedElsewhere } from "../tools/asset-broadcasts.ts";
 import { onScenePreviewSavedObservable } from "../tools/observables.ts";
 import { getAssetName } from "../tools/project-configuration.ts";
@@ -41,7 +40,6 @@ function tellPanels(reloaded: unknown): void {
 const others = new Map<string, (editor: EditorWindow, data: never) => unknown>([
 	["scene-preview", (_: EditorWindow, scenePath: string) => onScenePreviewSavedObservable.notify(scenePath)],
 	["moved", (editor: EditorWindow, news: MovedAssets) => followInWindow(editor, news)],
-	["rewritten", noteRewritten],
 ]);
 
 const findFollower = (type: string) =>

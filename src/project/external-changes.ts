@@ -23,7 +23,7 @@ export async function isBehindFolder(scenePath: string, known: SceneFiles): Prom
 /** Compares the folder with its last known state, and remembers in `known.theirs` which files others have changed. */
 export async function detectExternalChanges(
 	scenePath: string,
-	known: Pick<SceneFiles, "seen" | "theirs" | "digests">,
+	known: Pick<SceneFiles, "seen" | "theirs" | "digests" | "isOnlyRenamed">,
 ): Promise<ExternalChanges> {
 	const present = await listSceneFiles(scenePath);
 	const { seen } = known;
@@ -42,6 +42,9 @@ export async function detectExternalChanges(
 	for await (const { name, content } of readFiles(scenePath, rewritten)) {
 		// A file that can't be read can't be one that this window has written.
 		const digest = content instanceof Error ? Number.NaN : digestFile(name, content);
+		if (!(content instanceof Error) && known.isOnlyRenamed(name, content)) {
+			known.digests.set(name, digest);
+		}
 		if (digest === known.digests.get(name)) {
 			known.theirs.delete(name);
 		} else {

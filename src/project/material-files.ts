@@ -2,18 +2,18 @@ import { parseJson } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { Material, PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { merge, nameValues } from "../kinds/files/merge/merge.ts";
+import { isSame, merge, nameValues } from "../kinds/files/merge/merge.ts";
 import { restoreMissingReferences } from "../kinds/files/missing-references.ts";
 import { isRecord, toTextAsRead, writeEndless } from "../kinds/files/unread-values.ts";
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
-import { digestRecord } from "../tools/digest.ts";
 import { withLineEndsOf } from "../tools/line-ends.ts";
 import { withNewIds } from "../tools/new-ids.ts";
 import { getProjectAssetsRootUrl } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
-import { readWithoutPreview } from "../tools/scene/animation-preview.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
+import { findMovedPaths, findMovedPathsHere, nameByPresentPaths } from "./moves/asset-moves.ts";
+import { type MovedPath, replaceMovedPaths } from "./moves/rewrite/replace-paths.ts";
 import { replaceOthers } from "./replace-others.ts";
 import { describeNews, type FileNews, reportNews } from "./save/report-external-changes.ts";
 import { getSceneFiles } from "./scene-files.ts";
@@ -26,6 +26,7 @@ const ignored = ["**/node_modules/**", "dist/**", "out/**", "build/**", "public/
 interface MaterialFile {
 	path: string;
 	text: string;
+	/** With the present paths of moved assets. */
 	record: PlainRecord;
 }
 
@@ -48,6 +49,7 @@ export function withOwnNames({ mirroredMeshes: _, ...look }: PlainRecord, { id, 
 /** By the number of their material. Copies that were made by hand have the same one: they come after the file that is older. */
 async function readMaterialFiles(
 	projectPath: string,
+	moves: MovedPath[],
 	fail = (_path: string, _error: unknown) => {},
 ): Promise<ReadonlyMap<number, MaterialFile[]>> {
 	const found = new Map<number, MaterialFile[]>();
@@ -55,7 +57,7 @@ async function readMaterialFiles(
 		const path = paths.join(projectPath, name);
 		try {
 			const text = decodeText(content);
-			const record = parseJson(text);
+			const record = parseJson(replaceMovedPaths(text, moves));
 			if (!isRecord(record) || typeof record.uniqueId !== "number" || record.uniqueId === 0) {
 				continue;
 			}
@@ -79,15 +81,15 @@ async function readMaterialFiles(
 }
 
 /** The materials in the project's files, by their `uniqueId`. Damaged files are skipped; the next save reports them. */
-export async function findStoredMaterials(projectPath: string): Promise<ReadonlyMap<number, PlainRecord>> {
-	const records = [...(await readMaterialFiles(projectPath)).values()].map(([file]) => file!.record); // each number has a file
+export async function findStoredMaterials(projectPath: string, moves: MovedPath[]): Promise<ReadonlyMap<number, PlainRecord>> {
+	const records = [...(await readMaterialFiles(projectPath, moves)).values()].map(([file]) => file!.record); // each number has a file
 	// Without a type, the file only contains an id, and the scene has the material itself.
 	return new Map(records.filter(({ customType }) => customType).map((record) => [record.uniqueId, record]));
 }
 
 /** The absolute path of the file that holds the material with this number. */
 export const findMaterialFile = async (projectPath: string, uniqueId: number): Promise<string | undefined> =>
-	(await readMaterialFiles(projectPath)).get(uniqueId)?.[0]?.path;
+	(await readMaterialFiles(projectPath, [])).get(uniqueId)?.[0]?.path;
 
 async function separate({ path, record }: MaterialFile): Promise<PlainRecord> {
 	const own = withNewIds(record);
@@ -97,9 +99,10 @@ async function separate({ path, record }: MaterialFile): Promise<PlainRecord> {
 
 /** What a file of the open project holds. A copy that was made by hand becomes a material of its own with its first use. */
 export async function readMaterialFile(path: string): Promise<PlainRecord> {
-	const record = await files.readJson<PlainRecord>(path);
+	const moves = await findMovedPathsHere();
+	const record = nameByPresentPaths(await files.readJson<PlainRecord>(path), moves);
 	const root = getProjectAssetsRootUrl();
-	const [, ...copies] = (root && (await readMaterialFiles(root)).get(record?.uniqueId)) || [];
+	const [, ...copies] = (root && (await readMaterialFiles(root, moves)).get(record?.uniqueId)) || [];
 	const copy = copies.find((file) => file.path === path);
 	return copy ? separate(copy) : record;
 }
@@ -126,66 +129,47 @@ export function rememberMaterials(scene: Scene, stored: ReadonlyMap<number, Plai
 
 /** Whether a material's file is as this window has last read or written it. The material itself may have been edited since. */
 export const isKnownMaterial = (scene: Scene, record: PlainRecord): boolean =>
-	getSceneFiles(scene).materialContents.get(record.uniqueId) === digestRecord(record);
+	isSame(getSceneFiles(scene).materials.get(record.uniqueId)?.stored, record);
 
-/** Whether a material is as it was when its file was last read or written here. */
-export const isUntouched = (material: Material): boolean =>
-	getSceneFiles(material.getScene()).materials.get(material.uniqueId) === readWithoutPreview(() => toMaterialText(material));
-
-/**
- * For changes that aren't edits, such as new paths of moved files. Materials that weren't edited before still count as unedited
- * afterwards; otherwise a save could overwrite the work of others. `isConcerned` tells which ones can change.
- */
-export function changeUnnoticed(scene: Scene, isConcerned: (material: Material) => boolean, change: () => void): void {
-	const { materials: known } = getSceneFiles(scene);
-	const untouched = listMaterials(scene).filter(
-		(material) => known.has(material.uniqueId) && isConcerned(material) && known.get(material.uniqueId) === toMaterialText(material),
-	);
-	change();
-	for (const material of untouched) {
-		known.set(material.uniqueId, toMaterialText(material));
-	}
-}
+/** What the material's file should contain. */
+export const describeMaterial = (material: Material): PlainRecord => JSON.parse(toMaterialText(material));
 
 /** Remembers that the material and its file have the same content. */
-export function rememberMaterial(material: Material, record: PlainRecord): void {
-	const known = getSceneFiles(material.getScene());
-	known.materials.set(material.uniqueId, toMaterialText(material));
-	known.materialContents.set(material.uniqueId, digestRecord(record));
+export function rememberMaterial(material: Material, stored: PlainRecord): void {
+	getSceneFiles(material.getScene()).materials.set(material.uniqueId, { ours: describeMaterial(material), stored });
 }
 
 /** Writes edited materials of the scene to their files. False if one could not be written. */
 export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, projectPath: string): Promise<boolean> {
 	const { console } = editor.layout;
-	const known = getSceneFiles(scene);
+	const known = getSceneFiles(scene).materials;
 	const materials = new Map(listMaterials(scene).map((material) => [material.uniqueId, material]));
 	let isComplete = true;
 	const contested: FileNews[] = [];
 	// This doesn't count as a failure of the save: the scene's files contain its materials as well.
 	const tellUnread = (path: string, error: unknown) =>
 		console.error(`"${path}" can't be read as a material, and stays as it is: ${reasonOf(error)}`);
-	for (const [uniqueId, [file, ...copies]] of await readMaterialFiles(projectPath, tellUnread)) {
+	for (const [uniqueId, [file, ...copies]] of await readMaterialFiles(projectPath, await findMovedPaths(projectPath), tellUnread)) {
 		const { path, text, record } = file!; // each number has one
 		const material = materials.get(uniqueId);
-		const own = material && toMaterialText(material);
-		const before = known.materials.get(uniqueId);
-		if (!own || own === before) {
+		const ours = material && describeMaterial(material);
+		const before = known.get(uniqueId)?.ours;
+		if (!ours || isSame(before, ours)) {
 			continue; // it wasn't edited here
 		}
 		try {
 			// Written anew, the file would be the younger one.
 			await Promise.all(copies.map(separate));
-			const { value, conflicts } = merge({ before: before && JSON.parse(before), theirs: record, ours: JSON.parse(own) });
-			const merged = value as PlainRecord; // merging records gives a record
-			const content = toTextAsRead(merged, "\t");
+			const { value, conflicts } = merge({ before, theirs: record, ours });
+			const stored = value as PlainRecord; // merging records gives a record
+			const content = toTextAsRead(stored, "\t");
 			if (conflicts.length > 0 && record.customType && !isKnownMaterial(scene, record)) {
 				await replaceOthers(path, content);
 				contested.push({ kind: "replaced", name: paths.relative(projectPath, path), contested: nameValues(conflicts) });
 			} else if (withLineEndsOf(text, content) !== text) {
 				await files.write(path, content);
 			}
-			known.materials.set(uniqueId, own);
-			known.materialContents.set(uniqueId, digestRecord(merged));
+			known.set(uniqueId, { ours, stored });
 		} catch (error) {
 			isComplete = false;
 			console.error(`Failed to update material file "${path}": ${reasonOf(error)}`);

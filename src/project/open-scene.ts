@@ -35,7 +35,7 @@ export async function findScene(projectFolder: string, name: string): Promise<st
 	const inGit = await findMovesInGit(projectFolder).catch(() => []); // a long history takes too long
 	const moves = [...(await findMovedPaths(projectFolder)), ...inGit];
 	const move = moves.find(([oldPath]) => oldPath === name.replace(/^\//, ""));
-	return move ? paths.join(projectFolder, move[1].newRelativePath) : null;
+	return move ? paths.join(projectFolder, move[1]) : null;
 }
 
 /** False for folders that can't be a scene: their contents aren't read, and the loader reports the error. */

@@ -1,6 +1,7 @@
 import type { FileInfo } from "desktop-shell/page";
 import type { PlainRecord, Scene } from "korvale";
 import type { AssetCopies, SceneMemory, StoredData } from "../kinds/files/scene-file-kind.ts";
+import { digestFile } from "../tools/digest.ts";
 import { type MovedPath, replaceMovedPaths } from "./moves/rewrite/replace-paths.ts";
 
 /**
@@ -17,6 +18,8 @@ export class SceneFiles implements SceneMemory {
 	private readonly _texts = new Map<string, Uint8Array>();
 	/** Assets that were moved since then, in a list for each move. */
 	private _moves: MovedPath[][] = [];
+	/** The same moves back, the last one first. */
+	private _returns: MovedPath[][] = [];
 	/** Files from which objects were read, or which a save has written. Others belong to other programs. */
 	readonly own = new Set<string>();
 	/** Size and date of each file in the folder when this window last checked; null before. */
@@ -27,10 +30,11 @@ export class SceneFiles implements SceneMemory {
 	readonly kept = new Set<string>();
 	/** Objects that another window or program has added since the load. This window doesn't show them, and saves don't change them. */
 	readonly added = new Set<string>();
-	/** By `uniqueId`: how materials with files of their own were serialized when these files were last read or written here. */
-	readonly materials = new Map<number, string>();
-	/** Digests of these files at that time. If a file has another one now, others have changed it. */
-	readonly materialContents = new Map<number, number>();
+	/**
+	 * Materials with files of their own, by `uniqueId`: the record in the file, and how the scene's own material was serialized, when
+	 * the file was last read or written here.
+	 */
+	readonly materials = new Map<number, { ours?: PlainRecord; stored: PlainRecord }>();
 	/** By geometry or morph target. */
 	readonly data = new WeakMap<object, StoredData>();
 	/** Files of a mesh's levels of detail that could not be read, by their indices in its list. */
@@ -53,17 +57,28 @@ export class SceneFiles implements SceneMemory {
 	/** For files by others, which may still contain old paths of moved assets. */
 	nameByPresentPaths = (text: string): string => this._moves.reduce(replaceMovedPaths, text);
 
+	/** Whether only the paths of moved assets were replaced in a file, as the editor does it in all files. That is no edit. */
+	isOnlyRenamed = (name: string, content: Uint8Array): boolean => {
+		let text = new TextDecoder().decode(content);
+		return this._returns.some((moves) => {
+			text = replaceMovedPaths(text, moves);
+			return digestFile(name, new TextEncoder().encode(text)) === this.digests.get(name);
+		});
+	};
+
 	get hasMoves(): boolean {
 		return this._moves.length > 0;
 	}
 
 	follow(moves: ReadonlyMap<string, string>): void {
-		this._moves.push([...moves].map(([oldPath, newRelativePath]) => [oldPath, { newRelativePath }]));
+		this._moves.push([...moves]);
+		this._returns.unshift([...moves].map(([oldPath, newPath]) => [newPath, oldPath]));
 	}
 
 	/** To be called after a save, when all stored texts contain the present paths. */
 	forgetMoves(): void {
 		this._moves = [];
+		this._returns = [];
 	}
 
 	/** The object of this file was removed from the scene. */

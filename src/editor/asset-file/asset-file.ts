@@ -170,7 +170,7 @@ export class AssetFile<C extends object> {
 	private async _load(): Promise<C> {
 		const content = await this._options.format.read(this.path);
 		const moves = await findMovedPathsHere();
-		this._isBehind = this._rename(content, new Map(moves.map(([oldPath, { newRelativePath }]) => [oldPath, newRelativePath])));
+		this._isBehind = this._rename(content, new Map(moves));
 		return content;
 	}
 

@@ -7,7 +7,6 @@ import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { findOwnMaterial, getOwner, listShown } from "../../tools/scene/contents.ts";
 import { separateLinkedIdentities } from "../identities.ts";
 import { readMaterialFile, rememberMaterial } from "../material-files.ts";
-import { findMovedPathsHere, nameByPresentPaths } from "../moves/asset-moves.ts";
 
 /** Gives new ids to materials of linked scenes that have the same ids as this one, as a load of the whole scene does. */
 function giveWay(material: Material): void {
@@ -33,13 +32,12 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 		return null;
 	}
 	const fail = (reason: string) => new Error(`"${paths.basename(path)}" is not a valid material: ${reason}.`);
-	const stored = await readMaterialFile(path).catch((error: Error) => {
+	const record = await readMaterialFile(path).catch((error: Error) => {
 		throw fail(error.message.replace(path, "it").replace(/\.$/, ""));
 	});
-	if (!isRecord(stored)) {
+	if (!isRecord(record)) {
 		throw fail("it isn't a JSON object");
 	}
-	const record = nameByPresentPaths(stored, await findMovedPathsHere());
 	if (scene.isDisposed) {
 		return null;
 	}
@@ -56,6 +54,6 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 	// This is also done when a scene is opened. Otherwise, the number of lights would change then.
 	raiseLightCount(material);
 	giveWay(material);
-	rememberMaterial(material, stored);
+	rememberMaterial(material, record);
 	return material;
 }

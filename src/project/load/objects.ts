@@ -38,11 +38,8 @@ export async function readObjects(
 	if (warning) {
 		editor.layout.console.warn(warning);
 	}
-	const [present, materials, moves] = await Promise.all([
-		listSceneFiles(reader.scenePath),
-		findStoredMaterials(reader.projectPath),
-		findMovedPaths(reader.projectPath),
-	]);
+	const moves = await findMovedPaths(reader.projectPath);
+	const [present, materials] = await Promise.all([listSceneFiles(reader.scenePath), findStoredMaterials(reader.projectPath, moves)]);
 	// Receiving thousands of file names has blocked the main thread.
 	await reader.yielder.yieldNow();
 	reader.files.seen = present;

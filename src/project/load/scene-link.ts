@@ -148,7 +148,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		// The settings refer to these lights by their ids, which are about to change.
 		const clustered = content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id));
 		noteFilesOfLink(content, reader.files.seen!); // it was read from them
-		const changed = noteMaterialFiles(content, reader.materials);
+		noteMaterialFiles(content, reader.materials);
 		noteShadowless(content);
 		link.show(null);
 		separateLinkedIdentities(scene, link, content);
@@ -157,17 +157,17 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		for (const light of clustered.filter((light) => !light.isDisposed())) {
 			editor.layout.preview.clusteredLightContainer?.addLight(light);
 		}
-		followMaterialFiles(editor, scene, changed, reader.moves);
+		followMaterialFiles(editor, scene, reader.materials);
 	} catch (error) {
 		content.dispose();
 		const [, moved] = (await findMovedPaths(projectFolder)).find(([oldPath]) => oldPath === name) ?? [];
-		if (!moved || !(await files.exists(paths.join(projectFolder, moved.newRelativePath)))) {
+		if (!moved || !(await files.exists(paths.join(projectFolder, moved)))) {
 			if (!(await hasScene(scenePath))) {
 				missing.add(link);
 			}
 			throw error;
 		}
-		link._relativePath = moved.newRelativePath; // this window hasn't been notified of the move yet
+		link._relativePath = moved; // this window hasn't been notified of the move yet
 		isOutrun = true;
 	} finally {
 		stopListening();

@@ -11,7 +11,6 @@ import { UniqueNumber } from "../../tools/tools.ts";
 import { Yielder } from "../../tools/yielder.ts";
 import { readFormerMaterial } from "../git/former-material.ts";
 import { withOwnNames } from "../material-files.ts";
-import { nameByPresentPaths } from "../moves/asset-moves.ts";
 import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import type { LoadSceneProgressComponent } from "../progress.tsx";
 import { readAssets } from "../read-assets.ts";
@@ -137,7 +136,7 @@ export class SceneReader implements SceneLoading {
 
 	getNewest(material: PlainRecord): PlainRecord {
 		const stored = this.materials.get(material.uniqueId);
-		return stored ? withOwnNames(keepNumbers(nameByPresentPaths(stored, this.moves), material), material) : material;
+		return stored ? withOwnNames(keepNumbers(stored, material), material) : material;
 	}
 
 	async agreeOnMaterial(material: Material, versions: PlainRecord[]): Promise<boolean> {

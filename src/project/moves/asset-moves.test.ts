@@ -21,7 +21,7 @@ const move = (from: string, to: string) =>
 	});
 
 const find = async (name: string) =>
-	(await findMovedPaths(project())).find(([oldPath]) => oldPath === `assets/${name}`)?.[1].newRelativePath.slice("assets/".length) ?? name;
+	(await findMovedPaths(project())).find(([oldPath]) => oldPath === `assets/${name}`)?.[1].slice("assets/".length) ?? name;
 
 test("the old path of an asset leads to where it was moved last, also if it was moved back", async () => {
 	await writeFile(inAssets("a.png"), "");

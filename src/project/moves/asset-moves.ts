@@ -108,7 +108,7 @@ export const hasRecorded = async (projectFolder: string, isTaken: (path: string)
 export function forgetOldPaths(projectFolder: string, isTaken: (path: string) => boolean): Promise<void> {
 	return withLock(projectFolder, async () => {
 		const others = (await findMovedPaths(projectFolder)).filter(([oldPath]) => !isTaken(oldPath));
-		await writeLines(projectFolder, new Map(others.map(([oldPath, { newRelativePath }]) => [oldPath, newRelativePath])));
+		await writeLines(projectFolder, new Map(others));
 	});
 }
 
@@ -119,11 +119,7 @@ const getProof = (path: string) => (isAsset(path, "scene") ? `${path}/config.jso
 export async function findPresent(projectFolder: string, wanted: Iterable<string>): Promise<(path: string) => boolean> {
 	const listings = new Map<string, Promise<ReadonlySet<string>>>();
 	const list = (folder: string): Promise<ReadonlySet<string>> => {
-		const known = listings.get(folder);
-		if (known) {
-			return known;
-		}
-		const listing = readFolder(folder);
+		const listing = listings.get(folder) ?? readFolder(folder);
 		listings.set(folder, listing);
 		return listing;
 	};
@@ -152,8 +148,8 @@ export async function findMovedPaths(projectFolder: string): Promise<MovedPath[]
 	return gone.flatMap((oldPath): MovedPath[] => {
 		const visited = followMoves(lines, oldPath);
 		// After an interrupted move, the asset is still at an earlier path.
-		const newRelativePath = visited.findLast(isPresent) ?? visited.at(-1);
-		return newRelativePath === undefined ? [] : [[oldPath, { newRelativePath }]];
+		const newPath = visited.findLast(isPresent) ?? visited.at(-1);
+		return newPath === undefined ? [] : [[oldPath, newPath]];
 	});
 }
 
@@ -175,7 +171,7 @@ export async function writeAtPresentPath<T>(path: string, write: (presentPath: s
 	return withLock(projectFolder, async () => {
 		const name = paths.relative(projectFolder, path);
 		const moved = (await findMovedPaths(projectFolder)).find(([oldPath]) => oldPath === name);
-		return write(moved ? paths.join(projectFolder, moved[1].newRelativePath) : path);
+		return write(moved ? paths.join(projectFolder, moved[1]) : path);
 	});
 }
 

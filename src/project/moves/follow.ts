@@ -1,9 +1,8 @@
-import { type BaseTexture, type ListName, listNames, type Material, type Scene } from "korvale";
+import { type BaseTexture, type ListName, listNames, type Scene } from "korvale";
 import { isPackage } from "../../assets/index.ts";
 import { getHeldBack } from "../../kinds/files/missing-references.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 import { stack } from "../../tools/undoredo.ts";
-import { changeUnnoticed } from "../material-files.ts";
 import { loadFrom } from "../reload/textures.ts";
 import { getSceneFiles } from "../scene-files.ts";
 
@@ -102,10 +101,7 @@ export function followMovesInScene(scene: Scene, moves: Moves): void {
 	const files = getSceneFiles(scene);
 	files.follow(moves);
 	const listed = listNames.flatMap((name) => listShown(scene, name) as object[]);
-	const showsMoved = (material: Material) => material.getActiveTextures().some(({ name }) => moves.has(name));
-	changeUnnoticed(scene, showsMoved, () =>
-		followMoves([scene, files.assetCopies, ...listed, ...listed.flatMap(getHeldBack), ...listUndone()], moves),
-	);
+	followMoves([scene, files.assetCopies, files.materials, ...listed, ...listed.flatMap(getHeldBack), ...listUndone()], moves);
 	const unread = new Map<BaseTexture, string>();
 	for (const texture of listShown(scene, "textures")) {
 		const { internalTexture } = texture;

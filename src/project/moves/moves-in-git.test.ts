@@ -63,9 +63,9 @@ async function meet() {
 
 test("an asset that a colleague has renamed is found by users of the old name in another clone, but never guessed", async () => {
 	const moves = [
-		["assets/level.scene", { newRelativePath: "assets/arena.scene" }],
-		["assets/stone.png", { newRelativePath: "assets/textures/rock.png" }],
-		["src/spin.ts", { newRelativePath: "src/rotate.ts" }],
+		["assets/level.scene", "assets/arena.scene"],
+		["assets/stone.png", "assets/textures/rock.png"],
+		["src/spin.ts", "src/rotate.ts"],
 	];
 	await meet();
 	vi.mocked(isProjectTrusted).mockResolvedValueOnce(false);
@@ -94,8 +94,8 @@ test("copies of a scene are not taken for each other when a colleague has rename
 	commit();
 	await recordMovesInGit(project());
 	expect((await findMovedPaths(project())).sort()).toEqual([
-		["assets/parts/bush.scene", { newRelativePath: "assets/nature/bush.scene" }],
-		["assets/parts/tree.scene", { newRelativePath: "assets/nature/tree.scene" }],
+		["assets/parts/bush.scene", "assets/nature/bush.scene"],
+		["assets/parts/tree.scene", "assets/nature/tree.scene"],
 	]);
 });
 
@@ -112,7 +112,7 @@ test("a scene that a colleague has renamed is not taken for a copy that they hav
 });
 
 test("a renamed texture that was missing for a while is found when it is back", async () => {
-	const moves = [["assets/wood.png", { newRelativePath: "assets/oak.png" }]];
+	const moves = [["assets/wood.png", "assets/oak.png"]];
 	git("init", "-q", "-b", "main");
 	await write("assets/wood.png", "An image");
 	await write("assets/wall.material", '{"name":"assets/wood.png"}');
@@ -161,7 +161,7 @@ test("what was searched for renamed assets is searched again only when it has ch
 	await write("assets/wall.material", '{"name":"assets/wood.png"}');
 	commit();
 	await recordMovesInGit(project());
-	expect(await findMovedPaths(project())).toEqual([["assets/wood.png", { newRelativePath: "assets/oak.png" }]]);
+	expect(await findMovedPaths(project())).toEqual([["assets/wood.png", "assets/oak.png"]]);
 	vi.restoreAllMocks();
 });
 

@@ -1,14 +1,13 @@
 import { files, paths } from "desktop-shell/page";
-import { findPackage, isAsset, namesOthers } from "../../assets/index.ts";
-import { digestRecord } from "../../tools/digest.ts";
+import { findPackage, isAsset } from "../../assets/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { listFiles } from "../export/files.ts";
 import { runGit } from "../git/git.ts";
 import { readNote, writeNote } from "../notes.ts";
 import { findPresent, recordMoves } from "./asset-moves.ts";
 import { readNames } from "./rewrite/names-in-files.ts";
 import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
 import { listNamedMoves, type MovedPath } from "./rewrite/replace-paths.ts";
+import { type LastSearch, searchFiles } from "./search-files.ts";
 
 // If one user renames an asset while another one starts to use it, git merges both without a conflict, and the merged files refer
 // to the old path. The new one can only be found in git's history.
@@ -78,42 +77,20 @@ const readTips = (projectFolder: string) => runGit(projectFolder, ["rev-parse", 
 export async function findMovesInGit(projectFolder: string, tips?: string): Promise<MovedPath[]> {
 	const renames = await readRenames(projectFolder, (tips ?? (await readTips(projectFolder))).trim().split("\n"));
 	const isPresent = await findPresent(projectFolder, [...renames].flat());
-	return [...renames].flatMap(([oldPath, newRelativePath]): MovedPath[] =>
-		isPresent(newRelativePath) && !isPresent(oldPath) ? [[oldPath, { newRelativePath }]] : [],
-	);
+	return [...renames].filter(([oldPath, newPath]) => isPresent(newPath) && !isPresent(oldPath));
 }
-
-/** The last search that found nothing. Files that have not changed since need no second one for the same moves. */
-interface FinishedSearch {
-	/** A digest of them. */
-	moves: number;
-	time: number;
-}
-
-/** In milliseconds. A disk in the network can have another clock. */
-const clockTolerance = 60_000;
 
 /** The moves of assets to which some file of the project still refers by their old paths. */
 async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<MovedPath[]> {
 	if (moves.length === 0) {
 		return [];
 	}
-	const known = await readNote<FinishedSearch>(projectFolder, "searched-renames");
-	const search: FinishedSearch = { moves: digestRecord(moves), time: Date.now() - clockTolerance };
-	const since = known?.moves === search.moves ? known.time : 0;
-	const listed = await listFiles(paths.join(projectFolder, "assets"));
-	const names = [...listed].flatMap(([name, { modified }]) => (modified >= since ? [`assets/${name}`] : [])).filter(namesOthers);
-	if (names.length === 0) {
-		return [];
-	}
-	const request = { projectFolder, moves, paths: names.map((name) => paths.join(projectFolder, name)), isTrial: true };
-	const { rewritten, failures } = await replacePathsInFiles(request);
+	const last = (await readNote<LastSearch>(projectFolder, "searched-renames")) ?? {};
+	const { rewritten } = await searchFiles(last, paths.join(projectFolder, "assets"), { projectFolder, moves }, replacePathsInFiles);
 	const texts = await Promise.all(
 		rewritten.map(async ({ path }) => readNames(paths.relative(projectFolder, path), await files.readText(path))),
 	);
-	if (rewritten.length + failures.length === 0) {
-		await writeNote(projectFolder, "searched-renames", search);
-	}
+	await writeNote(projectFolder, "searched-renames", last);
 	return [...new Set(texts.flatMap((text) => listNamedMoves(text, moves)))];
 }
 
@@ -134,8 +111,7 @@ export async function recordMovesInGit(projectFolder: string): Promise<void> {
 		});
 		const named = await findNamed(projectFolder, moves);
 		if (named.length > 0) {
-			const lines = new Map(named.map(([oldPath, { newRelativePath }]) => [oldPath, newRelativePath]));
-			await recordMoves(projectFolder, lines, async () => []);
+			await recordMoves(projectFolder, new Map(named), async () => []);
 		} else {
 			searched = state;
 		}

@@ -7,16 +7,17 @@ import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import { createScene, project, readFolder, scenePath, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
 import type { MovedAssets } from "../../tools/asset-broadcasts.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { isBehindFolder } from "../external-changes.ts";
 import { loadScene } from "../load/scene.ts";
 import { toMaterialText } from "../material-files.ts";
 import { packOutdatedScenes } from "../pack/outdated-scenes.ts";
 import { packProject } from "../pack/pack.ts";
 import { saveScene } from "../save/scene.ts";
+import { getSceneFiles } from "../scene-files.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { findMovedPaths, recordMoves } from "./asset-moves.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { moveAssets } from "./move-assets.ts";
-import { noteRewritten, type RewrittenFiles } from "./note-rewritten.ts";
 import { PathReplacers } from "./rewrite/path-replacers.ts";
 import { waitForRewriting } from "./rewrite-references.ts";
 
@@ -54,8 +55,6 @@ function connect(...windows: Awaited<ReturnType<typeof open>>[]) {
 		for (const { editor } of name === "main:asset-updated" ? windows : []) {
 			if (kind === "moved") {
 				void followInWindow(editor, data as MovedAssets);
-			} else if (kind === "rewritten") {
-				noteRewritten(editor, data as RewrittenFiles);
 			}
 		}
 	});
@@ -107,6 +106,7 @@ test("a new picture under the name of a renamed one is shown by those that chose
 	const window = await open();
 	expect(await window.rename("assets/wood.png", "assets/oak.png")).toEqual([]);
 	await waitForRewriting(project());
+	expect(await isBehindFolder(scenePath(), getSceneFiles(window.scene))).toBe(false);
 	writeFileSync(inProject("assets/wood.png"), "painted anew");
 	const paint = new PBRMaterial("New", window.scene);
 	paint.albedoTexture = new Texture("assets/wood.png", window.scene);

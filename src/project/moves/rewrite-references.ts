@@ -2,19 +2,18 @@ import { application, files, paths } from "desktop-shell/page";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isStartingGame } from "../../tools/activity.ts";
-import { broadcastAssetChange } from "../../tools/asset-broadcasts.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { getExportFolder } from "../export/exported-scene.ts";
+import { toState } from "../export/file-states.ts";
 import { keepGames } from "../export/outdated-games.ts";
 import { recoverInterruptedTransaction } from "../recover-transaction.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { findMovedPaths, forgetMoves, listRecordedMoves } from "./asset-moves.ts";
 import { followListedMoves } from "./follow-others.ts";
-import { noteRewritten } from "./note-rewritten.ts";
 import { PathReplacers } from "./rewrite/path-replacers.ts";
 import type { MovedPath } from "./rewrite/replace-paths.ts";
-import type { RewriteReply, RewrittenFile } from "./rewrite/rewrite-files.ts";
-import { SearchedFiles } from "./searched-files.ts";
+import type { RewriteReply } from "./rewrite/rewrite-files.ts";
+import { type LastSearch, searchFiles } from "./search-files.ts";
 
 // After assets were moved, references to them are updated in all files of the project, in the background. Until then, the list in
 // asset-moves.ts translates old paths.
@@ -67,25 +66,14 @@ export async function waitForRewriting(projectFolder: string): Promise<void> {
 	await withLock(projectFolder, async () => {});
 }
 
-/**
- * Updates the references in a scene before it is saved. Otherwise, other windows would get the new paths together with the edits,
- * and take all of it for edits. The caller holds the scene's lock.
- */
-export async function rewriteScene(editor: EditorWindow, projectFolder: string, scenePath: string): Promise<void> {
-	const moves = await findMovedPaths(projectFolder);
-	if (moves.length > 0) {
-		await new Rewriting(editor, projectFolder, moves).runIn(scenePath);
-	}
-}
-
-/** Updates all remaining references after a save, and then clears the list of moves. It is kept if a file can't be updated. */
+/** Updates all remaining references before a save, and then clears the list of moves. It is kept if a file can't be updated. */
 export async function finishMoves(editor: EditorWindow, projectFolder: string): Promise<boolean> {
 	const moves = await listRecordedMoves(projectFolder);
 	if (moves.size === 0) {
 		return true;
 	}
-	// During the save, another application may have moved more. This window must know before the list is cleared.
-	await followListedMoves(editor.layout.preview.scene!, projectFolder); // it was just saved
+	// Another application may have moved them. This window must know before the list is cleared.
+	await followListedMoves(editor.layout.preview.scene!, projectFolder); // it is about to be saved
 	const isComplete = await rewriteReferences(editor, projectFolder);
 	if (isComplete) {
 		await forgetMoves(projectFolder, moves);
@@ -103,8 +91,8 @@ async function rewriteAll(editor: EditorWindow, projectFolder: string, isAwaited
 	}
 }
 
-/** For the open project. */
-let searched = { projectFolder: "", files: new SearchedFiles() };
+/** Shared by all runs. */
+const lastSearch: LastSearch = {};
 
 class Rewriting {
 	private readonly _replacers: PathReplacers;
@@ -116,12 +104,9 @@ class Rewriting {
 		private readonly _editor: EditorWindow,
 		private readonly _projectFolder: string,
 		private readonly _moves: MovedPath[],
-		isAwaited = true,
+		isAwaited: boolean,
 	) {
 		this._replacers = new PathReplacers(isAwaited ? application.processors : threadsInBackground);
-		if (searched.projectFolder !== _projectFolder) {
-			searched = { projectFolder: _projectFolder, files: new SearchedFiles() };
-		}
 	}
 
 	async run(): Promise<boolean> {
@@ -141,47 +126,28 @@ class Rewriting {
 		}
 	}
 
-	/** Only updates files in one folder. Failures aren't reported, since the run for all files tries these again. */
-	async runIn(scenePath: string): Promise<void> {
-		try {
-			const found = await this._search(scenePath);
-			await this._rewrite(
-				scenePath,
-				found.map(({ path }) => path),
-			);
-		} finally {
-			this._replacers.end();
-		}
-	}
-
 	private async _rewriteFolder(folder: string): Promise<void> {
-		const found = await this._search(folder);
-		if (found.length > 0) {
-			this._games ??= await keepGames(this._projectFolder);
-			await this._rewriteFound(folder, found);
+		const request = { projectFolder: this._projectFolder, moves: this._moves };
+		const { rewritten: found, failures } = await searchFiles(lastSearch, folder, request, (trial) => this._replacers.run(trial));
+		this._noteFailures(failures);
+		if (found.length === 0) {
+			return;
 		}
-	}
-
-	private async _rewriteFound(folder: string, found: RewrittenFile[]): Promise<void> {
+		this._games ??= await keepGames(this._projectFolder);
+		const others: string[] = [];
 		const scenes = new Map<string, string[]>();
-		const others: RewrittenFile[] = [];
-		for (const file of found) {
-			const name = findPackage(paths.relative(folder, file.path));
+		for (const { path } of found) {
+			const name = findPackage(paths.relative(folder, path));
 			if (name && isAsset(name, "scene")) {
 				const scenePath = paths.join(folder, name);
 				const members = scenes.get(scenePath) ?? [];
 				scenes.set(scenePath, members);
-				members.push(file.path);
+				members.push(path);
 			} else {
-				others.push(file);
+				others.push(path);
 			}
 		}
-		// Notify other windows before the files change, so that they don't take the new paths for edits by others.
-		this._tell(null, others);
-		await this._rewrite(
-			null,
-			others.map(({ path }) => path),
-		);
+		await this._rewrite(others);
 		for (const [scenePath, names] of scenes) {
 			// Loads and saves wait for one scene at most.
 			await withSceneLock(scenePath, () => this._rewriteScene(scenePath, names)).catch((error) =>
@@ -196,33 +162,15 @@ class Rewriting {
 		if (news) {
 			this._editor.layout.console.warn(news);
 		}
-		await this._rewrite(scenePath, names);
+		await this._rewrite(names);
 	}
 
-	/** Finds files with references to old paths. */
-	private async _search(folder: string): Promise<RewrittenFile[]> {
-		const { rewritten, failures } = await searched.files.search(this._projectFolder, folder, this._moves, this._replacers);
-		this._noteFailures(failures);
-		return rewritten;
-	}
-
-	private async _rewrite(scenePath: string | null, names: string[]): Promise<void> {
+	private async _rewrite(names: string[]): Promise<void> {
 		const { rewritten, failures } = await this._replacers.run({ projectFolder: this._projectFolder, moves: this._moves, paths: names });
-		this._tell(scenePath, rewritten);
 		this._noteFailures(failures);
 		for (const { path, info } of rewritten) {
-			if (info) {
-				searched.files.note(path, info, this._moves);
-				this._games?.note(paths.relative(this._projectFolder, path), info);
-			}
-		}
-	}
-
-	/** Tells all windows that these changes aren't edits. */
-	private _tell(scenePath: string | null, files: RewrittenFile[]): void {
-		if (files.length > 0) {
-			noteRewritten(this._editor, { scenePath, files });
-			broadcastAssetChange("rewritten", this._projectFolder, { scenePath, files });
+			lastSearch.files![path] = toState(info!); // only trials have none
+			this._games?.note(paths.relative(this._projectFolder, path), info!);
 		}
 	}
 

@@ -7,9 +7,9 @@ import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
 import type { MovedPath } from "./rewrite/replace-paths.ts";
 
 /** Makes the files of a copied scene folder refer to the geometry in the copy. */
-async function rewriteSceneFolder(projectFolder: string, scenePath: string, oldNames: string[], newRelativePath: string): Promise<void> {
+async function rewriteSceneFolder(projectFolder: string, scenePath: string, oldNames: string[], newName: string): Promise<void> {
 	const names = await files.glob("*/*.json", { cwd: scenePath, absolute: true, nodir: true });
-	const moves = oldNames.map((name): MovedPath => [name, { newRelativePath }]);
+	const moves = oldNames.map((name): MovedPath => [name, newName]);
 	const { failures } = await replacePathsInFiles({ projectFolder, moves, paths: names });
 	if (failures.length > 0) {
 		throw new Error(
@@ -27,7 +27,7 @@ export async function copyScene(projectFolder: string, from: string, to: string)
 		await files.remove(paths.join(draft, lockFileName)).catch(() => {}); // where nobody may write there was none
 		const name = paths.relative(projectFolder, from);
 		// If the scene was just renamed, its files may still contain its previous path.
-		const earlier = (await findMovedPaths(projectFolder)).filter(([, { newRelativePath }]) => newRelativePath === name);
+		const earlier = (await findMovedPaths(projectFolder)).filter(([, newPath]) => newPath === name);
 		await rewriteSceneFolder(projectFolder, draft, [name, ...earlier.map(([oldPath]) => oldPath)], paths.relative(projectFolder, to));
 		await writeSceneView(projectFolder, to, await readSceneView(projectFolder, from));
 		await files.rename(draft, to);

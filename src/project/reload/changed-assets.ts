@@ -5,12 +5,12 @@ import { isNodeParticleSystemSetMesh } from "../../tools/guards/particles.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 import { onEditedObservable } from "../../tools/undoredo.ts";
+import { findStoredMaterials } from "../material-files.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
 import type { MovedPath } from "../moves/rewrite/replace-paths.ts";
 import { readAssets } from "../read-assets.ts";
 import { reloadGuiTexture } from "./gui.ts";
 import { followMaterialFiles } from "./material.ts";
-import { findChangedMaterialFiles } from "./material-copies.ts";
 import { reloadNodeParticleSystemSets } from "./particle-sets.ts";
 import { reloadChangedLinks } from "./scene-links.ts";
 
@@ -62,9 +62,7 @@ export async function reloadChangedAssets(editor: EditorWindow, projectFolder: s
 		return;
 	}
 	const moves = await findMovedPaths(projectFolder);
-	const materials = await findChangedMaterialFiles(scene, projectFolder);
-	followMaterialFiles(editor, scene, materials, moves);
-	count += materials.length;
+	count += followMaterialFiles(editor, scene, await findStoredMaterials(projectFolder, moves));
 	for (const kind of followed) {
 		count += await followFiles(editor, kind, kind.listShown(scene), projectFolder, moves);
 	}

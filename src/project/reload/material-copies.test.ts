@@ -139,9 +139,9 @@ test("a mesh that gets the material of a linked one has it for good, and all of 
 
 test("what another window or an agent makes of a material shows everywhere, but for what was changed here", async () => {
 	const { editor, scene, box, wear, save } = await openBesideHouses();
-	const change = async (color: number[]) => {
+	const change = async (color: number[], values: PlainRecord = {}) => {
 		const record = JSON.parse(await readFile(assetPath("brick.material"), "utf8"));
-		await writeAsset("brick.material", { ...record, albedoColor: color });
+		await writeAsset("brick.material", { ...record, albedoColor: color, ...values });
 	};
 	await change([0, 1, 0]);
 	expect((await reloadAsset(editor, assetPath("brick.material"))).reloaded).toBe(2);
@@ -165,9 +165,10 @@ test("what another window or an agent makes of a material shows everywhere, but 
 	expect(colorsOf(scene)).toEqual(["0,0,1", "0,0,1", "0,0,1"]);
 
 	paint(box.material, new Color3(1, 1, 0));
-	await change([0, 0, 0]);
+	await change([0, 0, 0], { metallic: 0.25 });
 	await reloadSceneLinks(editor, housePath());
 	expect(colorsOf(scene)).toEqual(["1,1,0", "1,1,0", "1,1,0"]);
+	expect((box.material as PBRMaterial).metallic).toBe(0.25);
 
 	// Another kind of material was put over the file.
 	const { id, uniqueId } = JSON.parse(await readFile(assetPath("brick.material"), "utf8"));

@@ -1,12 +1,11 @@
 import { type AssetContainer, Material, type PlainRecord, type Scene } from "korvale";
 import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
-import { digestRecord } from "../../tools/digest.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { readWithoutPreview } from "../../tools/scene/animation-preview.ts";
 import { findOwn, listOwn, listShown } from "../../tools/scene/contents.ts";
 import { findStoredMaterials } from "../material-files.ts";
-import { findMovedPathsHere, nameByPresentPaths } from "../moves/asset-moves.ts";
+import { findMovedPathsHere } from "../moves/asset-moves.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { changeLook, completeLook } from "./replace-material.ts";
 
@@ -22,47 +21,23 @@ interface Source {
 
 const sources = new WeakMap<Material, Source>();
 
-/** Digests of material files at the time when they were last read for a link, by the materials' `uniqueId`. */
-const seenContents = new WeakMap<Scene, Map<number, number>>();
-
-function noteContent(scene: Scene, record: PlainRecord): void {
-	const contents = seenContents.get(scene) ?? new Map<number, number>();
-	seenContents.set(scene, contents.set(record.uniqueId, digestRecord(record)));
+function noteContent(scene: Scene, stored: PlainRecord): void {
+	const { materials } = getSceneFiles(scene);
+	materials.set(stored.uniqueId, { ...materials.get(stored.uniqueId), stored });
 }
 
-/** Whether the scene has seen another version of a material's file. */
-function isNews(scene: Scene, record: PlainRecord): boolean {
-	const before = seenContents.get(scene)?.get(record.uniqueId) ?? getSceneFiles(scene).materialContents.get(record.uniqueId);
-	return before !== undefined && before !== digestRecord(record);
-}
-
-/** The material files of the scene that others have changed. */
-export async function findChangedMaterialFiles(scene: Scene, projectFolder: string): Promise<PlainRecord[]> {
-	if (!seenContents.has(scene) && getSceneFiles(scene).materialContents.size === 0) {
-		return [];
-	}
-	const stored = await findStoredMaterials(projectFolder);
-	return [...stored.values()].filter((record) => isNews(scene, record));
-}
-
-/**
- * Remembers from which files the materials of a new link come. Call it before these get new ids. Returns the records of files
- * that have changed since they were last read.
- */
-export function noteMaterialFiles({ materials, scene }: AssetContainer, stored: ReadonlyMap<number, PlainRecord>): PlainRecord[] {
-	const news: PlainRecord[] = [];
+/** Remembers from which files the materials of a new link come. Call it before these get new ids. */
+export function noteMaterialFiles({ materials, scene }: AssetContainer, stored: ReadonlyMap<number, PlainRecord>): void {
 	for (const material of materials) {
 		const { uniqueId } = material;
 		const record = stored.get(uniqueId);
 		if (record) {
-			if (isNews(scene, record)) {
-				news.push(record);
-			}
 			sources.set(material, { uniqueId });
-			noteContent(scene, record);
+			if (!getSceneFiles(scene).materials.has(uniqueId)) {
+				noteContent(scene, record);
+			}
 		}
 	}
-	return news;
 }
 
 /** The number of the file from which a link's material comes. */
@@ -134,10 +109,10 @@ export async function followMaterials(scene: Scene, edited: ReadonlySet<object> 
 	}
 	const root = getProjectAssetsRootUrl();
 	if (left.size > 0 && root) {
-		const [stored, moves] = await Promise.all([findStoredMaterials(root), findMovedPathsHere()]);
+		const stored = await findStoredMaterials(root, await findMovedPathsHere());
 		for (const record of [...left].flatMap((uniqueId) => stored.get(uniqueId) ?? [])) {
 			if (!findOwn(scene, "materials", "uniqueId", record.uniqueId)) {
-				applyFileLook(scene, nameByPresentPaths(record, moves));
+				applyFileLook(scene, record);
 			}
 		}
 	}

@@ -1,10 +1,11 @@
 import { NodeMaterial, type PlainRecord, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { merge } from "../../kinds/files/merge/merge.ts";
 import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
+import { readWithoutPreview } from "../../tools/scene/animation-preview.ts";
 import { findOwn } from "../../tools/scene/contents.ts";
-import { isKnownMaterial, isUntouched, rememberMaterial } from "../material-files.ts";
-import { nameByPresentPaths } from "../moves/asset-moves.ts";
-import type { MovedPath } from "../moves/rewrite/replace-paths.ts";
+import { describeMaterial, isKnownMaterial, rememberMaterial } from "../material-files.ts";
+import { getSceneFiles } from "../scene-files.ts";
 import { applyFileLook, followMaterials, listCopies } from "./material-copies.ts";
 import { changeLook, completeLook, replaceGraph, replaceMaterial } from "./replace-material.ts";
 
@@ -18,11 +19,8 @@ export function followNodeMaterial(editor: EditorWindow, data: PlainRecord): voi
 	}
 }
 
-/**
- * Updates the materials that come from a file, including those of linked scenes, and returns their number. `stored` is the record
- * in the file, if that still contains old paths of moved assets.
- */
-export function reloadMaterial(editor: EditorWindow, data: PlainRecord, stored = data): number {
+/** Updates the materials that come from a file, including those of linked scenes, and returns their number. */
+export function reloadMaterial(editor: EditorWindow, data: PlainRecord): number {
 	const { preview, inspector } = editor.layout;
 	const { scene } = preview;
 	const old = scene && findOwn(scene, "materials", "uniqueId", data.uniqueId);
@@ -37,7 +35,7 @@ export function reloadMaterial(editor: EditorWindow, data: PlainRecord, stored =
 	if (!material) {
 		return 0;
 	}
-	rememberMaterial(material, stored);
+	rememberMaterial(material, data);
 	if (inspector.state.editedObject === old) {
 		inspector.setEditedObject(material);
 	}
@@ -45,24 +43,28 @@ export function reloadMaterial(editor: EditorWindow, data: PlainRecord, stored =
 	return 1 + listCopies(scene, data.uniqueId).length;
 }
 
-/** Updates all materials that come from these changed files, except for the scene's own ones that were edited here. */
-export function followMaterialFiles(editor: EditorWindow, scene: Scene, changed: readonly PlainRecord[], moves: MovedPath[]): void {
-	for (const stored of changed) {
-		const own = findOwn(scene, "materials", "uniqueId", stored.uniqueId);
-		if (own && (!isUntouched(own) || isKnownMaterial(scene, stored))) {
-			continue;
-		}
-		const record = nameByPresentPaths(stored, moves);
+/** Shows what others have changed in these files of materials; what was edited here stays. Returns the number of changed files. */
+export function followMaterialFiles(editor: EditorWindow, scene: Scene, stored: ReadonlyMap<number, PlainRecord>): number {
+	const known = getSceneFiles(scene).materials;
+	const changed = [...stored.values()].filter((record) => known.has(record.uniqueId) && !isKnownMaterial(scene, record));
+	for (const record of changed) {
+		const own = findOwn(scene, "materials", "uniqueId", record.uniqueId);
 		try {
 			if (own && record.customType === `KORVALE.${own.getClassName()}`) {
-				changeLook(own, completeLook(record));
-				rememberMaterial(own, stored);
+				const before = known.get(record.uniqueId)?.ours;
+				const theirs = completeLook(record);
+				const { value, conflicts } = merge({ before, theirs, ours: readWithoutPreview(() => describeMaterial(own)) });
+				if (conflicts.length === 0) {
+					rememberMaterial(changeLook(own, theirs), record);
+				}
+				changeLook(own, value as PlainRecord); // merging records gives a record
 				void followMaterials(scene, new Set([own]));
 			} else {
-				reloadMaterial(editor, record, stored);
+				reloadMaterial(editor, record);
 			}
 		} catch {
 			// The graph can't be drawn. That was reported when the link was read, and the other materials stay as they are.
 		}
 	}
+	return changed.length;
 }

@@ -12,9 +12,9 @@ import { keepOwn } from "../../tools/scene/contents.ts";
 import { mergeConflicts } from "../git/merge-conflicts.ts";
 import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles } from "../material-files.ts";
-import { followListedMoves, followSavedMoves } from "../moves/follow-others.ts";
+import { followSavedMoves } from "../moves/follow-others.ts";
 import { recordMovesInGit } from "../moves/moves-in-git.ts";
-import { finishMoves, rewriteScene } from "../moves/rewrite-references.ts";
+import { finishMoves } from "../moves/rewrite-references.ts";
 import { type SaveSceneProgressComponent, showSaveSceneProgressDialog } from "../progress.tsx";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
@@ -37,22 +37,22 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 	endPreviews(scene);
 	// First: the viewport rests from here on, and leaves the page to the save.
 	const progress = await showSaveSceneProgressDialog(editor, "Saving scene");
-	let isComplete = false;
 	try {
 		if (!(await isSceneFolder(editor, projectPath, scenePath))) {
 			return false;
 		}
 		await recordMovesInGit(projectPath);
 		await mergeConflicts(projectPath, editor.layout.console);
-		await followListedMoves(scene, projectPath);
+		progress.setName("Updating assets links");
+		const areMovesFinished = await finishMoves(editor, projectPath);
+		progress.setName("Saving scene");
 		await completeLinks(editor);
 		await followMaterials(scene);
-		isComplete = await withSceneLock(scenePath, async () => {
+		const isComplete = await withSceneLock(scenePath, async () => {
 			// Another window may have moved it since. It must not be created again under its old name.
 			if (!(await isSceneFolder(editor, projectPath, scenePath))) {
 				return false;
 			}
-			await rewriteScene(editor, projectPath, scenePath);
 			return writeSceneFolder(editor, scene, projectPath, scenePath, progress);
 		});
 		if (isComplete) {
@@ -61,12 +61,10 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 		await writeSceneView(projectPath, scenePath, serializeEditorCamera(editor) ?? null).catch((error) =>
 			console.warn("The current view could not be saved: the scene will open with the previous one.", error),
 		);
-		progress.setName("Updating assets links");
-		isComplete = (await finishMoves(editor, projectPath)) && isComplete;
+		return isComplete && areMovesFinished;
 	} finally {
 		progress.dispose();
 	}
-	return isComplete;
 }
 
 async function writeSceneFolder(

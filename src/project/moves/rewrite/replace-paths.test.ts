@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { type MovedPath, replaceMovedPaths } from "./replace-paths.ts";
 
-const move = (from: string, to: string): MovedPath => [from, { newRelativePath: to }];
+const move = (from: string, to: string): MovedPath => [from, to];
 
 test.each([
 	["a whole reference", '{"name":"assets/sky.hdr"}', '{"name":"assets/up/sky.hdr"}'],

@@ -1,5 +1,5 @@
 /** A moved asset: its old path in the project, and where it is now. */
-export type MovedPath = [oldPath: string, moved: { newRelativePath: string }];
+export type MovedPath = [oldPath: string, newPath: string];
 
 /** The text as it is written between quotes in a JSON file. */
 const escapeForJson = (text: string) => JSON.stringify(text).slice(1, -1);
@@ -44,11 +44,11 @@ const replacements = new WeakMap<MovedPath[], Replacement | null>();
 function prepare(moves: MovedPath[]): Replacement | null {
 	const targets: Replacement["targets"] = new Map();
 	for (const move of moves) {
-		const [oldPath, { newRelativePath }] = move;
-		targets.set(escapeForJson(oldPath), { text: escapeForJson(newRelativePath), move });
+		const [oldPath, newPath] = move;
+		targets.set(escapeForJson(oldPath), { text: escapeForJson(newPath), move });
 		// Scripts are referred to by their paths below the source folder.
-		if (oldPath.startsWith("src/") && newRelativePath.startsWith("src/")) {
-			targets.set(escapeForJson(oldPath.slice(4)), { text: escapeForJson(newRelativePath.slice(4)), move });
+		if (oldPath.startsWith("src/") && newPath.startsWith("src/")) {
+			targets.set(escapeForJson(oldPath.slice(4)), { text: escapeForJson(newPath.slice(4)), move });
 		}
 	}
 	const pattern = new RegExp(`(?<=["'\`(=,;|]|^)(?:${toPattern(targets.keys())})(?=["'\`)=,;|/?#\\\\]|$)`, "gm");

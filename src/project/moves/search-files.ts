@@ -1,0 +1,35 @@
+import { paths } from "desktop-shell/page";
+import { namesOthers } from "../../assets/index.ts";
+import { digestRecord } from "../../tools/digest.ts";
+import { toState } from "../export/file-states.ts";
+import { listFiles } from "../export/files.ts";
+import type { RewriteReply, RewriteRequest } from "./rewrite/rewrite-files.ts";
+
+/** What the last search has found out, so that the next one for the same moves only reads files that have changed. */
+export interface LastSearch {
+	/** A digest of them. */
+	moves?: number;
+	/** By path: the states of files without references to old paths. */
+	files?: Record<string, string>;
+}
+
+/** Finds files in a folder that refer to moved assets by old paths. */
+export async function searchFiles(
+	last: LastSearch,
+	folder: string,
+	{ projectFolder, moves }: Pick<RewriteRequest, "projectFolder" | "moves">,
+	run: (request: RewriteRequest) => Promise<RewriteReply>,
+): Promise<RewriteReply> {
+	const digest = digestRecord(moves);
+	const known = (last.moves === digest && last.files) || {};
+	Object.assign(last, { moves: digest, files: known });
+	const listed = [...(await listFiles(folder))].map(([name, info]) => [paths.join(folder, name), toState(info)] as const);
+	const changed = listed.filter(([path, state]) => known[path] !== state && namesOthers(paths.relative(projectFolder, path)));
+	if (changed.length === 0) {
+		return { rewritten: [], failures: [] };
+	}
+	const found = await run({ projectFolder, moves, paths: changed.map(([path]) => path), isTrial: true });
+	const left = new Set([...found.rewritten, ...found.failures].map(({ path }) => path));
+	Object.assign(known, Object.fromEntries(changed.filter(([path]) => !left.has(path))));
+	return found;
+}
