@@ -12,12 +12,11 @@ import { moveSceneView } from "../scene-view.ts";
 export async function settleRenamedScene(editor: EditorWindow): Promise<boolean> {
 	const { scene, loadedScenePath } = editor.layout.preview;
 	const { projectPath, lastOpenedScenePath } = editor.state;
-	const own = scene ? getSceneFiles(scene).own : new Set<string>();
-	if (!projectPath || !loadedScenePath || loadedScenePath !== lastOpenedScenePath || own.size === 0 || !(await isLost(loadedScenePath))) {
+	if (!scene || !projectPath || !loadedScenePath || loadedScenePath !== lastOpenedScenePath || !(await isLost(loadedScenePath))) {
 		return true;
 	}
 	const projectFolder = paths.dirname(projectPath);
-	const found = await findSceneWith(own, projectFolder, loadedScenePath);
+	const found = await findSceneWith(getSceneFiles(scene).own, projectFolder, loadedScenePath);
 	if (!found) {
 		return true;
 	}

@@ -56,13 +56,12 @@ export function saveProject(editor: EditorWindow): Promise<boolean> {
 		.finally(() => {
 			endWriting();
 			tellSceneIsRead(editor);
+			// Another one may run by now.
+			if (running === save) {
+				running = null;
+			}
 		});
 	running = save;
-	void save.finally(() => {
-		if (running === save) {
-			running = null;
-		}
-	});
 	return save;
 }
 
