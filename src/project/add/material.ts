@@ -18,6 +18,9 @@ const adder =
 	(scene: Scene): T =>
 		Object.assign(giveNewIds(new type(name, scene)), settings);
 
+const addPBRMaterial = (scene: Scene) => processImageLast(adder(PBRMaterial, "New PBR Material")(scene));
+const addStandardMaterial = (scene: Scene) => processImageLast(adder(StandardMaterial, "New Standard Material")(scene));
+
 function addNodeMaterial(scene: Scene): NodeMaterial {
 	const material = giveNewIds(new NodeMaterial("New Node Material", scene));
 	material.setToDefault();
@@ -40,12 +43,8 @@ interface MaterialCommand {
 }
 
 export const materialCommands: readonly MaterialCommand[] = [
-	{ id: "add-pbr-material", text: "PBR Material", make: (scene) => processImageLast(adder(PBRMaterial, "New PBR Material")(scene)) },
-	{
-		id: "add-standard-material",
-		text: "Standard Material",
-		make: (scene) => processImageLast(adder(StandardMaterial, "New Standard Material")(scene)),
-	},
+	{ id: "add-pbr-material", text: "PBR Material", make: addPBRMaterial },
+	{ id: "add-standard-material", text: "Standard Material", make: addStandardMaterial },
 	{ id: "add-node-material", text: "Node Material", make: addNodeMaterial },
 ];
 

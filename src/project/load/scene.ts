@@ -25,6 +25,7 @@ import { readSceneView } from "../scene-view.ts";
 import { fillClusteredLights, refreshBounds, rememberFiles, reportFailedTextures, reportLostParents, sortNodes } from "./finish.ts";
 import { followLinks } from "./follow-links.ts";
 import { readObjects } from "./objects.ts";
+import { createSceneLoadResult, type SceneLoadResult } from "./result.ts";
 import { showLinkedScenes } from "./scene-link.ts";
 import { SceneClosedError, SceneReader } from "./scene-reader.ts";
 import { applyCameraEffects, applySceneSettings } from "./settings.ts";
@@ -34,7 +35,7 @@ import { registerTextureParser } from "./texture-parser.ts";
  * Reads a scene folder into the empty scene of the viewport. A damaged file doesn't stop the load of the others; if the whole
  * load fails, that is reported here and rethrown.
  */
-export async function loadScene(editor: EditorWindow, projectPath: string, scenePath: string): Promise<void> {
+export async function loadScene(editor: EditorWindow, projectPath: string, scenePath: string): Promise<SceneLoadResult> {
 	const { preview, console } = editor.layout;
 	const scene = preview.scene!;
 	const relativeScenePath = paths.relative(projectPath, scenePath);
@@ -78,6 +79,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 			tellFailures();
 		});
 		checkProjectCachedCompressedTextures(editor).catch((error) => console.error(`Compressed textures could not be checked: ${error}`));
+		return createSceneLoadResult(reader.created);
 	} catch (error) {
 		if (!(error instanceof SceneClosedError)) {
 			console.error(`Failed to load scene "${relativeScenePath}": ${reasonOf(error)}`);
