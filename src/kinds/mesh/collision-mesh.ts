@@ -8,10 +8,8 @@ import {
 	Geometry,
 	Mesh,
 	MeshDebugPlugin,
-	type Node,
 	PBRMaterial,
 	RegisterNodeType,
-	type Scene,
 	type TransformNode,
 	VertexData,
 } from "korvale";
@@ -36,15 +34,9 @@ export class CollisionMesh extends Mesh {
 	/** One for all collision meshes: black wires, drawn only while the user looks at the choices of shapes. */
 	static _debugMaterial: PBRMaterial | null = null;
 
-	constructor(
-		name: string,
-		scene: Scene,
-		parent?: Node | null,
-		source?: Mesh | null,
-		doNotCloneChildren?: boolean,
-		clonePhysicsImpostor?: boolean,
-	) {
-		super(name, scene, parent, source, doNotCloneChildren, clonePhysicsImpostor);
+	constructor(...mesh: ConstructorParameters<typeof Mesh>) {
+		super(...mesh);
+		const [, , , source] = mesh;
 		giveNewIds(this);
 		this.metadata = { isCollisionMesh: true };
 		if (source instanceof CollisionMesh) {

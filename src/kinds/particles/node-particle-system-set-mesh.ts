@@ -38,15 +38,9 @@ export class NodeParticleSystemSetMesh extends Mesh {
 		shown: 0,
 	};
 
-	constructor(
-		name: string,
-		scene: Scene,
-		parent?: Node | null,
-		source?: Mesh | null,
-		doNotCloneChildren?: boolean,
-		clonePhysicsImpostor?: boolean,
-	) {
-		super(name, scene, parent, source, doNotCloneChildren, clonePhysicsImpostor);
+	constructor(...mesh: ConstructorParameters<typeof Mesh>) {
+		super(...mesh);
+		const [, , , source] = mesh;
 		if (!source) {
 			// Effects are made in metres.
 			this.scaling.set(100, 100, 100);

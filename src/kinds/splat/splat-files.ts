@@ -3,7 +3,7 @@ import { isGaussianSplattingPartProxyMesh } from "../../tools/guards/nodes.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
 import { getDataName, readData } from "../files/data-files.ts";
 import { nameParent, toFileText } from "../files/records.ts";
-import type { ObjectSaver, SceneFileKind, SceneLoading, SceneSaving } from "../files/scene-file-kind.ts";
+import type { SceneFileKind, SceneLoading, SceneSaving } from "../files/scene-file-kind.ts";
 import { findWrongValues, isRecord, leaveOut } from "../files/unread-values.ts";
 import { addGaussianSplattingMeshPartProxyMesh } from "./add-part.ts";
 
@@ -19,7 +19,17 @@ export const splatFiles: SceneFileKind<GaussianSplattingPartProxyMesh> = {
 	isPartOfOthers: true,
 	load: (_entries, loading) => loadSplats(loading),
 	find: listParts,
-	startSaving: (saving, scene) => new SplatSaver(saving, scene),
+	startSaving(saving, scene) {
+		const all = listParts(scene);
+		return {
+			async save(part) {
+				const parts = all.filter((other) => other.baseGaussianSplattingMesh === part.baseGaussianSplattingMesh);
+				if (parts[0] === part) {
+					await saveParts(parts, saving);
+				}
+			},
+		};
+	},
 };
 
 function listParts(scene: Scene): GaussianSplattingPartProxyMesh[] {
@@ -79,44 +89,26 @@ export function configureGaussianSplattingMeshFromData(part: GaussianSplattingPa
 	part.visibility = sound.visibility ?? 1;
 }
 
-class SplatSaver implements ObjectSaver<GaussianSplattingPartProxyMesh> {
-	private readonly _parts = new Map<GaussianSplattingMesh, GaussianSplattingPartProxyMesh[]>();
-
-	constructor(
-		private readonly _writer: SceneSaving,
-		scene: Scene,
-	) {
-		for (const part of listParts(scene)) {
-			const source = part.baseGaussianSplattingMesh!; // all listed have one
-			this._parts.set(source, [...(this._parts.get(source) ?? []), part]);
-		}
-	}
-
-	/** The first part of a splat mesh stands for all of them. */
-	async save(part: GaussianSplattingPartProxyMesh): Promise<void> {
-		const source = part.baseGaussianSplattingMesh!;
-		const parts = this._parts.get(source) ?? [];
-		if (parts[0] !== part) {
-			return;
-		}
-		const failure = `Failed to write gaussian splatting mesh ${part.name}`;
-		const { splatsData, shData, ...record } = source.serialize();
-		await this._writer.save("meshes", `${part.id}.json`, failure, (need) => {
-			const write = (content: Uint8Array, entry: string) => {
-				const name = this._writer.getName("splats", part.id + entry);
-				need(this._writer.saveData(content, { name, version }, failure, () => content));
-				return `${this._writer.relativeScenePath}/${name}`;
-			};
-			return toFileText({
-				...record,
-				metadata: part.metadata ?? {},
-				isEnabled: part.isEnabled(false),
-				splatDataPath: write(splatsData, dataExtension),
-				shDataPaths: (shData ?? []).map((content: Uint8Array, index: number) => write(content, `-sh${index}${harmonicsExtension}`)),
-				proxies: parts.map(serializePart),
-			});
+/** The first part of a splat mesh stands for all of them. */
+async function saveParts(parts: GaussianSplattingPartProxyMesh[], saving: SceneSaving): Promise<void> {
+	const [part] = parts as [GaussianSplattingPartProxyMesh]; // there is one at least
+	const failure = `Failed to write gaussian splatting mesh ${part.name}`;
+	await saving.save("meshes", `${part.id}.json`, failure, (need) => {
+		const { splatsData, shData, ...record } = part.baseGaussianSplattingMesh!.serialize(); // all listed have one
+		const write = (content: Uint8Array, entry: string) => {
+			const name = saving.getName("splats", part.id + entry);
+			need(saving.saveData(content, { name, version }, failure, () => content));
+			return `${saving.relativeScenePath}/${name}`;
+		};
+		return toFileText({
+			...record,
+			metadata: part.metadata ?? {},
+			isEnabled: part.isEnabled(false),
+			splatDataPath: write(splatsData, dataExtension),
+			shDataPaths: (shData ?? []).map((content: Uint8Array, index: number) => write(content, `-sh${index}${harmonicsExtension}`)),
+			proxies: parts.map(serializePart),
 		});
-	}
+	});
 }
 
 function serializePart(part: GaussianSplattingPartProxyMesh): PlainRecord {
