@@ -1,16 +1,16 @@
 import { files, paths } from "desktop-shell/page";
 import type { Scene, Texture } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { isRecord } from "../kinds/files/unread-values.ts";
 import { isTexture } from "../tools/guards/texture.ts";
 import { getCompressedTexturesCliPath } from "../tools/local-storage.ts";
-import { ensureTemporaryDirectoryExists } from "../tools/project.ts";
+import { temporaryDirectoryName } from "../tools/project.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { listShown } from "../tools/scene/contents.ts";
 import { compressFileToKtx2, compressFileToKtxFormat } from "./compress.ts";
 import { isCompressible, type KtxFormat } from "./ktx.ts";
+import { readNote, writeNote } from "./notes.ts";
 
-const indexName = ".textures-cache.json";
+const indexName = ".textures-cache";
 
 /** Texture name → modification time of the source whose copy is there, in milliseconds as text. */
 type Index = Record<string, string>;
@@ -47,12 +47,10 @@ async function checkTextures(editor: EditorWindow, projectFile: string): Promise
 	if (!engine?.isWebGL || !scene) {
 		return;
 	}
-	const temporaryFolder = await ensureTemporaryDirectoryExists(projectFile);
-	const indexPath = paths.join(temporaryFolder, indexName);
-	const index = await readIndex(indexPath);
-	const [format] = engine.getCaps().textureFormats as KtxFormat[];
-	const copies: Copies = { folder: paths.join(temporaryFolder, "textures"), index, format };
 	const projectFolder = paths.dirname(projectFile);
+	const index = (await readNote<Index>(projectFolder, indexName)) ?? {};
+	const [format] = engine.getCaps().textureFormats as KtxFormat[];
+	const copies: Copies = { folder: paths.join(projectFolder, temporaryDirectoryName, "textures"), index, format };
 	const switched = new Set<string>();
 
 	// This includes textures that are added during the check, when further calls do nothing.
@@ -72,7 +70,7 @@ async function checkTextures(editor: EditorWindow, projectFile: string): Promise
 			switched.add(name);
 		}
 	}
-	await files.write(indexPath, JSON.stringify(index, null, "\t"));
+	await writeNote(projectFolder, indexName, index);
 }
 
 interface Copies {
@@ -94,11 +92,6 @@ async function chooseTextureFile(editor: EditorWindow, texture: Texture, source:
 		editor.layout.console.error(reasonOf(error));
 		return null;
 	}
-}
-
-async function readIndex(path: string): Promise<Index> {
-	const index = await files.readJson<unknown>(path).catch(() => null); // none yet, or damaged: copies are made anew
-	return isRecord(index) ? index : {};
 }
 
 async function makeCopy(editor: EditorWindow, texture: Texture, source: string, { folder, index, format }: Copies): Promise<string | null> {
