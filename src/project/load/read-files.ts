@@ -45,9 +45,7 @@ export function decodeText(content: Uint8Array | Error): string {
 	if (content instanceof Error) {
 		throw content;
 	}
-	const { buffer, byteOffset, byteLength } = content;
-	const whole = buffer.byteLength > maxPoolSize && byteLength < buffer.byteLength ? decodeWhole(content) : null;
-	return whole ? whole.text.slice(byteOffset - whole.start, byteOffset - whole.start + byteLength) : decoder.decode(content);
+	return decoder.decode(content);
 }
 
 /** Of two versions that git could not merge, the first one. Null for a file that can't be read, or holds no record. */
@@ -58,22 +56,4 @@ export function parseRecord(content: string | Uint8Array | Error): PlainRecord |
 	} catch {
 		return null;
 	}
-}
-
-/** Node.js allocates small buffers from a shared pool, which it reuses. */
-const maxPoolSize = 64 * 1024;
-
-/** By the buffer of a message: its bytes as text from the first file on; null if a character takes more than one byte. */
-const wholes = new WeakMap<ArrayBufferLike, { start: number; text: string } | null>();
-
-/** Thousands of texts that came in one message are decoded at once. One by one it would take ten times as long. */
-function decodeWhole({ buffer, byteOffset: start }: Uint8Array): { start: number; text: string } | null {
-	let whole = wholes.get(buffer);
-	if (whole === undefined) {
-		const bytes = new Uint8Array(buffer, start);
-		const text = decoder.decode(bytes);
-		whole = text.length === bytes.length ? { start, text } : null;
-		wholes.set(buffer, whole);
-	}
-	return whole && whole.start <= start ? whole : null;
 }

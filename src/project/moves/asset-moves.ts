@@ -15,26 +15,10 @@ type Lines = ReadonlyMap<string, string>;
 
 const getListPath = (projectFolder: string) => paths.join(projectFolder, "assets/.assets-cache.json");
 
-/** The list may have ten thousand lines. */
-let lastRead = { path: "", version: "", lines: new Map() as Lines };
-
-const getVersion = async (path: string) => {
-	const status = await files.stat(path);
-	return status ? `${status.size} ${status.modified}` : "";
-};
-
+/** Empty if there is no list, or it is damaged. */
 async function readLines(projectFolder: string): Promise<Lines> {
-	const path = getListPath(projectFolder);
-	const version = await getVersion(path);
-	if (lastRead.path !== path || lastRead.version !== version) {
-		lastRead = { path, version, lines: version ? parse(await files.readText(path).catch(() => "")) : new Map() };
-	}
-	return lastRead.lines;
-}
-
-/** Empty if the list is damaged. */
-function parse(text: string): Lines {
-	const lines = Object.entries(parseRecord(text) ?? {}).map(([oldPath, moved]) => [oldPath, moved?.newRelativePath] as const);
+	const saved = parseRecord(await files.readText(getListPath(projectFolder)).catch(() => "")) ?? {};
+	const lines = Object.entries(saved).map(([oldPath, moved]) => [oldPath, moved?.newRelativePath] as const);
 	return new Map(lines.filter((line): line is [string, string] => typeof line[1] === "string"));
 }
 
@@ -46,7 +30,6 @@ async function writeLines(projectFolder: string, lines: Lines): Promise<void> {
 	} else {
 		await files.remove(path).catch(() => {}); // there was none
 	}
-	lastRead = { path, version: await getVersion(path), lines };
 }
 
 /** Only one window or application changes the list at a time, since it would overwrite the changes of the others. */
