@@ -262,13 +262,11 @@ test("a save also corrects games that were just searched for another picture whe
 	const window = await open();
 	const search = PathReplacers.prototype.run;
 	let save: Promise<boolean> | undefined;
-	const run = vi.spyOn(PathReplacers.prototype, "run").mockImplementation(async function (this: PathReplacers, request) {
+	vi.spyOn(PathReplacers.prototype, "run").mockImplementation(async function (this: PathReplacers, request) {
 		const found = await search.call(this, request);
 		if (request.paths.includes(game) && !save) {
 			expect(await window.rename("assets/sky.png", "assets/night.png")).toEqual([]);
-			const before = run.mock.calls.length;
 			save = window.save();
-			await vi.waitFor(() => expect(run.mock.calls.length).toBeGreaterThan(before), 10_000);
 		}
 		return found;
 	});

@@ -22,22 +22,17 @@ import { type LastSearch, searchFiles } from "./search-files.ts";
 const withLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> =>
 	navigator.locks.request(`references in ${projectFolder}`, work);
 
-/** Runs that wait for their turn, by window. They will include later moves, so no further run is needed. */
-const waiting = new WeakMap<EditorWindow, Promise<boolean>>();
-
 /** Returns whether all references were updated. `isAwaited`: the user waits for the result, so all processors are used. */
-export function rewriteReferences(editor: EditorWindow, projectFolder: string, isAwaited = true): Promise<boolean> {
-	const known = waiting.get(editor);
-	if (known) {
-		return known;
-	}
-	const run = withLock(projectFolder, () => {
-		waiting.delete(editor);
-		return rewriteAll(editor, projectFolder, isAwaited);
+export const rewriteReferences = (editor: EditorWindow, projectFolder: string, isAwaited = true): Promise<boolean> =>
+	withLock(projectFolder, async () => {
+		try {
+			const moves = await findMovedPaths(projectFolder);
+			return moves.length === 0 || (await new Rewriting(editor, projectFolder, moves, isAwaited).run());
+		} catch (error) {
+			editor.layout.console.error(`Failed to update the paths of moved assets: ${reasonOf(error)}`);
+			return false;
+		}
 	});
-	waiting.set(editor, run);
-	return run;
-}
 
 /** In milliseconds. While the user renames one file after the other, no files are rewritten. */
 const pause = 500;
@@ -79,16 +74,6 @@ export async function finishMoves(editor: EditorWindow, projectFolder: string): 
 		await forgetMoves(projectFolder, moves);
 	}
 	return isComplete;
-}
-
-async function rewriteAll(editor: EditorWindow, projectFolder: string, isAwaited: boolean): Promise<boolean> {
-	try {
-		const moves = await findMovedPaths(projectFolder);
-		return moves.length === 0 || (await new Rewriting(editor, projectFolder, moves, isAwaited).run());
-	} catch (error) {
-		editor.layout.console.error(`Failed to update the paths of moved assets: ${reasonOf(error)}`);
-		return false;
-	}
 }
 
 /** Shared by all runs. */
