@@ -1,4 +1,4 @@
-import type { AbstractMesh, AnimationGroup, Camera, Light, PlainRecord, TransformNode } from "korvale";
+import type { AbstractMesh, AnimationGroup } from "korvale";
 import { classNameOf } from "../../tools/guards/class-name.ts";
 import { isAbstractMesh, isCamera, isCollisionMesh, isLight, isTransformNode } from "../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../tools/guards/particles.ts";
@@ -7,20 +7,9 @@ import { isSoundNode } from "../../tools/guards/sound.ts";
 import { isSpriteManagerNode, isSpriteMapNode } from "../../tools/guards/sprites.ts";
 
 /** What one load of a scene folder created. The objects belong to the scene. */
-export interface SceneLoadResult {
-	lights: Light[];
-	meshes: AbstractMesh[];
-	cameras: Camera[];
-	sceneLinks: TransformNode[];
-	transformNodes: TransformNode[];
-	animationGroups: AnimationGroup[];
-	particleSystems: PlainRecord[];
-	soundNodes: TransformNode[];
-	spriteMaps: TransformNode[];
-	spriteManagers: TransformNode[];
-}
+export type SceneLoadResult = ReturnType<typeof createSceneLoadResult>;
 
-export function createSceneLoadResult(created: readonly object[]): SceneLoadResult {
+export function createSceneLoadResult(created: readonly object[]) {
 	const isMesh = (object: unknown): object is AbstractMesh => isAbstractMesh(object) || isCollisionMesh(object);
 	const isAnimationGroup = (object: unknown): object is AnimationGroup => classNameOf(object) === "AnimationGroup";
 	return {
