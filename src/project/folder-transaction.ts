@@ -24,8 +24,6 @@ export interface FileChange {
 	number: number;
 	/** Of the new content; null when the file is removed. */
 	digest: number | null;
-	/** Size and time of the new file on the disk. */
-	after: FileInfo | null;
 	/** Size and time of the previous version; null when there was none. */
 	before: FileInfo | null;
 	/** The previous version goes to the trash first, so that for a moment there is no file. */
@@ -78,23 +76,29 @@ export class FolderTransaction {
 			return { written: new Map(), failures, overtaken };
 		}
 		await this._open();
-		const journal = await this._createJournal(present, removed, foreign);
+		const staged = await files.listTree(this._staging);
+		await files.flush([...staged.keys()].map((name) => paths.join(this._staging, name)));
+		for (const name of removed) {
+			this._changes.set(name, { number: ++this._count, digest: null });
+		}
+		const journal: Journal = Object.fromEntries(
+			[...this._changes].map(([name, change]) => [name, { ...change, before: present.get(name) ?? null, isTrashed: foreign.has(name) }]),
+		);
 		for (let pending = Object.entries(journal); pending.length > 0; ) {
 			await this._writeJournal(journal, pending);
-			const left = await carryOut(this._folder, pending);
-			pending = pending.filter(([name]) => left.get(name) === overtakenError);
+			for (const [name, error] of await carryOut(this._folder, pending)) {
+				failures.set(name, error);
+			}
+			pending = pending.filter(([name]) => failures.get(name) === overtakenError);
 			for (const [name, change] of pending) {
-				left.delete(name);
+				failures.delete(name);
 				overtaken.push(name);
 				Object.assign(change, { isTrashed: true, before: await files.stat(paths.join(this._folder, name)) });
 				await files.remove(this._getFormerPath(change)).catch(() => {}); // a new file has none
 			}
-			for (const [name, error] of left) {
-				failures.set(name, error);
-			}
 		}
-		const written = Object.entries(journal).flatMap(([name, { after }]) => (after && !failures.has(name) ? [[name, after] as const] : []));
-		return { written: new Map(written), failures, overtaken };
+		const written = [...this._changes].filter(([name, { digest }]) => digest !== null && !failures.has(name));
+		return { written: new Map(written.map(([name, { number }]) => [name, staged.get(String(number))!])), failures, overtaken }; // each was staged
 	}
 
 	/** Discards whatever wasn't committed. Always call it at the end. */
@@ -119,23 +123,6 @@ export class FolderTransaction {
 		await files.createFolder(this._staging);
 		// If a crash leaves the folder behind, it must not get into the user's next commit.
 		await files.claim(paths.join(this._staging, ".gitignore"), "*");
-	}
-
-	private async _createJournal(
-		present: ReadonlyMap<string, FileInfo>,
-		removed: readonly string[],
-		foreign: ReadonlySet<string>,
-	): Promise<Journal> {
-		const staged = await files.listTree(this._staging);
-		await files.flush([...staged.keys()].map((name) => paths.join(this._staging, name)));
-		for (const name of removed) {
-			this._changes.set(name, { number: ++this._count, digest: null });
-		}
-		const entries = [...this._changes].map(([name, change]): [string, FileChange] => {
-			const [after = null, before = null] = [staged.get(String(change.number)), present.get(name)];
-			return [name, { ...change, after, before, isTrashed: foreign.has(name) }];
-		});
-		return Object.fromEntries(entries);
 	}
 
 	private _getFormerPath({ number }: FileChange): string {
