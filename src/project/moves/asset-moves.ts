@@ -84,9 +84,6 @@ export async function findReturning(projectFolder: string, moves: Lines): Promis
 	return new Set(returning.map(([, newPath]) => newPath));
 }
 
-export const hasRecorded = async (projectFolder: string, isTaken: (path: string) => boolean): Promise<boolean> =>
-	[...(await readLines(projectFolder)).keys()].some(isTaken);
-
 /** Removes old paths from the list because new assets are about to use them. */
 export function forgetOldPaths(projectFolder: string, isTaken: (path: string) => boolean): Promise<void> {
 	return withLock(projectFolder, async () => {

@@ -1,5 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import type { Scene } from "korvale";
+import type { BaseTexture, InternalTexture, Scene } from "korvale";
 import { onAssetFailedObservable } from "../../tools/failed-assets.ts";
 import { forEachPooled } from "../../tools/pool.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -8,21 +8,25 @@ import { loadFrom, reloadImage } from "./textures.ts";
 
 const imagesAtOnce = 4;
 
+/** Textures whose image file exists, and isn't as it was when they were loaded. */
+async function findChanged(scene: Scene, isConcerned: (image: InternalTexture) => unknown): Promise<Map<BaseTexture, string>> {
+	const shown = listShown(scene, "textures").flatMap((texture) => {
+		const { url, tag } = texture.internalTexture ?? {};
+		return url && paths.isAbsolute(url) && isConcerned(texture.internalTexture!) ? [{ texture, url, tag }] : [];
+	});
+	const names = [...new Set(shown.map(({ url }) => url))];
+	const tags = names.length > 0 ? await files.getTags(names) : [];
+	const present = new Map(names.map((name, index) => [name, tags[index]]));
+	const changed = shown.filter(({ texture, url, tag }) => present.get(url) && present.get(url) !== tag && !texture.isDisposed);
+	return new Map(changed.map(({ texture, url }) => [texture, url]));
+}
+
 /**
  * Updates textures whose image files have changed since they were loaded, or only those of one file. If a file is still being
  * written, the previous version stays visible until the next check. Returns the number of changed files.
  */
 export async function reloadChangedImages(scene: Scene, path?: string): Promise<number> {
-	const shown = listShown(scene, "textures").flatMap(({ internalTexture }) => {
-		const { url, tag } = internalTexture ?? {};
-		return url && tag && paths.isAbsolute(url) && (path ?? url) === url ? [{ url, tag }] : [];
-	});
-	const names = [...new Set(shown.map(({ url }) => url))];
-	if (names.length === 0) {
-		return 0;
-	}
-	const tags = new Map((await files.getTags(names)).map((tag, index) => [names[index]!, tag]));
-	const changed = new Set(shown.filter(({ url, tag }) => tags.get(url) && tags.get(url) !== tag).map(({ url }) => url));
+	const changed = new Set((await findChanged(scene, ({ url, tag }) => tag && (path ?? url) === url)).values());
 	await forEachPooled(changed, imagesAtOnce, async (path) => {
 		try {
 			await reloadImage(scene, path);
@@ -39,14 +43,4 @@ export async function reloadChangedImages(scene: Scene, path?: string): Promise<
  * Loads images that were missing before, and exist now. An image that can't be read is tried again once its file has changed,
  * since it may have been incomplete.
  */
-export async function showReturnedImages(scene: Scene): Promise<void> {
-	const failed = listShown(scene, "textures").flatMap((texture) => {
-		const { url, tag, error } = texture.internalTexture ?? {};
-		return error && url && paths.isAbsolute(url) ? [{ texture, url, tag }] : [];
-	});
-	if (failed.length > 0) {
-		const tags = await files.getTags(failed.map(({ url }) => url));
-		const returned = failed.filter(({ texture, tag }, index) => tags[index] !== null && tags[index] !== tag && !texture.isDisposed);
-		loadFrom(new Map(returned.map(({ texture, url }) => [texture, url])));
-	}
-}
+export const showReturnedImages = async (scene: Scene): Promise<void> => loadFrom(await findChanged(scene, ({ error }) => error));
