@@ -41,8 +41,9 @@ class LoadedTexture extends Texture {
 	}
 }
 
+/** With a palette, so that its header doesn't say that it is transparent. */
 const transparentPng = await sharp({ create: { width: 1, height: 1, channels: 4, background: "transparent" } })
-	.png()
+	.png({ palette: true })
 	.toBuffer();
 
 let project: string;
