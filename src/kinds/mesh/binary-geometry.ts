@@ -9,13 +9,8 @@ type Numbers = ArrayLike<number>;
 
 /** Whether the file format can hold a geometry. Others stay in their mesh's JSON, so that nothing of them is lost. */
 export function fitsBinaryGeometry(geometry: PlainRecord): boolean {
-	const bones: Numbers = geometry.matricesIndices ?? [];
-	for (let at = 0; at < bones.length; at++) {
-		if (bones[at]! < 0 || bones[at]! > 255) {
-			return false;
-		}
-	}
-	return !inlineOnly.some((key) => geometry[key]?.length);
+	const bones: number[] = geometry.matricesIndices ?? [];
+	return bones.every((index) => index >= 0 && index <= 255) && !inlineOnly.some((key) => geometry[key]?.length);
 }
 
 /**

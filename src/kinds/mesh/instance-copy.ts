@@ -1,6 +1,6 @@
 import type { InstancedMesh, Mesh } from "korvale";
 import { isInstancedMesh } from "../../tools/guards/nodes.ts";
-import { getOwnShadowLists } from "../../tools/light/casters.ts";
+import { addCaster } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { copyMetadata } from "../../tools/node/metadata.ts";
 import { copyBody } from "./body.ts";
@@ -24,8 +24,6 @@ export function createInstanceCopy(source: Mesh | InstancedMesh): InstancedMesh 
 	instance.parent = source.parent;
 	copyMetadata(source, instance);
 	copyBody(source, instance);
-	for (const casters of getOwnShadowLists(mesh.getScene())) {
-		casters.push(instance);
-	}
+	addCaster(instance);
 	return instance;
 }

@@ -110,10 +110,8 @@ class MeshImporter {
 	/** By the number of a material: the different records that files have of it. It was created from the first, which came with this mesh. */
 	private readonly _versions = new Map<number, { records: PlainRecord[]; mesh: string }>();
 	private readonly _geometries = new Map<string, LoadedGeometry>();
-	/** Geometry files that were asked for. Each is read once, however many meshes share it. */
-	private readonly _requested = new Set<string>();
-	/** Contents of geometry files that no mesh has used yet. */
-	private readonly _contents = new Map<string, Uint8Array | Error>();
+	/** By name of a geometry file, each of which is read once, however many meshes share it; null before, and once a mesh has used it. */
+	private readonly _contents = new Map<string, Uint8Array | Error | null>();
 
 	/** How many meshes name each geometry. */
 	private readonly _users = new Map<string, number>();
@@ -156,11 +154,11 @@ class MeshImporter {
 
 	private async _readGeometries(meshFiles: MeshFile[]): Promise<void> {
 		const names = new Set(meshFiles.flatMap(({ record }) => getGeometryNames(record)));
-		const missing = [...names].filter((name) => !this._requested.has(name));
-		for (const name of missing) {
-			this._requested.add(name);
+		const unread = [...names].filter((name) => !this._contents.has(name));
+		for (const name of unread) {
+			this._contents.set(name, null);
 		}
-		for await (const { name, content } of this._loading.read(missing)) {
+		for await (const { name, content } of this._loading.read(unread)) {
 			this._contents.set(name, content);
 		}
 	}
@@ -193,7 +191,10 @@ class MeshImporter {
 			const canBuild = (fault === gone || this._users.get(entry.geometryId) === 1) && findExcess(entry.metadata) === null;
 			const shape = canBuild ? buildShape(entry.metadata) : null;
 			if (shape && !this._geometries.has(entry.geometryId)) {
-				this._geometries.set(entry.geometryId, { geometry: this._loading.make(() => this._buildGeometry(entry, shape)) });
+				this._geometries.set(
+					entry.geometryId,
+					this._loading.make(() => this._rebuildGeometry(entry, shape)),
+				);
 			}
 			if (this._importWithLevels(file)) {
 				const outcome = shape
@@ -204,16 +205,15 @@ class MeshImporter {
 		}
 	}
 
-	private _buildGeometry(entry: PlainRecord, shape: VertexData): Geometry {
-		const geometry = new Geometry(entry.geometryId, this._scene, shape);
-		geometry.uniqueId = entry.geometryUniqueId ?? geometry.uniqueId;
+	private _rebuildGeometry(entry: PlainRecord, shape: VertexData): LoadedGeometry {
+		const loaded = this._createGeometry(entry, shape);
 		const name = getGeometryName(entry);
 		const content = this._contents.get(name);
 		if (content instanceof Uint8Array) {
 			// It matches no version, so the next save writes it.
-			this._loading.rememberData(geometry, { name, version: "" }, content);
+			this._loading.rememberData(loaded.geometry, { name, version: "" }, content);
 		}
-		return geometry;
+		return loaded;
 	}
 
 	agreeOnShapes(): void {
@@ -414,7 +414,7 @@ class MeshImporter {
 		this._loading.claim(file.name);
 		for (const name of getGeometryNames(file.record)) {
 			this._loading.claim(name);
-			this._contents.delete(name);
+			this._contents.set(name, null);
 		}
 	}
 

@@ -1,6 +1,6 @@
 import { Mesh, MeshBuilder, type Node, type PlainRecord, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { getOwnShadowLists } from "../../tools/light/casters.ts";
+import { addCaster } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import type { AddCommand } from "../kind.ts";
 import { createShapeRecord, type ShapeType } from "./shapes.ts";
@@ -38,9 +38,7 @@ function configureAddedMesh(mesh: Mesh, parent?: Node): Mesh {
 	mesh.parent = parent ?? null;
 	if (mesh.geometry) {
 		giveNewIds(mesh.geometry);
-		for (const casters of getOwnShadowLists(mesh.getScene())) {
-			casters.push(mesh);
-		}
+		addCaster(mesh);
 	}
 	return mesh;
 }
