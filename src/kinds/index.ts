@@ -46,12 +46,14 @@ type AnyNode = ObjectOf<(typeof lists)[keyof typeof lists]>;
 
 /** What kinds of nodes have in common, as long as they don't define it themselves. */
 function getCommonParts({ family, classNames, isClosed, isEquipment }: ObjectKind): Partial<ObjectKind<AnyNode>> {
+	if (!family) {
+		return {};
+	}
 	const isOfKind = ofClass<AnyNode>(...classNames);
+	const canBeCloned = !isClosed && !isEquipment;
 	return {
-		...(family && { list: (scene) => listShown(scene, lists[family]).filter(isOfKind) }),
-		...(family &&
-			!isClosed &&
-			!isEquipment && { clone: (node, name, options) => node.clone(name, node.parent, options.doNotCloneChildren) }),
+		list: (scene) => listShown(scene, lists[family]).filter(isOfKind),
+		...(canBeCloned && { clone: (node, name, options) => node.clone(name, node.parent, options.doNotCloneChildren) }),
 		...(family === "mesh" && { getFocus: getMeshFocus }),
 	};
 }

@@ -1,6 +1,6 @@
 import type { PlainRecord } from "korvale";
+import { markLists } from "./mark-lists.ts";
 import type { SceneLoading } from "./scene-file-kind.ts";
-import { SceneMark } from "./scene-mark.ts";
 
 /** Reads files one after another. A damaged one stays, and what was made of it is disposed. */
 export async function readEach(
@@ -10,11 +10,11 @@ export async function readEach(
 	read: (record: PlainRecord, name: string) => unknown,
 ): Promise<void> {
 	for await (const { name, content } of loading.read(names)) {
-		const mark = new SceneMark(loading.lists);
+		const disposeNewer = markLists(loading.lists);
 		try {
 			await read(loading.parse(name, content), name);
 		} catch (error) {
-			mark.disposeNewer();
+			disposeNewer();
 			loading.fail(words, name, error);
 		}
 		loading.step();

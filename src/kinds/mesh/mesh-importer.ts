@@ -18,10 +18,10 @@ import { withNewIds } from "../../tools/new-ids.ts";
 import { isMissing } from "../../tools/reason.ts";
 import { getDataName } from "../files/data-files.ts";
 import { createScratch } from "../files/file-for-each.ts";
+import { markLists } from "../files/mark-lists.ts";
 import { isSame } from "../files/merge/merge.ts";
 import { rememberMissingReference } from "../files/missing-references.ts";
 import type { SceneLoading } from "../files/scene-file-kind.ts";
-import { SceneMark } from "../files/scene-mark.ts";
 import { RecordWatch } from "../files/unread-values.ts";
 import { readBody } from "./body-records.ts";
 import { CollisionMesh } from "./collision-mesh.ts";
@@ -247,14 +247,14 @@ class MeshImporter {
 	}
 
 	private _tryImport(file: MeshFile): Mesh | undefined {
-		const mark = new SceneMark(this._loading.lists);
+		const disposeNewer = markLists(this._loading.lists);
 		try {
 			const mesh = this._loading.make(() => this._importMeshes(file.record));
 			this._claim(file);
 			this._loading.step();
 			return mesh;
 		} catch (error) {
-			mark.disposeNewer();
+			disposeNewer();
 			this._fail(file.name, error);
 			return undefined;
 		}

@@ -5,19 +5,14 @@ const shared: ListName[] = ["textures", "materials", "multiMaterials"];
 // Objects come before those that they use.
 const lists = listNames.filter((name) => !shared.includes(name)).reverse();
 
-/** Remembers the length of each list of a load, so that a half-built object from a damaged file can be removed again. */
-export class SceneMark {
-	private readonly _lengths: number[];
-
-	constructor(private readonly _made: ObjectLists) {
-		this._lengths = lists.map((name) => _made[name].length);
-	}
-
-	disposeNewer(): void {
+/** Remembers the length of each list of a load. The result disposes what has come since: half-built objects from a damaged file. */
+export function markLists(made: ObjectLists): () => void {
+	const lengths = lists.map((name) => made[name].length);
+	return () => {
 		for (const [index, name] of lists.entries()) {
-			for (const object of this._made[name].slice(this._lengths[index])) {
+			for (const object of made[name].slice(lengths[index])) {
 				object.dispose();
 			}
 		}
-	}
+	};
 }
