@@ -12,7 +12,7 @@ import { getProjectAssetsRootUrl } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
-import { findMovedPaths, findMovedPathsHere, nameByPresentPaths } from "./moves/asset-moves.ts";
+import { findMovedPathsHere, nameByPresentPaths } from "./moves/asset-moves.ts";
 import { type MovedPath, replaceMovedPaths } from "./moves/rewrite/replace-paths.ts";
 import { replaceOthers } from "./replace-others.ts";
 import { describeNews, type FileNews, reportNews } from "./save/report-external-changes.ts";
@@ -71,10 +71,7 @@ async function readMaterialFiles(
 		}
 	}
 	for (const copies of [...found.values()].filter(({ length }) => length > 1)) {
-		const created = new Map<MaterialFile, number>();
-		for (const file of copies) {
-			created.set(file, (await files.stat(file.path))?.created ?? 0);
-		}
+		const created = new Map(await Promise.all(copies.map(async (file) => [file, (await files.stat(file.path))?.created ?? 0] as const)));
 		copies.sort((a, b) => created.get(a)! - created.get(b)!); // each has just been set
 	}
 	return found;
@@ -108,10 +105,10 @@ export async function readMaterialFile(path: string): Promise<PlainRecord> {
 }
 
 /** Includes values of its file that this version doesn't know. */
-export function toMaterialText(material: Material, indent: string | number = "\t"): string {
+export function toMaterialText(material: Material): string {
 	const record = material.serialize();
 	restoreMissingReferences(material, record);
-	return writeEndless(JSON.stringify(record, null, indent));
+	return writeEndless(JSON.stringify(record, null, "\t"));
 }
 
 export const listMaterials = (scene: Scene): Material[] =>
@@ -149,7 +146,7 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 	// This doesn't count as a failure of the save: the scene's files contain its materials as well.
 	const tellUnread = (path: string, error: unknown) =>
 		console.error(`"${path}" can't be read as a material, and stays as it is: ${reasonOf(error)}`);
-	for (const [uniqueId, [file, ...copies]] of await readMaterialFiles(projectPath, await findMovedPaths(projectPath), tellUnread)) {
+	for (const [uniqueId, [file, ...copies]] of await readMaterialFiles(projectPath, [], tellUnread)) {
 		const { path, text, record } = file!; // each number has one
 		const material = materials.get(uniqueId);
 		const ours = material && describeMaterial(material);

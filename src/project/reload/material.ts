@@ -57,7 +57,9 @@ export function followMaterialFiles(editor: EditorWindow, scene: Scene, stored: 
 				if (conflicts.length === 0) {
 					rememberMaterial(changeLook(own, theirs), record);
 				}
-				changeLook(own, value as PlainRecord); // merging records gives a record
+				if (value !== theirs) {
+					changeLook(own, value as PlainRecord); // merging records gives a record
+				}
 				void followMaterials(scene, new Set([own]));
 			} else {
 				reloadMaterial(editor, record);

@@ -1,4 +1,4 @@
-import { application, workers } from "desktop-shell/page";
+import { application, type ShellWorker, workers } from "desktop-shell/page";
 import { splitArrayIntoChunks } from "../../../tools/tools.ts";
 import type { MovedPath } from "./replace-paths.ts";
 import type { RewriteReply, RewriteRequest } from "./rewrite-files.ts";
@@ -6,40 +6,13 @@ import type { RewriteReply, RewriteRequest } from "./rewrite-files.ts";
 /** For fewer files, starting another thread takes longer than reading them. */
 const minForThread = 200;
 
-interface Thread {
-	/** The thread has crashed, and can't be used again. */
-	isLost: boolean;
-	run(request: RewriteRequest): Promise<RewriteReply>;
-	end(): void;
-}
-
-/** If a thread crashes, all files of its request count as failed. */
-function startThread(): Thread {
-	const worker = workers.start("files-replace");
-	let moves: MovedPath[] | null = null;
-	const thread: Thread = {
-		isLost: false,
-		run: (request) =>
-			new Promise((resolve) => {
-				worker.onmessage = ({ data }) => resolve(data as RewriteReply); // the worker's one answer to each request
-				worker.onerror = ({ message }) => {
-					thread.isLost = true;
-					resolve({ rewritten: [], failures: request.paths.map((path) => ({ path, message })) });
-				};
-				worker.postMessage(request.moves === moves ? { ...request, moves: [], isSameMoves: true } : request);
-				moves = request.moves;
-			}),
-		end: () => worker.terminate(),
-	};
-	return thread;
-}
-
 /**
  * Background threads that replace the paths of moved assets in files. They are kept for further requests until `end` is called,
  * since starting them takes longer than most requests. Only one request may run at a time.
  */
 export class PathReplacers {
-	private _threads: Thread[] = [];
+	/** With the moves that each has got last. */
+	private readonly _threads = new Map<ShellWorker, MovedPath[] | null>();
 
 	/** A limit for the number of threads that search files, so that the user can continue to work. */
 	constructor(private readonly _threadsForTrial = application.processors) {}
@@ -49,18 +22,34 @@ export class PathReplacers {
 		const most = Math.max(1, isTrial ? this._threadsForTrial : application.processors);
 		const count = Math.min(most, Math.ceil(paths.length / minForThread));
 		const chunks = splitArrayIntoChunks(paths, Math.ceil(paths.length / Math.max(1, count)));
-		this._threads = this._threads.filter(({ isLost }) => !isLost);
-		while (this._threads.length < chunks.length) {
-			this._threads.push(startThread());
+		while (this._threads.size < chunks.length) {
+			this._threads.set(workers.start("files-replace"), null);
 		}
-		const replies = await Promise.all(chunks.map((paths, index) => this._threads[index]!.run({ ...request, paths })));
+		const threads = [...this._threads.keys()];
+		const replies = await Promise.all(chunks.map((paths, index) => this._ask(threads[index]!, { ...request, paths })));
 		return { rewritten: replies.flatMap(({ rewritten }) => rewritten), failures: replies.flatMap(({ failures }) => failures) };
 	}
 
+	private _ask(thread: ShellWorker, request: RewriteRequest): Promise<RewriteReply> {
+		const { moves, paths } = request;
+		const isSameMoves = this._threads.get(thread) === moves;
+		this._threads.set(thread, moves);
+		return new Promise((resolve) => {
+			thread.onmessage = ({ data }) => resolve(data as RewriteReply); // its one answer to each request
+			thread.onerror = ({ message }) => {
+				this._threads.delete(thread); // it has crashed
+				thread.terminate();
+				resolve({ rewritten: [], failures: paths.map((path) => ({ path, message })) });
+			};
+			thread.postMessage(isSameMoves ? { ...request, moves: [], isSameMoves } : request);
+		});
+	}
+
 	end(): void {
-		for (const thread of this._threads.splice(0)) {
-			thread.end();
+		for (const thread of this._threads.keys()) {
+			thread.terminate();
 		}
+		this._threads.clear();
 	}
 }
 
