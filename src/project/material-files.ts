@@ -10,6 +10,7 @@ import { withLineEndsOf } from "../tools/line-ends.ts";
 import { withNewIds } from "../tools/new-ids.ts";
 import { getProjectAssetsRootUrl } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
+import { readWithoutPreview } from "../tools/scene/animation-preview.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { findMovedPathsHere, nameByPresentPaths } from "./moves/asset-moves.ts";
@@ -129,7 +130,7 @@ export const isKnownMaterial = (scene: Scene, record: PlainRecord): boolean =>
 	isSame(getSceneFiles(scene).materials.get(record.uniqueId)?.stored, record);
 
 /** What the material's file should contain. */
-export const describeMaterial = (material: Material): PlainRecord => JSON.parse(toMaterialText(material));
+export const describeMaterial = (material: Material): PlainRecord => JSON.parse(readWithoutPreview(() => toMaterialText(material)));
 
 /** Remembers that the material and its file have the same content. */
 export function rememberMaterial(material: Material, stored: PlainRecord): void {

@@ -2,7 +2,6 @@ import { NodeMaterial, type PlainRecord, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { merge } from "../../kinds/files/merge/merge.ts";
 import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
-import { readWithoutPreview } from "../../tools/scene/animation-preview.ts";
 import { findOwn } from "../../tools/scene/contents.ts";
 import { describeMaterial, isKnownMaterial, rememberMaterial } from "../material-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
@@ -53,7 +52,7 @@ export function followMaterialFiles(editor: EditorWindow, scene: Scene, stored: 
 			if (own && record.customType === `KORVALE.${own.getClassName()}`) {
 				const before = known.get(record.uniqueId)?.ours;
 				const theirs = completeLook(record);
-				const { value, conflicts } = merge({ before, theirs, ours: readWithoutPreview(() => describeMaterial(own)) });
+				const { value, conflicts } = merge({ before, theirs, ours: describeMaterial(own) });
 				if (conflicts.length === 0) {
 					rememberMaterial(changeLook(own, theirs), record);
 				}
