@@ -63,12 +63,15 @@ function rewriteFiles(folder, ending, rewrite) {
 /** The compiler replaces the extensions of imports, but not those in the URLs of workers. */
 const renameWorkers = (text) => text.replaceAll(/(new URL\("\.[^"]+)\.ts"/g, '$1.js"');
 
-/** Projects don't have the types of these packages. The few that our types use are declared as `any`. */
+/** Projects don't have the types of these packages. The few that our types use are declared as `any`, with what they name within. */
 const loosenTypes = (text) =>
 	text.replaceAll(/^import type (.+) from "(?:three|jolt-physics)\b[^"]*";$/gm, (_, names) =>
 		names
 			.match(/\w+(?=\s*(,|\}|$))/g)
-			.map((name) => `type ${name} = any;\ndeclare const ${name}: any;`)
+			.map((name) => {
+				const inner = new Set([...text.matchAll(new RegExp(`\\b${name}\\.(\\w+)`, "g"))].map(([, type]) => `type ${type} = any;`));
+				return `type ${name} = any;\ndeclare const ${name}: any;\ndeclare namespace ${name} { ${[...inner].join(" ")} }`;
+			})
 			.join("\n"),
 	);
 
