@@ -23,6 +23,8 @@ async function run(canvas: HTMLCanvasElement, fill: FillScene, tell: (progress: 
 		engine.dispose();
 	};
 	await engine.initialize();
+	// A preview must not hold up what it belongs to, such as a large graph that is being drawn.
+	await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 500 }));
 	if (closed.aborted) {
 		end();
 		return;

@@ -9,14 +9,12 @@ import {
 	type ReactFlowInstance,
 	type ReactFlowProps,
 	SelectionMode,
-	useViewportStore,
 } from "@xyflow/react";
 import type { GraphBlock } from "korvale";
 import {
 	type CSSProperties,
 	type Dispatch,
 	type Ref,
-	type RefObject,
 	type SetStateAction,
 	useCallback,
 	useEffect,
@@ -32,6 +30,7 @@ import type { Zoomed } from "../zoom-menu.ts";
 import { type BlockPosition, blockWidth, getBlockHeight } from "./arrange.ts";
 import { type BlockData, BlockNode } from "./block.tsx";
 import { BlockSearch } from "./block-search.tsx";
+import { Distance } from "./distance.tsx";
 import { type Graph, getWireKey, type LooseEnd, type NewBlock, type Wire } from "./graph.ts";
 import { toKindTitle } from "./titles.ts";
 
@@ -67,7 +66,9 @@ function makeNodes<B extends GraphBlock>(graph: Graph<B>, last: readonly Node[])
 			node?.selected === selected.has(block) &&
 			node.position.x === position.x &&
 			node.position.y === position.y;
-		return isSame ? node! : { ...node, id, type: "block", position, data, selected: selected.has(block) };
+		// Blocks of an unknown size are drawn twice: hidden, to be measured, and again.
+		const measured = node?.measured ?? { width: blockWidth, height: getBlockHeight(block) };
+		return isSame ? node! : { ...node, id, type: "block", position, data, measured, selected: selected.has(block) };
 	});
 }
 
@@ -195,16 +196,6 @@ function followGestures<B extends GraphBlock>(
 	};
 }
 
-/** When zoomed out, texts are unreadable and plugs too small to hit, and painting them takes most of the time of a drag. */
-const minZoom = 0.25;
-
-/** Tells all blocks by a single attribute whether the view is zoomed out. */
-function Distance({ surface }: { surface: RefObject<HTMLElement | null> }) {
-	const isFar = useViewportStore(({ transform }) => transform[2] < minZoom);
-	useLayoutEffect(() => void surface.current?.toggleAttribute("data-far", isFar), [surface, isFar]);
-	return null;
-}
-
 /** What the window's commands need from the view. */
 export interface GraphViewHandle<B extends GraphBlock> extends Zoomed {
 	/** Where the user looks. */
@@ -229,6 +220,9 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 	const [edges, setEdges] = useState<Edge[]>(() => makeEdges(graph, []));
 	const [search, setSearch] = useState<Search<B> | null>(null);
 	const [flow, setFlow] = useState<ReactFlowInstance | null>(null);
+	// React Flow fits the blocks into the view by effects. When a layout effect has mounted it, they run before the first frame.
+	const [isMounted, setMounted] = useState(false);
+	useLayoutEffect(() => setMounted(true), []);
 	const pointer = useRef({ x: 0, y: 0 });
 	const surface = useRef<HTMLDivElement>(null);
 	useEffect(() => {
@@ -317,11 +311,13 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 				pointer.current = { x: clientX, y: clientY };
 			}}
 		>
-			<ReactFlow {...settings} {...gestures} nodes={nodes} edges={edges} onInit={setFlow} onPaneContextMenu={openMenu}>
-				<Distance surface={surface} />
-				<Background />
-				<MiniMap pannable zoomable className="bg-card!" nodeColor="var(--muted-foreground)" style={miniMapSize} />
-			</ReactFlow>
+			{isMounted && (
+				<ReactFlow {...settings} {...gestures} nodes={nodes} edges={edges} onInit={setFlow} onPaneContextMenu={openMenu}>
+					<Distance surface={surface} />
+					<Background />
+					<MiniMap pannable zoomable className="bg-card!" nodeColor="var(--muted-foreground)" style={miniMapSize} />
+				</ReactFlow>
+			)}
 			{search && (
 				<BlockSearch
 					placeholder={search.isFinding ? "Find a block..." : "Add a block..."}
