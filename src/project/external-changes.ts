@@ -42,12 +42,14 @@ export async function detectExternalChanges(
 	for await (const { name, content } of readFiles(scenePath, rewritten)) {
 		// A file that can't be read can't be one that this window has written.
 		const digest = content instanceof Error ? Number.NaN : digestFile(name, content);
-		if (!(content instanceof Error) && known.isOnlyRenamed(name, content)) {
-			known.digests.set(name, digest);
+		for (const digests of [known.digests, known.theirs]) {
+			if (!(content instanceof Error) && known.isOnlyRenamed(name, content, digests.get(name))) {
+				digests.set(name, digest);
+			}
 		}
 		if (digest === known.digests.get(name)) {
 			known.theirs.delete(name);
-		} else {
+		} else if (digest !== known.theirs.get(name)) {
 			known.theirs.set(name, digest);
 			changed.push(name);
 		}

@@ -57,12 +57,12 @@ export class SceneFiles implements SceneMemory {
 	/** For files by others, which may still contain old paths of moved assets. */
 	nameByPresentPaths = (text: string): string => this._moves.reduce(replaceMovedPaths, text);
 
-	/** Whether only the paths of moved assets were replaced in a file, as the editor does it in all files. That is no edit. */
-	isOnlyRenamed = (name: string, content: Uint8Array): boolean => {
+	/** Whether only the paths of moved assets were replaced in a file since it had this digest, as the editor does it in all files. */
+	isOnlyRenamed = (name: string, content: Uint8Array, former: number | null | undefined): boolean => {
 		let text = new TextDecoder().decode(content);
 		return this._returns.some((moves) => {
 			text = replaceMovedPaths(text, moves);
-			return digestFile(name, new TextEncoder().encode(text)) === this.digests.get(name);
+			return digestFile(name, new TextEncoder().encode(text)) === former;
 		});
 	};
 

@@ -185,6 +185,20 @@ test("a picture that another application has renamed stays on all that shows it,
 	expect([wood.albedoTexture!.name, wood.roughness]).toEqual(["assets/oak.png", 0.123]);
 });
 
+test("a save after a rename doesn't tell again of what others had changed before", async () => {
+	await createScene();
+	const [one, other] = [await open(), await open()];
+	other.scene.getNodeById("box")!.name = "Edited";
+	expect(await other.save()).toBe(true);
+	one.scene.getMeshById("box")!.position.x = 5;
+	expect(await one.save()).toBe(true);
+	const told = trouble(one.lines);
+	expect(told).toEqual([expect.stringContaining("Edited (meshes/box.json)")]);
+	expect(await one.rename("assets/wood.png", "assets/oak.png")).toEqual([]);
+	expect(await one.save()).toBe(true);
+	expect(trouble(one.lines)).toEqual(told);
+});
+
 test("a picture that another application renames during a save stays on all that shows it", async () => {
 	await createScene();
 	const [one, other] = [await open(), await open()];
