@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { Color3, type Mesh, type PBRMaterial, type PointLight, type Scene } from "korvale";
 import { expect, test, vi } from "vitest";
-import { project, readFolder, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import { compare, project, readFolder, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
 import { Clone, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
 import { mergeConflicts } from "./merge-conflicts.ts";
 
@@ -15,6 +15,7 @@ startWithSceneFolder();
 const getTorch = (scene: Scene) => scene.getLightById("torch") as PointLight; // the fixture has all of these
 const getMesh = (scene: Scene, id: string) => scene.getMeshById(id) as Mesh;
 const getWood = (scene: Scene) => scene.getMaterialById("wood") as PBRMaterial;
+const getMovements = (scene: Scene) => scene.getAnimationGroupByName("Walk/run")!.targetedAnimations.map(({ animation }) => animation);
 
 const readTrash = () => readdir(join(project(), "trash"));
 
@@ -51,6 +52,13 @@ test.each<Case>([
 		read: (scene) => [getWood(scene).metallic, getWood(scene).roughness, getMesh(scene, "twin").material === getWood(scene)],
 		merged: [0.25, 0.75, true],
 	},
+	{
+		what: "two movements of an animation, whose file has a single line",
+		theirs: (scene) => (getMovements(scene)[0]!.framePerSecond = 30),
+		ours: (scene) => (getMovements(scene)[1]!.framePerSecond = 24),
+		read: (scene) => getMovements(scene).map(({ framePerSecond }) => framePerSecond),
+		merged: [30, 24],
+	},
 ])("git can't merge $what: the scene has what both have changed", async ({ theirs: editTheirs, ours: editOurs, read, merged }) => {
 	const [mine, theirs] = await startTwoClones();
 	await theirs.edit(editTheirs);
@@ -59,7 +67,9 @@ test.each<Case>([
 	const { scene, save, lines } = await mine.open();
 	expect(read(scene)).toEqual(merged);
 	expect(trouble(lines)).toEqual([]);
+	const present = await readFolder();
 	expect(await save()).toBe(true);
+	expect(compare(present, await readFolder())).toEqual([]);
 	expect(read((await mine.open()).scene)).toEqual(merged);
 	expect(await readTrash()).toEqual([]);
 	expect(() => mine.git("grep", "<<<<<<<")).toThrow();

@@ -64,7 +64,8 @@ async function readObjects(projectFolder: string, ids: string[]): Promise<Map<st
 	const start = crypto.randomUUID();
 	const output = await runGit(projectFolder, ["cat-file", `--batch=${start} %(objectname)`], ids.join("\n"));
 	const parts = output.split(`${start} `).slice(1);
-	return new Map(parts.map((part) => [part.slice(0, part.indexOf("\n")), part.slice(part.indexOf("\n") + 1)]));
+	// Git adds a line break after each object.
+	return new Map(parts.map((part) => [part.slice(0, part.indexOf("\n")), part.slice(part.indexOf("\n") + 1, -1)]));
 }
 
 /** The texts of files with conflict marks, and of those that one side has removed. The user has resolved the other conflicts already. */
@@ -92,7 +93,7 @@ async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, V
 			try {
 				const texts = sides.map((side) => versions.get(unmerged.get(name)![side] ?? ""));
 				const records = texts.map((text) => text && parseJson(replaceMovedPaths(chooseFirstVersion(text), moves)));
-				done.push(...(await mergeFile(projectFolder, name, present, records)));
+				done.push(...(await mergeFile(projectFolder, name, withLineEndsOf(present, texts[1] ?? ""), records)));
 			} catch (error) {
 				console.warn(`Git could not merge "${name}", and it can't be done here: ${reasonOf(error)}`);
 			}
@@ -101,8 +102,8 @@ async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, V
 	return done;
 }
 
-/** Replaces a file by what `before`, `ours` and `theirs` give. Returns nothing if the file stays as it is. */
-async function mergeFile(projectFolder: string, name: string, present: string, [before, ours, theirs]: unknown[]): Promise<FileNews[]> {
+/** Replaces a file by what `before`, `ours` and `theirs` give, written like `former`. Returns nothing if the file stays as it is. */
+async function mergeFile(projectFolder: string, name: string, former: string, [before, ours, theirs]: unknown[]): Promise<FileNews[]> {
 	const path = paths.join(projectFolder, name);
 	if (!isRecord(ours) || !isRecord(theirs)) {
 		const left = ours ?? theirs;
@@ -117,9 +118,9 @@ async function mergeFile(projectFolder: string, name: string, present: string, [
 	const merged = merge({ before, theirs, ours });
 	const isWorn = await Promise.all(merged.conflicts.map((conflict) => isWornElsewhere(projectFolder, name, conflict)));
 	const conflicts = merged.conflicts.filter((_, index) => !isWorn[index]);
-	const [, indent] = /^\{\r?\n([\t ]+)/.exec(present) ?? [];
-	const end = present.endsWith("\n") ? "\n" : "";
-	const text = withLineEndsOf(present, toTextAsRead(merged.value as PlainRecord, indent) + end); // merging records gives a record
+	const [, indent] = /^\{\r?\n([\t ]+)/.exec(former) ?? [];
+	const end = former.endsWith("\n") ? "\n" : "";
+	const text = withLineEndsOf(former, toTextAsRead(merged.value as PlainRecord, indent) + end); // merging records gives a record
 	await (conflicts.length > 0 ? replaceOthers(path, text) : files.write(path, text));
 	return [{ kind: conflicts.length > 0 ? "contested" : "merged", name, contested: nameValues(conflicts) }];
 }
