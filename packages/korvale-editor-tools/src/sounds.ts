@@ -18,6 +18,23 @@ export async function loadNodeSound(node: TransformNode, stored: PlainRecord, ro
 	node.onDisposeObservable.addOnce(() => sound.dispose());
 	nodeSounds.set(node, sound);
 	placeSound(sound, node, stored);
+	// Animations name them as values of the node, as in the editor.
+	Object.defineProperties(node, {
+		volume: {
+			get: () => sound.volume,
+			set: (volume: number) => {
+				sound.volume = volume;
+			},
+		},
+		maxDistance: {
+			get: () => sound.spatial?.maxDistance,
+			set: (distance: number) => {
+				if (sound.spatial) {
+					sound.spatial.maxDistance = distance;
+				}
+			},
+		},
+	});
 }
 
 /** Lets a sound be heard from its node, as the values say that are saved with that. */

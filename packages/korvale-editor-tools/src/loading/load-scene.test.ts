@@ -1,6 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import {
+	Animation,
 	ClusteredLightContainer,
 	FileReading,
 	FreeCamera,
@@ -168,6 +169,15 @@ test("sounds are there for scripts, end with their node, and a missing one costs
 	expect(said.mock.calls).toEqual([[expect.stringMatching(/sound of "gate" can't be loaded.*gone\.wav/)]]);
 	said.mockRestore();
 	creak.play({ loop: true });
+	for (const [property, read] of Object.entries({ volume: () => creak.volume, maxDistance: () => creak.spatial!.maxDistance })) {
+		const track = new Animation(property, property, 60, Animation.ANIMATIONTYPE_FLOAT);
+		track.setKeys([
+			{ frame: 0, value: 0 },
+			{ frame: 60, value: 1 },
+		]);
+		scene.beginDirectAnimation(door, [track], 0, 60).goToFrame(15);
+		expect(read()).toBe(0.25);
+	}
 	door.dispose();
 	expect(creak.state).toBe(SoundState.Stopped);
 	const music = await Sound.CreateAsync("music", "/game/assets/creak.wav", scene);
