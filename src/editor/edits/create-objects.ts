@@ -1,5 +1,5 @@
 import type { Node } from "korvale";
-import { isAbstractMesh, isNode } from "../../tools/guards/nodes.ts";
+import { isAbstractMesh, isCollisionInstancedMesh, isCollisionMesh, isNode } from "../../tools/guards/nodes.ts";
 import { NodeDependencies } from "../../tools/node/dependencies.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { isLinked } from "../../tools/scene/contents.ts";
@@ -54,8 +54,9 @@ const withDescendants = (objects: readonly GraphObject[]) => objects.filter(isNo
  * the same position. The result makes them children again, unless somebody has moved them since.
  */
 function leaveOthers(editor: EditorWindow, brought: ReadonlySet<Node>): () => void {
-	// Children that belong to the editor or to a linked scene are no one's work.
-	const isOther = (node: Node) => !brought.has(node) && !isLinked(node) && isNodeVisibleInGraph(node);
+	// Children that belong to the editor or to a linked scene are no one's work, and the shape in which a mesh collides goes with it.
+	const isOther = (node: Node) =>
+		!brought.has(node) && !isLinked(node) && isNodeVisibleInGraph(node) && !isCollisionMesh(node) && !isCollisionInstancedMesh(node);
 	const left = [...brought].flatMap((parent) => {
 		const others = parent.getChildren(isOther);
 		if (others.length === 0) {

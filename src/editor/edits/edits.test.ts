@@ -243,6 +243,24 @@ test("the shapes in which other instances collide stay as they are when one is c
 	}
 });
 
+test("the shape in which a new mesh collides goes and comes back with it", async () => {
+	const { scene, editor } = window;
+	createObjects(editor, () => [createBox("wall")]);
+	const wall = scene.getMeshByName("wall") as Mesh;
+	createInstance(editor, wall);
+	const collider = new CollisionMesh("collider", scene, wall);
+	await collider.setType("cube", wall);
+	const colliding = () => scene.meshes.map(({ name, parent }) => `${name} < ${parent?.name}`);
+	const all = colliding();
+	undo();
+	expect(colliding()).toEqual(["wall < undefined", "collider < wall"]);
+	undo();
+	expect(colliding()).toEqual([]);
+	redo();
+	redo();
+	expect(colliding()).toEqual(all);
+});
+
 test("clones cast the shadows of their sources and collide in the same shape", async () => {
 	const { scene, editor } = window;
 	const group = new TransformNode("group", scene);
