@@ -898,10 +898,15 @@ test("a game shows a picture as a paint program has left it, and so does the edi
 	writeFileSync(path, wood);
 });
 
-test("who plays a scene that a pull has changed hears that the game shows it as it was", async () => {
+test("who plays a scene that a pull has changed hears that the game shows it as it was; a renamed image is no such change", async () => {
 	const path = pathOf("assets/main.scene/config.json");
 	const before = readFileSync(path);
 	const notice = editor.page.getByText("Others have changed this scene");
+	const browser = new AssetsBrowser(editor);
+	await editor.click("Assets Browser");
+	await browser.browse("assets");
+	await browser.rename("wood.png", "oak.png");
+	await expect.poll(() => readFileSync(pathOf("assets/main.scene/meshes/box.json"), "utf8")).toContain("oak.png");
 	await startGame();
 	expect(await notice.count()).toBe(0);
 	await endGame();
@@ -910,6 +915,7 @@ test("who plays a scene that a pull has changed hears that the game shows it as 
 	await notice.first().waitFor();
 	await endGame();
 	writeFileSync(path, before);
+	await browser.rename("oak.png", "wood.png");
 });
 
 test("a GUI is switched off and on in a running game as in the edited scene", async () => {

@@ -15,11 +15,19 @@ type Lines = ReadonlyMap<string, string>;
 
 const getListPath = (projectFolder: string) => paths.join(projectFolder, "assets/.assets-cache.json");
 
+/** The list may have ten thousand lines, and a rename reads it several times. */
+let lastRead = { version: "", lines: new Map() as Lines };
+
 /** Empty if there is no list, or it is damaged. */
 async function readLines(projectFolder: string): Promise<Lines> {
-	const saved = parseRecord(await files.readText(getListPath(projectFolder)).catch(() => "")) ?? {};
-	const lines = Object.entries(saved).map(([oldPath, moved]) => [oldPath, moved?.newRelativePath] as const);
-	return new Map(lines.filter((line): line is [string, string] => typeof line[1] === "string"));
+	const path = getListPath(projectFolder);
+	const version = JSON.stringify([path, await files.stat(path)]);
+	if (lastRead.version !== version) {
+		const saved = parseRecord(await files.readText(path).catch(() => "")) ?? {};
+		const lines = Object.entries(saved).map(([oldPath, moved]) => [oldPath, moved?.newRelativePath] as const);
+		lastRead = { version, lines: new Map(lines.filter((line): line is [string, string] => typeof line[1] === "string")) };
+	}
+	return lastRead.lines;
 }
 
 async function writeLines(projectFolder: string, lines: Lines): Promise<void> {
@@ -30,6 +38,7 @@ async function writeLines(projectFolder: string, lines: Lines): Promise<void> {
 	} else {
 		await files.remove(path).catch(() => {}); // there was none
 	}
+	lastRead.version = ""; // two writes in quick succession can have the same size and date
 }
 
 /** Only one window or application changes the list at a time, since it would overwrite the changes of the others. */
@@ -83,6 +92,9 @@ export async function findReturning(projectFolder: string, moves: Lines): Promis
 	const returning = [...moves].filter(([oldPath, newPath]) => followMoves(lines, newPath).includes(oldPath));
 	return new Set(returning.map(([, newPath]) => newPath));
 }
+
+export const hasRecorded = async (projectFolder: string, isTaken: (path: string) => boolean): Promise<boolean> =>
+	[...(await readLines(projectFolder)).keys()].some(isTaken);
 
 /** Removes old paths from the list because new assets are about to use them. */
 export function forgetOldPaths(projectFolder: string, isTaken: (path: string) => boolean): Promise<void> {

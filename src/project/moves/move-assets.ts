@@ -10,7 +10,7 @@ import { saveProjectConfiguration } from "../save/project-file.ts";
 import { holdSaves } from "../save/save.ts";
 import { whileUnused } from "../scene-lock.ts";
 import { moveSceneView } from "../scene-view.ts";
-import { findMovedPaths, findReturning, forgetOldPaths, recordMoves } from "./asset-moves.ts";
+import { findReturning, forgetOldPaths, hasRecorded, recordMoves } from "./asset-moves.ts";
 import { followInProjectFile } from "./follow-in-project-file.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { readMovedModels } from "./moved-models.ts";
@@ -143,7 +143,7 @@ export async function freeNames(editor: EditorWindow, newPaths: readonly string[
 	const taken = new Set(newPaths);
 	const isTaken = (path: string): boolean => taken.has(path) || (path.includes("/") && isTaken(path.slice(0, path.lastIndexOf("/"))));
 	const projectFolder = projectConfiguration.path && paths.dirname(projectConfiguration.path);
-	if (!projectFolder || !(await findMovedPaths(projectFolder)).some(([oldPath]) => isTaken(oldPath))) {
+	if (!projectFolder || !(await hasRecorded(projectFolder, isTaken))) {
 		return;
 	}
 	if (!(await rewriteReferences(editor, projectFolder))) {
