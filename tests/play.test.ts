@@ -915,7 +915,6 @@ test("who plays a scene that a pull has changed hears that the game shows it as 
 	await notice.first().waitFor();
 	await endGame();
 	writeFileSync(path, before);
-	await browser.rename("oak.png", "wood.png");
 });
 
 test("a GUI is switched off and on in a running game as in the edited scene", async () => {

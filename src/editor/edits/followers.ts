@@ -27,7 +27,7 @@ const followers: Record<string, Follower> = {
 	iblShadows: ({ layout: { preview } }) => preview.scene && updateIblShadowsRenderPipeline(preview.scene),
 	links: (editor) => editor.layout.preview.scene && void completeLinks(editor),
 	// Linked scenes have copies of the scene's own materials and GUIs.
-	linkedMaterials: ({ layout: { preview } }, { objects }) => preview.scene && void followMaterials(preview.scene, objects),
+	linkedMaterials: ({ layout: { preview } }, { objects }) => preview.scene && followMaterials(preview.scene, objects),
 	linkedMenus: ({ layout: { preview } }) => preview.scene && drawMenusOnce(preview.scene),
 	tree: ({ layout }) => void layout.graph.refresh(),
 	selection: (editor, { areShown }) => !areShown && keepSelectionTogether(editor),

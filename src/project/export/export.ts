@@ -143,7 +143,7 @@ export async function exportSceneForGame(
 	const states = await new FileStates(projectFolder).read();
 	await completeLinks(editor);
 	endPreviews(scene);
-	await followMaterials(scene);
+	followMaterials(scene);
 	const target = getExportFolder(projectFolder);
 	const folder = paths.join(target, name);
 	await files.createFolder(folder);

@@ -10,11 +10,11 @@ import { renewHeldMeshes } from "./renew-meshes.ts";
  * Updates everything in the scene that depends on the contents of links. Call it once after all links were read, since each step
  * iterates over the whole scene.
  */
-export async function followLinks(scene: Scene): Promise<void> {
+export function followLinks(scene: Scene): void {
 	renewLinkedCasters(scene);
 	limitShadowsByRange(scene);
 	updateIblShadowsRenderPipeline(scene);
 	renewHeldMeshes(scene);
 	drawMenusOnce(scene);
-	await followMaterials(scene, new Set());
+	followMaterials(scene, new Set());
 }

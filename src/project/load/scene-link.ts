@@ -55,7 +55,7 @@ export async function createSceneLink(editor: EditorWindow, absolutePath: string
 		link.dispose();
 		throw error;
 	}
-	await followLinks(link.getScene());
+	followLinks(link.getScene());
 	void graph.refresh();
 	inspector.setEditedObject(link);
 	return link;

@@ -101,7 +101,7 @@ export async function fillScene(editor: EditorWindow, reader: SceneReader): Prom
 	await checkScenePath(projectPath, scenePath);
 	const settings = await withSceneLock(scenePath, () => readSceneFolder(editor, scene, reader));
 	await showLinkedScenes(editor, reader, [paths.relative(projectPath, scenePath)]);
-	await followLinks(scene);
+	followLinks(scene);
 	// Effects can refer to what links show.
 	applyCameraEffects(scene, settings, (error) => reader.fail("configuration", "config.json", error));
 	// A new scene has no settings to compare with until its first save.

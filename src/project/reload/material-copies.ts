@@ -1,11 +1,8 @@
 import { type AssetContainer, Material, type PlainRecord, type Scene } from "korvale";
-import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
-import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { readWithoutPreview } from "../../tools/scene/animation-preview.ts";
-import { findOwn, listOwn, listShown } from "../../tools/scene/contents.ts";
-import { findStoredMaterials } from "../material-files.ts";
-import { findMovedPathsHere } from "../moves/asset-moves.ts";
+import { listShown } from "../../tools/scene/contents.ts";
+import { listMaterials } from "../material-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { changeLook, completeLook } from "./replace-material.ts";
 
@@ -68,52 +65,25 @@ function createTest(edited: ReadonlySet<object> | null): (material: Material) =>
 	return edited && ![...edited].some(isPart) ? (material) => edited.has(material) : () => true;
 }
 
-interface Behind {
-	/** The scene's own materials, with the copies that have to be updated. */
-	followers: Map<Material, Material[]>;
-	/** Files whose material was removed from the scene itself, so that copies have to look like the file again. */
-	left: Set<number>;
-}
-
-function findBehind(scene: Scene, edited: ReadonlySet<object> | null): Behind {
-	const [followers, left] = [new Map<Material, Material[]>(), new Set<number>()];
-	const copies = listShown(scene, "materials").filter((material) => sources.has(material));
-	const readable = copies.length > 0 ? listOwn(scene, "materials").filter((material) => !(material instanceof UnreadMaterial)) : [];
-	const present = new Map(readable.map((material) => [material.uniqueId, material]));
-	const isEdited = createTest(edited);
-	for (const copy of copies) {
-		const { uniqueId, own: before } = sources.get(copy)!; // the others were left out
-		const own = present.get(uniqueId);
-		if (own && (own !== before || isEdited(own))) {
-			followers.set(own, [...(followers.get(own) ?? []), copy]);
-		} else if (!own && before) {
-			left.add(uniqueId);
-		}
-	}
-	return { followers, left };
-}
-
 /**
  * Gives copies in linked scenes the look of the scene's own materials, without previewed animations. `edited`: only checks these
  * objects, and materials that were added or removed.
  */
-export async function followMaterials(scene: Scene, edited: ReadonlySet<object> | null = null): Promise<void> {
-	const { followers, left } = findBehind(scene, edited);
-	if (followers.size > 0) {
-		const looks = readWithoutPreview(() => [...followers.keys()].map((own) => own.serialize()));
-		for (const [index, [own, copies]] of [...followers].entries()) {
-			for (const copy of copies) {
-				applyLook(copy, looks[index]!, { uniqueId: own.uniqueId, own });
-			}
-		}
-	}
-	const root = getProjectAssetsRootUrl();
-	if (left.size > 0 && root) {
-		const stored = await findStoredMaterials(root, await findMovedPathsHere());
-		for (const record of [...left].flatMap((uniqueId) => stored.get(uniqueId) ?? [])) {
-			if (!findOwn(scene, "materials", "uniqueId", record.uniqueId)) {
-				applyFileLook(scene, record);
-			}
+export function followMaterials(scene: Scene, edited: ReadonlySet<object> | null = null): void {
+	const copies = listShown(scene, "materials").filter((material) => sources.has(material));
+	const present = new Map((copies.length > 0 ? listMaterials(scene) : []).map((material) => [material.uniqueId, material]));
+	const isEdited = createTest(edited);
+	const looks = new Map<Material, PlainRecord>();
+	for (const copy of copies) {
+		const { uniqueId, own: before } = sources.get(copy)!; // the others were left out
+		const own = present.get(uniqueId);
+		if (own && (own !== before || isEdited(own))) {
+			const look = looks.get(own) ?? readWithoutPreview(() => own.serialize());
+			looks.set(own, look);
+			applyLook(copy, look, { uniqueId, own });
+		} else if (!own && before) {
+			// The scene itself has no such material any more, so the copy looks like the file again.
+			applyLook(copy, completeLook(getSceneFiles(scene).materials.get(uniqueId)!.stored), { uniqueId }); // noted with the copy
 		}
 	}
 }

@@ -38,7 +38,7 @@ export function reloadMaterial(editor: EditorWindow, data: PlainRecord): number 
 	if (inspector.state.editedObject === old) {
 		inspector.setEditedObject(material);
 	}
-	void followMaterials(scene, new Set([material]));
+	followMaterials(scene, new Set([material]));
 	return 1 + listCopies(scene, data.uniqueId).length;
 }
 
@@ -59,7 +59,7 @@ export function followMaterialFiles(editor: EditorWindow, scene: Scene, stored: 
 				if (value !== theirs) {
 					changeLook(own, value as PlainRecord); // merging records gives a record
 				}
-				void followMaterials(scene, new Set([own]));
+				followMaterials(scene, new Set([own]));
 			} else {
 				reloadMaterial(editor, record);
 			}

@@ -106,6 +106,6 @@ async function readEach(editor: EditorWindow, links: readonly SceneLinkNode[]): 
 	}
 	const { scene } = editor.layout.preview;
 	if (scene) {
-		await followLinks(scene);
+		followLinks(scene);
 	}
 }

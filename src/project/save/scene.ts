@@ -47,7 +47,7 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 		const areMovesFinished = await finishMoves(editor, projectPath);
 		progress.setName("Saving scene");
 		await completeLinks(editor);
-		await followMaterials(scene);
+		followMaterials(scene);
 		const isComplete = await withSceneLock(scenePath, async () => {
 			// Another window may have moved it since. It must not be created again under its old name.
 			if (!(await isSceneFolder(editor, projectPath, scenePath))) {
