@@ -42,7 +42,11 @@ export function protectWork(work: UnsavedWork): () => void {
 /** The unsaved work at the last check. */
 let unsaved: readonly UnsavedWork[] = [];
 let timer: ReturnType<typeof setTimeout> | undefined;
+let lastEdit = 0;
 let looks = 0;
+
+/** Milliseconds without an edit. */
+const pause = 400;
 
 /** Notified when a tab or the window gets unsaved work, or has none any more. */
 export const onUnsavedChangedObservable = new Observable<void>();
@@ -55,8 +59,17 @@ export const isKnownUnsaved = (tab?: string): boolean => unsaved.some((work) => 
  * content to check.
  */
 export function lookForUnsavedWork(): void {
-	clearTimeout(timer);
-	timer = setTimeout(updateUnsavedWork, 400);
+	lastEdit = performance.now();
+	// An agent's call can make thousands of edits, and a new timer for each would take longer than the edits themselves.
+	timer ??= setTimeout(lookAfterPause, pause);
+}
+
+function lookAfterPause(): void {
+	const left = lastEdit + pause - performance.now();
+	timer = left > 0 ? setTimeout(lookAfterPause, left) : undefined;
+	if (!timer) {
+		void updateUnsavedWork();
+	}
 }
 
 /** Checks at once, after a save or after discarding edits: what is there now must not look unsaved. */

@@ -8,6 +8,8 @@ import { handlers, MCPEndpoints } from "./endpoints.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
+vi.stubGlobal("requestAnimationFrame", (frame: () => void) => setTimeout(frame));
+
 /** A tool gets no further than to its arguments. */
 const nothing = new Proxy(
 	{},
@@ -64,7 +66,7 @@ test("each tool that agents see is there, and no other", () => {
 
 /** A window with an open scene, and what happens when a tool is called there in a batch. */
 function openWindow() {
-	const layout = { preview: { scene: {} as Scene }, graph: { refresh: async () => {} }, assets: { refresh: async () => {} } };
+	const layout = { preview: { scene: {} as Scene }, assets: { refresh: async () => {} } };
 	const editor = { layout, state: { lastOpenedScenePath: "/game/assets/menu.scene" } };
 	const run = async (actions: unknown): Promise<unknown[]> => {
 		const data = { actions, continueOnError: true };

@@ -6,7 +6,7 @@ import type { Editor } from "../editor/main.tsx";
 import { isGameRunning } from "../tools/activity.ts";
 import { isDisposed } from "../tools/disposed.ts";
 import { isNode } from "../tools/guards/nodes.ts";
-import { wait } from "../tools/tools.ts";
+import { wait, waitNextAnimationFrame } from "../tools/tools.ts";
 import { noteOtherEdit, onBeforeStepObservable } from "../tools/undoredo.ts";
 
 interface Selection {
@@ -114,8 +114,8 @@ export function checkIsOpen({ layout }: Editor, scene: Scene): void {
 	}
 }
 
-/** Refreshes the tree and the assets browser. Waits a second at most, since a hidden window draws no rows. */
+/** Waits for the frame that shows all changes so far, but a second at most: a hidden window has none. Then refreshes the assets browser. */
 export async function refreshPanels({ layout }: Editor): Promise<void> {
-	await Promise.race([layout.graph.refresh(), wait(1000)]);
+	await Promise.race([waitNextAnimationFrame(), wait(1000)]);
 	void layout.assets.refresh();
 }
