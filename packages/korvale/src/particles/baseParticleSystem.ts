@@ -17,6 +17,8 @@ export type EmitterSource = AbstractMesh | Vector3 | null;
 
 const links = Symbol("links");
 
+const origin = Matrix.Identity();
+
 /** Base class of both kinds of particle systems. Lengths are in units, times in seconds, angles in radians. */
 export abstract class BaseParticleSystem {
 	static readonly BLENDMODE_ONEONE = 0;
@@ -208,13 +210,13 @@ export abstract class BaseParticleSystem {
 		this[links].emitter = emitter ?? null;
 	}
 
-	/** The shape from which particles are emitted. */
+	/** The space in which particles are emitted. Only to be read. */
 	_getEmitterMatrix(): Matrix {
 		const { emitter } = this;
 		if (emitter instanceof Vector3) {
 			return Matrix.Identity().setTranslation(emitter);
 		}
-		return emitter ? emitter.getWorldMatrix() : Matrix.Identity();
+		return emitter ? emitter.getWorldMatrix() : origin;
 	}
 
 	get particleEmitterType(): ParticleEmitter {

@@ -45,7 +45,9 @@ const noDrift = Vector3.Zero();
 export function findMiddle(systems: readonly BaseParticleSystem[], middle: Vector3): void {
 	middle.set(0, 0, 0);
 	for (const system of systems) {
-		middle.addInPlace(system._getEmitterMatrix().getTranslation()).addInPlace(system.worldOffset);
+		const { m } = system._getEmitterMatrix();
+		const { x, y, z } = system.worldOffset;
+		middle.set(middle.x + m[12]! + x, middle.y + m[13]! + y, middle.z + m[14]! + z);
 	}
 	middle.scaleInPlace(1 / systems.length);
 }
