@@ -9,6 +9,7 @@ import {
 	Mesh,
 	MeshDebugPlugin,
 	PBRMaterial,
+	type PlainRecord,
 	RegisterNodeType,
 	type TransformNode,
 	VertexData,
@@ -89,6 +90,13 @@ export class CollisionMesh extends Mesh {
 			instance.isVisible = false;
 			instance.metadata = { isCollisionMesh: true };
 			place(instance, this.type, bounds);
+		}
+	}
+
+	/** Only exported nodes and scenes name the shape here. */
+	override _readRecord({ collisionMeshType }: PlainRecord): void {
+		if (collisionMeshType) {
+			this.completeReading(collisionMeshType);
 		}
 	}
 

@@ -25,6 +25,8 @@ import {
 import { WaterMaterial } from "korvale-materials";
 import { expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
+import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
+import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { NodeParticleSystemSetMesh } from "../../kinds/particles/node-particle-system-set-mesh.ts";
 import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { SoundNode } from "../../kinds/sound/sound-node.ts";
@@ -114,6 +116,17 @@ test("an exported node comes back with all that it uses, once more and nothing e
 	expect(loaded.animationGroups[0]!.targetedAnimations.map(({ target }) => target)).toEqual([newBody.skeleton!.bones[0]]);
 	expect(loaded.particleSystems[0]!.emitter).toBe(newBody);
 	expect(newBody.material).not.toBe(body.material);
+});
+
+test("the shape in which an exported mesh collides is the chosen one in another scene, too", async () => {
+	const { editor, scene } = createSceneEditor();
+	const wall = MeshBuilder.CreateBox("wall", {}, scene);
+	await new CollisionMesh("collider", scene, wall).setType("capsule", wall);
+	await exportNodeToPath(editor, wall, join(folder, "wall.korvale"));
+	const other = createSceneEditor();
+	await loadImportedSceneFile(other.scene, join(folder, "wall.korvale"), other.editor);
+	const { type, material } = getCollisionMeshFor(other.scene.getMeshByName("wall")!)!;
+	expect([type, material?.getScene()]).toEqual(["capsule", other.scene]);
 });
 
 test("sounds, sprites, tiles, effects and reflections come back from an exported node and from an exported scene", async () => {

@@ -13,7 +13,7 @@ import {
 	Vector3,
 } from "korvale";
 import { writeBody } from "../../kinds/mesh/body-records.ts";
-import { isAbstractMesh, isAnyTransformNode, isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
+import { isAbstractMesh, isAnyTransformNode, isCollisionMesh, isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { isSceneLinkNode } from "../../tools/guards/scene.ts";
 import { isSpriteManagerNode } from "../../tools/guards/sprites.ts";
 import { NodeDependencies } from "../../tools/node/dependencies.ts";
@@ -121,6 +121,9 @@ function createCompletion(): (object: object, record: PlainRecord) => void {
 	const written = new Set<unknown>();
 	return (object, record) => {
 		completeMesh(object, record);
+		if (isCollisionMesh(object)) {
+			record.collisionMeshType = object.type;
+		}
 		if (isSceneLinkNode(object)) {
 			// The linked objects are exported too. As a link, the node would load them a second time.
 			record.type = "TransformNode";
