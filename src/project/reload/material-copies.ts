@@ -18,21 +18,15 @@ interface Source {
 
 const sources = new WeakMap<Material, Source>();
 
-function noteContent(scene: Scene, stored: PlainRecord): void {
-	const { materials } = getSceneFiles(scene);
-	materials.set(stored.uniqueId, { ...materials.get(stored.uniqueId), stored });
-}
-
 /** Remembers from which files the materials of a new link come. Call it before these get new ids. */
-export function noteMaterialFiles({ materials, scene }: AssetContainer, stored: ReadonlyMap<number, PlainRecord>): void {
+export function noteMaterialFiles({ materials, scene }: AssetContainer, files: ReadonlyMap<number, PlainRecord>): void {
+	const known = getSceneFiles(scene).materials;
 	for (const material of materials) {
 		const { uniqueId } = material;
-		const record = stored.get(uniqueId);
-		if (record) {
+		const stored = files.get(uniqueId);
+		if (stored) {
 			sources.set(material, { uniqueId });
-			if (!getSceneFiles(scene).materials.has(uniqueId)) {
-				noteContent(scene, record);
-			}
+			known.set(uniqueId, known.get(uniqueId) ?? { stored });
 		}
 	}
 }
@@ -47,13 +41,15 @@ export const listCopies = (scene: Scene, uniqueId: number): Material[] =>
 const applyLook = (copy: Material, look: PlainRecord, source: Source): unknown => sources.set(changeLook(copy, look), source);
 
 /** Gives copies the look that their file has now. Returns how many there are. */
-export function applyFileLook(scene: Scene, record: PlainRecord): number {
-	const copies = listCopies(scene, record.uniqueId);
+export function applyFileLook(scene: Scene, stored: PlainRecord): number {
+	const { uniqueId } = stored;
+	const copies = listCopies(scene, uniqueId);
 	if (copies.length > 0) {
-		const look = completeLook(record);
-		noteContent(scene, record);
+		const look = completeLook(stored);
+		const known = getSceneFiles(scene).materials;
+		known.set(uniqueId, { ...known.get(uniqueId), stored });
 		for (const copy of copies) {
-			applyLook(copy, look, { uniqueId: record.uniqueId });
+			applyLook(copy, look, { uniqueId });
 		}
 	}
 	return copies.length;
