@@ -9,12 +9,14 @@ import {
 	type ReactFlowInstance,
 	type ReactFlowProps,
 	SelectionMode,
+	useViewportStore,
 } from "@xyflow/react";
 import type { GraphBlock } from "korvale";
 import {
 	type CSSProperties,
 	type Dispatch,
 	type Ref,
+	type RefObject,
 	type SetStateAction,
 	useCallback,
 	useEffect,
@@ -30,7 +32,6 @@ import type { Zoomed } from "../zoom-menu.ts";
 import { type BlockPosition, blockWidth, getBlockHeight } from "./arrange.ts";
 import { type BlockData, BlockNode } from "./block.tsx";
 import { BlockSearch } from "./block-search.tsx";
-import { Distance } from "./distance.tsx";
 import { type Graph, getWireKey, type LooseEnd, type NewBlock, type Wire } from "./graph.ts";
 import { toKindTitle } from "./titles.ts";
 
@@ -194,6 +195,16 @@ function followGestures<B extends GraphBlock>(
 			return wire !== null && graph.findRefusal(wire) === null;
 		},
 	};
+}
+
+/** When zoomed out, texts are unreadable and plugs too small to hit, and painting them takes most of the time of a drag. */
+const minZoom = 0.25;
+
+/** Tells all blocks by a single attribute whether the view is zoomed out. */
+function Distance({ surface }: { surface: RefObject<HTMLElement | null> }) {
+	const isFar = useViewportStore(({ transform }) => transform[2] < minZoom);
+	useLayoutEffect(() => void surface.current?.toggleAttribute("data-far", isFar), [surface, isFar]);
+	return null;
 }
 
 /** What the window's commands need from the view. */
