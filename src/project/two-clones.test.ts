@@ -318,9 +318,10 @@ test("a mesh that a colleague has removed stays away, though a copy of it needs 
 });
 
 test.each([
-	["was opened anew", true],
-	["was open all the time", false],
-])("an object shows a texture that a colleague has renamed before they knew of that object, in a scene that %s", async (_, isAnew) => {
+	["was opened anew", true, true],
+	["was open all the time", true, false],
+	["was not saved until then", false, false],
+])("an object shows a texture that a colleague has renamed before they knew of it, in a scene that %s", async (_, isSaved, isAnew) => {
 	const [mine, theirs] = await startTwoClones();
 	await writeFile(join(project(), "assets/tiles.png"), "An image");
 	mine.commit();
@@ -331,8 +332,10 @@ test.each([
 	const first = await mine.open();
 	const { scene, save } = first;
 	getPaint(scene).diffuseTexture = new Texture("assets/tiles.png", scene);
-	expect(await save()).toBe(true);
-	mine.commit();
+	if (isSaved) {
+		expect(await save()).toBe(true);
+		mine.commit();
+	}
 	pull(mine);
 	const window = isAnew ? await mine.open() : first;
 	expect(getPaint(window.scene).diffuseTexture!.name).toBe(isAnew ? "assets/floor.png" : "assets/tiles.png");

@@ -6,16 +6,20 @@ import { getSceneFiles } from "../scene-files.ts";
 import { findMovedPaths } from "./asset-moves.ts";
 import { followMovesInScene } from "./follow.ts";
 import { listMovedNames } from "./follow-in-window.ts";
+import type { MovedPath } from "./rewrite/replace-paths.ts";
 
 // A window isn't notified when a pull or another application moves assets. Without this, its next save would write the old paths.
 
-/** Updates the scene by the project's list of moves, which exists until the next save in any window. */
-export async function followListedMoves(scene: Scene, projectFolder: string): Promise<void> {
-	const moves = await findMovedPaths(projectFolder);
-	if (moves.length > 0) {
-		followMovesInScene(scene, listMovedNames({ projectFolder, named: moves }));
+/** `named`: old and present paths in the project. */
+export function followNamed(scene: Scene, projectFolder: string, named: MovedPath[]): void {
+	if (named.length > 0) {
+		followMovesInScene(scene, listMovedNames({ projectFolder, named }));
 	}
 }
+
+/** Updates the scene by the project's list of moves, which exists until the next save in any window. */
+export const followListedMoves = async (scene: Scene, projectFolder: string): Promise<void> =>
+	followNamed(scene, projectFolder, await findMovedPaths(projectFolder));
 
 /** After that save, the new paths are only in the scene's files, where the textures have the same numbers. */
 export async function followSavedMoves(scene: Scene, projectFolder: string, scenePath: string): Promise<void> {
@@ -38,10 +42,8 @@ export async function followSavedMoves(scene: Scene, projectFolder: string, scen
 		}
 	}
 	// If textures of one image now show different ones, the image wasn't moved: other images were chosen for them.
-	const named = [...found].flatMap(([oldName, [present, ...others]]): [string, string][] =>
+	const named = [...found].flatMap(([oldName, [present, ...others]]): MovedPath[] =>
 		others.length > 0 || present === oldName ? [] : [[oldName, present!]],
 	);
-	if (named.length > 0) {
-		followMovesInScene(scene, listMovedNames({ projectFolder, named }));
-	}
+	followNamed(scene, projectFolder, named);
 }

@@ -143,6 +143,27 @@ test("a folder of many textures that a colleague has renamed is found at once by
 	expect(await findMovedPaths(project())).toHaveLength(400);
 });
 
+test("what one adds to a folder or renames in it while the other renames the folder is found in the renamed one", async () => {
+	git("init", "-q", "-b", "main");
+	for (const name of ["wood", "stone", "sky"]) {
+		await write(`assets/textures/${name}.png`, `An image of ${name}`);
+	}
+	commit();
+	git("checkout", "-q", "-b", "theirs");
+	await move("assets/textures", "assets/images");
+	commit();
+	git("checkout", "-q", "main");
+	await move("assets/textures/wood.png", "assets/textures/oak.png");
+	await write("assets/textures/plants/grass.png", "An image of grass");
+	const names = ["wood", "oak", "plants/grass", "sky"].map((name) => `assets/textures/${name}.png`);
+	await write("assets/wall.material", JSON.stringify({ names }));
+	commit();
+	expect(() => git("merge", "-q", "theirs")).toThrow();
+	await recordMovesInGit(project());
+	const found = ["oak", "oak", "plants/grass", "sky"].map((name) => `assets/images/${name}.png`);
+	expect(new Map(await findMovedPaths(project()))).toEqual(new Map(names.map((name, index) => [name, found[index]])));
+});
+
 test("what was searched for renamed assets is searched again only when it has changed", async () => {
 	git("init", "-q", "-b", "main");
 	await write("assets/wood.png", "An image");

@@ -48,10 +48,11 @@ function findMove(change: Change, all: Change[]): [string, string][] {
 /** Branches are rarely apart for more than a year. Only equal files count as renamed: other content could be another asset. */
 const logOptions = "--since=1.year.ago --topo-order --reverse --format=tformat:commit --raw --diff-filter=AR -M100% --relative".split(" ");
 
-/** Old paths → new ones, as the history tells. */
-async function readRenames(projectFolder: string, commits: string[]): Promise<Map<string, string>> {
+/** Old paths → new ones, as the history tells, and all paths that assets have had. */
+async function readRenames(projectFolder: string, commits: string[]) {
 	const log = await runGit(projectFolder, ["-c", "core.quotePath=false", "log", ...logOptions, ...commits, "--", "assets", "src"]);
 	const renames = new Map<string, string>();
+	const former = new Set<string>();
 	for (const commit of log.split("commit\n")) {
 		const changes = commit.split("\n").map(readChange);
 		const moved = new Map(changes.flatMap((change) => findMove(change, changes)));
@@ -60,14 +61,15 @@ async function readRenames(projectFolder: string, commits: string[]): Promise<Ma
 				renames.set(oldPath, moved.get(path) ?? path);
 			}
 		}
-		for (const { names } of changes) {
-			renames.delete(names.at(-1) ?? ""); // from here on it is the name of another asset
+		for (const name of changes.flatMap(({ names }) => names.at(-1) ?? [])) {
+			renames.delete(name); // from here on it is the name of another asset
+			former.add(name);
 		}
 		for (const [from, to] of moved) {
 			renames.set(from, to);
 		}
 	}
-	return renames;
+	return { renames, former };
 }
 
 /** During a merge with conflicts, the other branch isn't part of HEAD's history yet. */
@@ -75,9 +77,20 @@ const readTips = (projectFolder: string) => runGit(projectFolder, ["rev-parse", 
 
 /** Renamed assets that still exist, and whose old path isn't taken by another one. */
 export async function findMovesInGit(projectFolder: string, tips?: string): Promise<MovedPath[]> {
-	const renames = await readRenames(projectFolder, (tips ?? (await readTips(projectFolder))).trim().split("\n"));
-	const isPresent = await findPresent(projectFolder, [...renames].flat());
-	return [...renames].filter(([oldPath, newPath]) => isPresent(newPath) && !isPresent(oldPath));
+	const { renames, former } = await readRenames(projectFolder, (tips ?? (await readTips(projectFolder))).trim().split("\n"));
+	const keepingName = [...renames].filter(([oldPath, newPath]) => paths.basename(oldPath) === paths.basename(newPath));
+	const folders = new Map(keepingName.map(([oldPath, newPath]) => [paths.dirname(oldPath), paths.dirname(newPath)]));
+	// What one has added or renamed in a folder while the other has renamed that: the merge puts it there, and no commit tells of it.
+	const followFolder = (path: string): string =>
+		folders.get(path) ?? (path.includes("/") ? paths.join(followFolder(paths.dirname(path)), paths.basename(path)) : path);
+	const added = [...former].filter((path) => followFolder(path) !== path && !renames.has(path));
+	const all = [...renames, ...added.map((path): MovedPath => [path, path])];
+	const wanted = all.flatMap(([oldPath, path]) => [oldPath, path, paths.dirname(path), followFolder(path)]);
+	const isPresent = await findPresent(projectFolder, wanted);
+	return all.flatMap(([oldPath, path]): MovedPath[] => {
+		const newPath = isPresent(paths.dirname(path)) ? path : followFolder(path);
+		return isPresent(newPath) && !isPresent(oldPath) ? [[oldPath, newPath]] : [];
+	});
 }
 
 /** The moves of assets to which some file of the project still refers by their old paths. */
@@ -97,13 +110,19 @@ async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<Mov
 /** The project, and the commits up to which nothing is left to be found. */
 let searched = "";
 
-/** Adds renames from git's history to the project's list of moves, which loads and saves apply. Git only runs again after new commits. */
-export async function recordMovesInGit(projectFolder: string): Promise<void> {
+/** Those that the last search has found. */
+let known: ReadonlyMap<string, string> = new Map();
+
+/**
+ * Adds renames from git's history to the project's list of moves, which loads and saves apply. Git only runs again after new commits.
+ * Returns the renames that are new: what the open scene names is only listed if some file names it, too.
+ */
+export async function recordMovesInGit(projectFolder: string): Promise<MovedPath[]> {
 	try {
 		const commits = await readTips(projectFolder);
 		const state = `${projectFolder}\n${commits}`;
 		if (!commits || state === searched) {
-			return;
+			return [];
 		}
 		const moves = await findMovesInGit(projectFolder, commits).catch((error) => {
 			searched = state; // otherwise each save would try again to read a history that is too long
@@ -115,7 +134,11 @@ export async function recordMovesInGit(projectFolder: string): Promise<void> {
 		} else {
 			searched = state;
 		}
+		const added = moves.filter(([oldPath, newPath]) => known.get(oldPath) !== newPath);
+		known = new Map(moves);
+		return added;
 	} catch (error) {
 		console.warn(`Git can't tell what others have renamed: ${reasonOf(error)}`);
+		return [];
 	}
 }

@@ -12,7 +12,7 @@ import { keepOwn } from "../../tools/scene/contents.ts";
 import { mergeConflicts } from "../git/merge-conflicts.ts";
 import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles } from "../material-files.ts";
-import { followSavedMoves } from "../moves/follow-others.ts";
+import { followNamed, followSavedMoves } from "../moves/follow-others.ts";
 import { recordMovesInGit } from "../moves/moves-in-git.ts";
 import { finishMoves } from "../moves/rewrite-references.ts";
 import { type SaveSceneProgressComponent, showSaveSceneProgressDialog } from "../progress.tsx";
@@ -41,7 +41,7 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 		if (!(await isSceneFolder(editor, projectPath, scenePath))) {
 			return false;
 		}
-		await recordMovesInGit(projectPath);
+		followNamed(scene, projectPath, await recordMovesInGit(projectPath));
 		await mergeConflicts(projectPath, editor.layout.console);
 		progress.setName("Updating assets links");
 		const areMovesFinished = await finishMoves(editor, projectPath);
