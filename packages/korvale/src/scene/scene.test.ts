@@ -279,11 +279,14 @@ describe("a frame", () => {
 		scene.render();
 	});
 
-	test("a disposed scene is empty, silent and gone from its engine", () => {
+	test("a disposed scene is empty, silent and gone from its engine, even if a listener fails", () => {
 		const ended: string[] = [];
 		node("child", node("root")).onDisposeObservable.add((ending) => ended.push(ending.name));
 		scene.onDisposeObservable.add(() => ended.push(`scene ${scene.isDisposed}`));
-		scene.dispose();
+		scene.onDisposeObservable.add(() => {
+			throw new Error("script");
+		});
+		expect(() => scene.dispose()).toThrow("script");
 		scene.dispose();
 		scene.render();
 		expect(ended).toEqual(["scene true", "child"]);

@@ -491,7 +491,15 @@ export class Scene extends SceneLists {
 			return;
 		}
 		own.isDisposed = true;
-		this.onDisposeObservable.notify(this);
+		try {
+			this.onDisposeObservable.notify(this);
+		} finally {
+			this._release();
+		}
+	}
+
+	private _release(): void {
+		const own = this[inner];
 		own.player.stopAll();
 		own.physics?.dispose();
 		own.pointer.dispose();
