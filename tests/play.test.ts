@@ -846,6 +846,7 @@ test("a game reaches the project's files, loads no picture that the editor has l
 			document.body.append(bar);
 			await Promise.all([...bar.querySelectorAll("img")].map((image) => image.decode()));
 			console.log("hearts", ...[...bar.querySelectorAll("img")].map(({ width }) => width));
+			addEventListener("unhandledrejection", ({ reason }) => console.log("heard", reason.message), { once: true });
 			Promise.reject(new Error("late")); Promise.reject(new Error("late"));
 			Promise.reject(new DOMException("no click yet", "NotAllowedError"));
 			fetch("missing.json").then((answer) => answer.json());
@@ -864,6 +865,7 @@ test("a game reaches the project's files, loads no picture that the editor has l
 	await editor.sees("[LOG] file whole name");
 	await editor.sees("[LOG] heart 7 true");
 	await editor.sees("[LOG] hearts 7 7");
+	await editor.sees("[LOG] heard late");
 	await editor.sees("[LOG] missing true false");
 	await editor.sees(/\[UNCAUGHT ERROR\] Unhandled promise rejection: SyntaxError/);
 	await editor.sees(/no click yet/);

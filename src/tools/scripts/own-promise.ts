@@ -1,12 +1,15 @@
 type Task = (...values: unknown[]) => unknown;
 
-/** The `Promise` for code that is compiled with `ownPromise`. Once `isOver` says so, nothing after an `await` of that code runs any more. */
-export const createOwnPromise = (isOver: () => boolean) => {
+/**
+ * The `Promise` for code that is compiled with `ownPromise`. Once `isOver` says so, nothing after an `await` of that code runs any
+ * more. Its page, which may be in a frame, hears of rejections.
+ */
+export const createOwnPromise = (isOver: () => boolean, PagePromise = Promise) => {
 	const unlessOver =
 		(task: Task): Task =>
 		(...values) =>
 			isOver() || task(...values);
-	return class extends Promise<unknown> {
+	return class extends PagePromise<unknown> {
 		// biome-ignore lint/suspicious/noThenProperty: each `await` of the code calls it
 		override then(onDone?: Task | null, onFailed?: Task | null): Promise<never> {
 			const next = super.then(onDone && unlessOver(onDone), onFailed && unlessOver(onFailed));

@@ -65,6 +65,6 @@ export class GameCode {
 	 * on afterwards: a level that was just loading would be shown in place of the edited scene.
 	 */
 	load(run: Run, page: PageWindow): PlayBundle {
-		return modules.requireAnew(this._path, { Promise: createOwnPromise(() => run.isOver) }, page) as PlayBundle; // the index of the scripts passes them on
+		return modules.requireAnew(this._path, { Promise: createOwnPromise(() => run.isOver, page.Promise) }, page) as PlayBundle; // the index of the scripts passes them on
 	}
 }
