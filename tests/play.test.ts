@@ -698,6 +698,70 @@ test("a button that quits a game ends it like Stop, and leaves the edited scene 
 	}
 });
 
+const failing = `
+export function onStart() { Promise.reject(new Error("no map")); }
+let frames = 0;
+export function onUpdate() { if (++frames === 60) throw new Error("no road"); }`;
+
+test("nothing keeps the page of an ended game in memory, whatever its user has done last", async () => {
+	const { page } = editor;
+	const search = inspector().getByLabel("Search properties");
+	const row = page.getByTestId("graph").getByRole("treeitem", { name: "Sphere", exact: true });
+	/** As a game does that ends by itself. */
+	const quit = async () => {
+		await viewport.editor.evaluate(({ layout }) => layout.preview.play!.stop());
+		await play().waitFor();
+	};
+	const deeds: Record<string, () => Promise<unknown>> = {
+		"looked on": async () => {},
+		"searched for a property and dragged its number": async () => {
+			await editor.select("Sphere");
+			await search.fill("position");
+			const { x, y } = (await inspector().getByLabel("Position x").boundingBox())!;
+			await page.mouse.move(x + 9, y + 9);
+			await page.mouse.down();
+			await page.mouse.move(x + 99, y + 9, { steps: 9 });
+			await quit();
+			await page.mouse.up();
+		},
+		"copied an object": async () => {
+			await editor.select("Sphere");
+			await editor.keys("Control+C");
+		},
+		"opened a menu": async () => {
+			await editor.press(row, { button: "right" });
+			await page.getByRole("menu").waitFor();
+			await quit();
+		},
+		"found an object": async () => {
+			await editor.keys("Control+P");
+			await page.getByPlaceholder("Type a command or search...").fill("Sphere");
+			await page.getByRole("option", { name: "Sphere", exact: true }).click();
+		},
+		"reached the next level": () => editor.select("Treasure"),
+		"met an error": () => play().waitFor(),
+	};
+	const scripts: Record<string, string> = { "reached the next level": secondLevel, "met an error": failing };
+	const session = await page.context().newCDPSession(page);
+	const pages = await page.evaluateHandle(() => [] as WeakRef<Document>[]);
+	const countPages = async () => {
+		await session.send("HeapProfiler.collectGarbage");
+		return pages.evaluate((pages) => pages.filter((page) => page.deref()).length);
+	};
+	for (const [name, act] of Object.entries(deeds)) {
+		write("src/first.ts", scripts[name] ?? calm);
+		await startGame();
+		await pages.evaluate((pages) => pages.push(new WeakRef(document.querySelector("iframe")!.contentDocument!)));
+		await act();
+		if (await stop().isVisible()) {
+			await endGame();
+		}
+		await expect.poll(countPages, { message: name, timeout: 20_000 }).toBe(0);
+	}
+	await search.fill("");
+	await session.detach();
+});
+
 test("a game that ends while it loads its next level doesn't show it in place of the edited scene", async () => {
 	write("src/first.ts", hasty);
 	const readLoops = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.activeRenderLoops.map(String));

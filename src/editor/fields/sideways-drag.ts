@@ -12,10 +12,10 @@ export interface SidewaysGesture {
 /** A hand that only wants to click still moves a little. */
 const clickTolerance = 3;
 
-let finishCurrent = () => {};
+let finishCurrent: (() => void) | null = null;
 
 /** Ends the current drag, as if the pointer had been released. */
-export const finishSidewaysDrag = (): void => finishCurrent();
+export const finishSidewaysDrag = (): void => finishCurrent?.();
 
 /**
  * Follows the pointer from a press to its release, over the whole window and, with a pointer lock, beyond its edges. Escape
@@ -34,7 +34,7 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 
 	const end = (close: () => void) => {
 		listening.abort();
-		finishCurrent = () => {};
+		finishCurrent = null;
 		layer?.remove();
 		if (isLocked) {
 			document.exitPointerLock();

@@ -28,18 +28,16 @@ interface Entry {
 
 interface CommandPaletteState {
 	open: boolean;
-	entities: Entry[];
 	files: Entry[];
 }
 
 /** Ctrl+P: finds commands, objects of the scene and asset files by a part of their name. */
 export class CommandPalette extends Component<{ editor: Editor }, CommandPaletteState> {
-	override state: CommandPaletteState = { open: false, entities: [], files: [] };
+	override state: CommandPaletteState = { open: false, files: [] };
 
 	setOpen(open: boolean): void {
 		this.setState({ open });
 		if (open) {
-			this._refreshEntities();
 			void this._refreshAssetFiles();
 		}
 	}
@@ -72,7 +70,7 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 		const groups: [heading: string, icon: LucideIcon, entries: Entry[]][] = [
 			["Commands", SquareTerminal, listCommands("Commands")],
 			["Scene", Plus, [...added, ...listCommands("Scene")]],
-			["Hierarchy", Box, this.state.entities],
+			["Hierarchy", Box, this._listObjects()],
 			["Files", File, this.state.files],
 		];
 		return (
@@ -106,11 +104,12 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 		this.setOpen(false);
 	}
 
-	private _refreshEntities() {
+	/** Made anew for each drawing: stored, those of a game would keep it in memory after its end. */
+	private _listObjects(): Entry[] {
 		const { editor } = this.props;
 		const scene = editor.layout.preview.shownScene;
 		if (!scene) {
-			return;
+			return [];
 		}
 		const isListed = (node: Node) => isNodeVisibleInGraph(node) && !(isMesh(node) && node._masterMesh);
 		const objects: (Node | PlainRecord)[] = [
@@ -120,16 +119,14 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 			...listOwn(scene, "particleSystems").filter((system) => !system.isNodeGenerated),
 			...listOwn(scene, "transformNodes").filter(isListed),
 		];
-		this.setState({
-			entities: objects.map((object) => ({
-				key: object.id,
-				text: object.name,
-				run: () => {
-					selectObject(editor, object as GraphObject, { focus: true }); // the scene's particle systems are whole objects
-					giveKeyboardToScene();
-				},
-			})),
-		});
+		return objects.map((object) => ({
+			key: object.id,
+			text: object.name,
+			run: () => {
+				selectObject(editor, object as GraphObject, { focus: true }); // the scene's particle systems are whole objects
+				giveKeyboardToScene();
+			},
+		}));
 	}
 
 	private async _refreshAssetFiles() {

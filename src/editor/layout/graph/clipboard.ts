@@ -8,11 +8,16 @@ import { pasteTransform } from "../../edits/paste-transform.ts";
 import { isPresent } from "../../edits/scene-order.ts";
 import type { GraphObject } from "../../graph-object.ts";
 
-/** Objects, cut nodes and transforms that were copied in this window. The system's clipboard isn't used. */
+const listWeakly = <T extends object>(objects: readonly T[]) => objects.map((object) => new WeakRef(object));
+
+/**
+ * Objects, cut nodes and transforms that were copied in this window. The system's clipboard isn't used. Only what is still in the
+ * scene can be pasted, so the references are weak: an object of a game would keep all of that in memory.
+ */
 export class NodeClipboard {
-	private _copied: GraphObject[] = [];
-	private _cut: GraphObject[] = [];
-	private _transformSource: Node | null = null;
+	private _copied: WeakRef<GraphObject>[] = [];
+	private _cut: WeakRef<GraphObject>[] = [];
+	private _transformSource: WeakRef<Node>[] = [];
 
 	constructor(private readonly _editor: EditorWindow) {}
 
@@ -21,21 +26,21 @@ export class NodeClipboard {
 	}
 
 	get hasTransform(): boolean {
-		return this._transformSource !== null;
+		return this._transformSource.length > 0;
 	}
 
 	copy(objects: GraphObject[]): void {
-		this._copied = objects;
+		this._copied = listWeakly(objects);
 		this._cut = [];
 	}
 
 	cut(objects: GraphObject[]): void {
-		this._cut = objects;
+		this._cut = listWeakly(objects);
 		this._copied = [];
 	}
 
 	copyTransform(node: Node): void {
-		this._transformSource = node;
+		this._transformSource = listWeakly([node]);
 	}
 
 	/**
@@ -43,7 +48,7 @@ export class NodeClipboard {
 	 * target, cut nodes go to the top level, and clones are added beside their sources.
 	 */
 	paste(target: Node | null, keepWorldTransform: boolean): void {
-		const [cut, copied] = [this._keepPresent(this._cut), this._keepPresent(this._copied)];
+		const [cut, copied] = [this._listPresent(this._cut), this._listPresent(this._copied)];
 		if (cut.length > 0) {
 			pasteCutNodes(this._editor, cut.filter(isNode), target, keepWorldTransform);
 		} else if (copied.length > 0) {
@@ -54,14 +59,16 @@ export class NodeClipboard {
 	}
 
 	pasteTransform(target: Node): void {
-		const source = this._transformSource;
-		if (source && this._keepPresent([source]).length > 0) {
+		const [source] = this._listPresent(this._transformSource);
+		if (source) {
 			pasteTransform(source, target);
 		}
 	}
 
 	/** Between copying and pasting, objects may have been removed, or another scene opened. */
-	private _keepPresent(objects: GraphObject[]): GraphObject[] {
-		return objects.filter((object) => (isNode(object) ? isPresent(this._editor, object) : !isDisposed(object)));
+	private _listPresent<T extends GraphObject>(objects: readonly WeakRef<T>[]): T[] {
+		return objects
+			.flatMap((object) => object.deref() ?? [])
+			.filter((object) => (isNode(object) ? isPresent(this._editor, object) : !isDisposed(object)));
 	}
 }

@@ -1,5 +1,6 @@
 import type { Node, Scene } from "korvale";
 import { Component, createRef } from "react";
+import { flushSync } from "react-dom";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
@@ -207,11 +208,13 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	/** Shows the scene of a game that starts; null returns to the edited scene and its selection. */
 	setPlayScene(playScene: Scene | null): void {
 		const { editor } = this.props;
+		clearInterval(this._playTimer);
 		if (playScene) {
 			this._workBeforePlay ??= new WorkBeforePlay(editor);
+			this._playTimer = window.setInterval(() => this.state.autoRefreshPlayScene && void this.refresh(), 1000);
 		}
-		clearInterval(this._playTimer);
-		this.setState({ playScene }, async () => {
+		// A menu that is open is for an object of the former scene.
+		this.setState({ playScene, menuObject: undefined }, async () => {
 			await this.refresh();
 			const work = this._workBeforePlay;
 			if (this.state.playScene !== playScene || !work) {
@@ -220,23 +223,27 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			forEachRow(this.nodes, (row) => {
 				row.isSelected = playScene ? row.id === sceneRowId : !row.isGroup && work.selected.has(row.nodeData);
 			});
-			if (playScene) {
-				this._playTimer = window.setInterval(() => this.state.autoRefreshPlayScene && void this.refresh(), 1000);
-			} else {
+			if (!playScene) {
 				this._workBeforePlay = null;
-				work.giveBack(editor);
-				requestAnimationFrame(() => this._forgetGame());
+				this._leaveGame(work);
 			}
 			this.forceUpdate();
 		});
 	}
 
-	/** React keeps the former state of a panel until the next update, and with the scene of a game all that its page held. */
-	private _forgetGame() {
-		const { inspector, animations } = this.props.editor.layout;
-		for (const panel of [this, inspector, animations]) {
-			panel.forceUpdate();
-		}
+	/**
+	 * React keeps the last but one state of a panel, and with an object of the game its whole scene and page. So the panels are drawn
+	 * with the work of before, and then once more.
+	 */
+	private _leaveGame(work: WorkBeforePlay) {
+		const { editor } = this.props;
+		const { inspector, animations } = editor.layout;
+		flushSync(() => work.giveBack(editor));
+		requestAnimationFrame(() => {
+			for (const panel of [this, inspector, animations]) {
+				panel.forceUpdate();
+			}
+		});
 	}
 
 	override render() {

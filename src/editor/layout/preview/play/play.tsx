@@ -25,6 +25,7 @@ import { listShown } from "../../../../tools/scene/contents.ts";
 import { enablePhysics, initializePhysics } from "../../../../tools/scene/physics.ts";
 import { wait } from "../../../../tools/tools.ts";
 import { toast } from "../../../../ui/toaster.tsx";
+import { formatConsoleArgument } from "../../../console-text.ts";
 import { finishSidewaysDrag } from "../../../fields/sideways-drag.ts";
 import { giveKeyboardToScene } from "../../../keyboard-scope.ts";
 import type { Editor } from "../../../main.tsx";
@@ -398,7 +399,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		}
 		this.stop();
 		const { layout } = this.props.editor;
-		console.error(error);
+		console.error(formatConsoleArgument(error)); // the browser keeps what is logged, and with an error its whole page
 		layout.selectTab("console");
 		const source = this._code.sources.findStart(error);
 		layout.console.error(`${title}: ${reasonOf(error)}${source ? ` (${source})` : ""}`);

@@ -1,4 +1,5 @@
 import { Observable, type Observer, Scene, SceneLoader, TextureParsing } from "korvale";
+import { formatConsoleArgument } from "../../../../console-text.ts";
 import { type Callable, replace, type Sandbox } from "./replace.ts";
 
 // What a game changes in the engine, which the edited scene goes on using.
@@ -59,7 +60,7 @@ export function keepEngine({ engine, canvas, restore }: Sandbox): void {
 				scene.dispose();
 			} catch (error) {
 				// What the game listens for may fail, too.
-				console.error(error);
+				console.error(formatConsoleArgument(error));
 			}
 		}
 	});
