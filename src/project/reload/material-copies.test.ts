@@ -174,6 +174,8 @@ test("what another window or an agent makes of a material shows everywhere, but 
 	const { id, uniqueId } = JSON.parse(await readFile(assetPath("brick.material"), "utf8"));
 	const record = new StandardMaterial("brick", new Scene(new NullEngine())).serialize();
 	await writeAsset("brick.material", { ...record, id, uniqueId });
+	await reloadSceneLinks(editor, housePath());
+	expect((box.material as PBRMaterial).albedoColor.asArray()).toEqual([1, 1, 0]); // edited here, and not saved yet
 	await reloadAsset(editor, assetPath("brick.material"));
 	const materials = scene.meshes.filter(({ name }) => name === "own" || name === "brick wall").map(({ material }) => material);
 	expect(materials.map((material) => material?.getClassName())).toEqual(["StandardMaterial", "StandardMaterial", "StandardMaterial"]);

@@ -1,6 +1,6 @@
 import { NodeMaterial, type PlainRecord, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { merge } from "../../kinds/files/merge/merge.ts";
+import { isSame, merge } from "../../kinds/files/merge/merge.ts";
 import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
 import { findOwn } from "../../tools/scene/contents.ts";
 import { describeMaterial, isKnownMaterial, rememberMaterial } from "../material-files.ts";
@@ -60,9 +60,9 @@ export function followMaterialFiles(editor: EditorWindow, scene: Scene, stored: 
 					changeLook(own, value as PlainRecord); // merging records gives a record
 				}
 				followMaterials(scene, new Set([own]));
-			} else {
+			} else if (!own || isSame(known.get(record.uniqueId)?.ours, describeMaterial(own))) {
 				reloadMaterial(editor, record);
-			}
+			} // else it was edited here, and the values of another kind of material can't be shown beside that
 		} catch {
 			// The graph can't be drawn. That was reported when the link was read, and the other materials stay as they are.
 		}
