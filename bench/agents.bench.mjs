@@ -101,8 +101,9 @@ export async function main({ layout: { graph, inspector, preview } }) {
 		},
 	});
 	await graph.refresh();
-	// The first frame with them may be drawn before this moment, or after it.
+	// React draws their rows after this frame, and the next one paints them. An agent's are painted with the first.
 	await new Promise(requestAnimationFrame);
+	await new Promise((resolve) => setTimeout(resolve));
 	return performance.now() - start;
 }`;
 
