@@ -6,6 +6,8 @@ import { BaseParticleSystem } from "./baseParticleSystem.ts";
 import { SlotRing, type SpawnedSlots } from "./slotRing.ts";
 
 const usualTextureSize = 1024;
+/** No GPU takes wider ones. A damaged file may ask for more than the memory holds. */
+const maxTextureSize = 32_768;
 
 /** A row of random numbers from 0 to 1, four side by side. */
 export function CreateRandomTexture(size: number, owner: TextureOwner): RawTexture {
@@ -35,7 +37,7 @@ export class GPUParticleSystem extends BaseParticleSystem {
 
 	constructor(name: string, capacity: number, scene: Scene, randomTextureSize = usualTextureSize) {
 		super(name, capacity, scene);
-		const random = () => CreateRandomTexture(randomTextureSize, scene.getEngine());
+		const random = () => CreateRandomTexture(Math.min(randomTextureSize, maxTextureSize), scene.getEngine());
 		this[inner] = { slots: new SlotRing(toCount(capacity)), steps: [], random: [random(), random()] };
 	}
 

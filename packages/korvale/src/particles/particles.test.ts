@@ -219,4 +219,6 @@ test("particles of the graphics card come, stop, have their room and are saved l
 	const copy = GPUParticleSystem.Parse({ ...system.serialize(), name: "copy" }, scene);
 	expect(copy.serialize()).toEqual({ ...system.serialize(), name: "copy" });
 	expect([copy.getCapacity(), copy.isStarted, copy._randomTexture2.getSize().width]).toEqual([200, true, 512]);
+	const damaged = GPUParticleSystem.Parse({ ...system.serialize(), randomTextureSize: 1e6 }, scene);
+	expect(damaged._randomTexture.getSize().width).toBe(32_768);
 });
