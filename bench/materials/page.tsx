@@ -20,7 +20,7 @@ import { Rows } from "../../src/editor/fields/rows.tsx";
 import { DecalPainter, decalsConfiguration } from "../../src/editor/layout/inspector/decals/painter.ts";
 import { findInspectors } from "../../src/editor/layout/inspector/object-inspector.ts";
 import type { Editor } from "../../src/editor/main.tsx";
-import { libraryMaterialCommands, materialCommands } from "../../src/project/add/material.ts";
+import { libraryMaterialCommands, materialCommands } from "../../src/project/material-commands.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 
 const textures = [

@@ -4,7 +4,7 @@ import { Palette } from "lucide-react";
 import { applyMaterialAssetToObject } from "../editor/edits/apply-material.ts";
 import type { Editor } from "../editor/main.tsx";
 import { toTextAsRead } from "../kinds/files/unread-values.ts";
-import { libraryMaterialCommands, materialCommands } from "../project/add/material.ts";
+import { libraryMaterialCommands, materialCommands } from "../project/material-commands.ts";
 import { readMaterialFile } from "../project/material-files.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
 import { followNodeMaterial, reloadMaterial } from "../project/reload/material.ts";

@@ -16,7 +16,7 @@ import { decodeText, readFiles } from "./load/read-files.ts";
 import { findMovedPathsHere, nameByPresentPaths } from "./moves/asset-moves.ts";
 import { type MovedPath, replaceMovedPaths } from "./moves/rewrite/replace-paths.ts";
 import { replaceOthers } from "./replace-others.ts";
-import { describeNews, type FileNews, reportNews } from "./save/report-external-changes.ts";
+import { describeNews, type FileNews, reportNews } from "./report-external-changes.ts";
 import { getSceneFiles } from "./scene-files.ts";
 
 // A material can have a file of its own, which several scenes share. Loading a scene reads these files, and saving it updates them.

@@ -2,7 +2,7 @@ import { parseJsonFile } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { AssetRecords } from "../kinds/files/scene-file-kind.ts";
-import { listFiles } from "./export/files.ts";
+import { listFiles } from "./list-files.ts";
 import { type MovedPath, replaceMovedPaths } from "./moves/rewrite/replace-paths.ts";
 
 function parse(name: string, content: Uint8Array | Error, moves: MovedPath[]): PlainRecord | Error {

@@ -2,7 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import type { BaseTexture, Material, Scene } from "korvale";
 import { isAsset } from "../../assets/index.ts";
 import { loadDroppedTexture } from "../../editor/fields/texture/drop.ts";
-import { libraryMaterialCommands, materialCommands } from "../../project/add/material.ts";
+import { libraryMaterialCommands, materialCommands } from "../../project/material-commands.ts";
 import { rememberMaterial, toMaterialText } from "../../project/material-files.ts";
 import { toFileName } from "../../tools/assets/file-name.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";

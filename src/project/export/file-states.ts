@@ -2,11 +2,11 @@ import { application, type FileInfo, files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { findAssetFacts, isAsset } from "../../assets/index.ts";
 import { digestText } from "../../tools/digest.ts";
+import { listFiles } from "../list-files.ts";
 import { listMaterialFiles } from "../material-files.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
 import { replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import { standingFiles } from "../scene-folder.ts";
-import { listFiles } from "./files.ts";
 
 /** The states of files are their sizes and dates without paths, so that a move changes nothing. */
 export interface SourceStates {

@@ -5,7 +5,6 @@ import { digestBytes } from "../../tools/digest.ts";
 import { forEachPooled } from "../../tools/pool.ts";
 import { Yielder } from "../../tools/yielder.ts";
 import { readFiles } from "../load/read-files.ts";
-import { nameOfId } from "./files.ts";
 
 interface WrittenFile {
 	path: string;
@@ -17,6 +16,9 @@ interface WrittenFile {
 const written = new WeakMap<Geometry, WrittenFile>();
 
 const writesAtOnce = 8;
+
+/** How files are named after objects. Ids come from files, too, and must not lead elsewhere. */
+export const nameOfId = (id: string): string => id.replace(/[^\w.() -]/g, "_").replace(/^\./, "_");
 
 interface GeometryFile {
 	name: string;

@@ -5,8 +5,8 @@ import { getScaledName, getScaledSizes } from "korvale-editor-tools";
 import { findAssetFacts, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { type CompressOptions, compressFileToKtx, isNewerThan } from "../compress.ts";
+import { listFiles } from "../list-files.ts";
 import { extractAssetTextures } from "./extract-textures.ts";
-import { listFiles } from "./files.ts";
 
 // Smaller and compressed copies of textures, from which games choose. Only optimized exports create them.
 

@@ -3,11 +3,11 @@ import type { PlainRecord } from "korvale";
 import type { PackOptions } from "korvale-editor-cli";
 import { findAssetFacts } from "../../assets/index.ts";
 import { temporaryDirectoryName } from "../../tools/project.ts";
+import { findScenes } from "../find-scenes.ts";
+import { listFiles } from "../list-files.ts";
 import { readNote, removeNote, writeNote } from "../notes.ts";
-import { findScenes } from "../pack/find-scenes.ts";
 import { getExportedName, getExportFolder, getGamePath, removeExportedScene } from "./exported-scene.ts";
 import { digestStates, FileStates, readRecord, type SourceStates, toState } from "./file-states.ts";
-import { listFiles } from "./files.ts";
 
 // Each export stores the state (size and date) of the files that it has read. "Play" and "Generate" export a scene again when
 // this state has changed. They don't compare which file is newer, since copies, archives and git give files any date.

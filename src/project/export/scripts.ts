@@ -7,9 +7,9 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getKind } from "../../kinds/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listShown } from "../../tools/scene/contents.ts";
+import { listFiles } from "../list-files.ts";
 import { replaceOthers } from "../replace-others.ts";
 import { toState } from "./file-states.ts";
-import { listFiles } from "./files.ts";
 
 /**
  * Writes the project's "src/scripts.ts", which imports the scripts of all scenes for the game. Missing scripts are left out and

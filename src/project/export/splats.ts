@@ -1,7 +1,7 @@
 import { type FileInfo, files, paths } from "desktop-shell/page";
 import { type GaussianSplattingMesh, GaussianSplattingPartProxyMesh, type PlainRecord, type Scene } from "korvale";
 import { listShown } from "../../tools/scene/contents.ts";
-import { nameOfId } from "./files.ts";
+import { nameOfId } from "./geometries.ts";
 
 /**
  * Writes the data of each splat mesh into the exported scene's folder, and lets the records refer to these files. Returns their

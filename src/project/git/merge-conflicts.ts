@@ -10,8 +10,8 @@ import { decodeText, readFiles } from "../load/read-files.ts";
 import { findMovesInGit } from "../moves/moves-in-git.ts";
 import { replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import { replaceOthers } from "../replace-others.ts";
+import { describeNews, type FileNews, reportNews } from "../report-external-changes.ts";
 import { withoutMaterials } from "../save/others-versions.ts";
-import { describeNews, type FileNews, reportNews } from "../save/report-external-changes.ts";
 import { chooseData } from "./choose-data.ts";
 import { runGit } from "./git.ts";
 

@@ -6,7 +6,7 @@ import { isCubeTexture, isHDRCubeTexture, isTexture } from "../../tools/guards/t
 import { getDecalSource, hangOnLink, isDecal } from "../../tools/mesh/decal.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { byAge, findOwn, listOwn, listRootNodes, listShown } from "../../tools/scene/contents.ts";
-import { enumerate } from "../save/report-external-changes.ts";
+import { enumerate } from "../report-external-changes.ts";
 import { isMergedDecalFile, isObjectFile } from "../scene-folder.ts";
 import type { SceneReader } from "./scene-reader.ts";
 

@@ -2,7 +2,7 @@ import { paths } from "desktop-shell/page";
 import { namesOthers } from "../../assets/index.ts";
 import { digestRecord } from "../../tools/digest.ts";
 import { toState } from "../export/file-states.ts";
-import { listFiles } from "../export/files.ts";
+import { listFiles } from "../list-files.ts";
 import type { RewriteReply, RewriteRequest } from "./rewrite/rewrite-files.ts";
 
 /** What the last search has found out, so that the next one for the same moves only reads files that have changed. */

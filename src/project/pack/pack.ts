@@ -6,11 +6,11 @@ import { copyAssets, exportSceneForGame } from "../export/export.ts";
 import { getExportedName, removeExportedScene } from "../export/exported-scene.ts";
 import { findOutdatedGames, removeGoneGames } from "../export/outdated-games.ts";
 import { handleExportScripts } from "../export/scripts.ts";
+import { findScenes } from "../find-scenes.ts";
 import { fillScene } from "../load/scene.ts";
 import { SceneReader } from "../load/scene-reader.ts";
 import { replaceDecals } from "../save/merged-decals.ts";
 import { createBackgroundWindow } from "./background-window.ts";
-import { findScenes } from "./find-scenes.ts";
 
 /*
  * Makes the files of the whole game: all scenes of the project as they were saved last, their assets and the index of their

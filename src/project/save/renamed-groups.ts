@@ -7,7 +7,7 @@ import { onAssetRewrittenObservable } from "../../tools/asset-broadcasts.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
 import { toast } from "../../ui/toaster.tsx";
-import { listFiles } from "../export/files.ts";
+import { listFiles } from "../list-files.ts";
 import { parseRecord, readFiles } from "../load/read-files.ts";
 
 /** Former name → new one; null if the former name could also refer to another group. */

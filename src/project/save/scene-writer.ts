@@ -9,11 +9,11 @@ import { detectExternalChanges, type ExternalChanges } from "../external-changes
 import { FolderTransaction, NothingWritableError } from "../folder-transaction.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
 import { readAssets } from "../read-assets.ts";
+import { describeNews, type FileNews, reportEmptiedFolder, reportNews } from "../report-external-changes.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, standingFiles } from "../scene-folder.ts";
 import { findOrphanedFiles } from "./orphaned-files.ts";
 import { OthersVersions, toText } from "./others-versions.ts";
-import { describeNews, type FileNews, reportEmptiedFolder, reportNews } from "./report-external-changes.ts";
 import { settingsName } from "./settings.ts";
 
 const writesAtOnce = 32;

@@ -1,6 +1,6 @@
 import type { AbstractMesh, Material } from "korvale";
 import { isAsset } from "../../../assets/index.ts";
-import { libraryMaterialCommands, materialCommands } from "../../../project/add/material.ts";
+import { libraryMaterialCommands, materialCommands } from "../../../project/material-commands.ts";
 import { isGameRunning } from "../../../tools/activity.ts";
 import { Button } from "../../../ui/button.tsx";
 import {

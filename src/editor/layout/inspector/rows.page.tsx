@@ -16,7 +16,7 @@ import "../../../ui/theme.css";
 import { buildEveryKind } from "../../../../tests/support/every-kind.ts";
 import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
 import { addGroundMesh, addMeshCommands } from "../../../kinds/mesh/primitives.ts";
-import { libraryMaterialCommands, materialCommands } from "../../../project/add/material.ts";
+import { libraryMaterialCommands, materialCommands } from "../../../project/material-commands.ts";
 import { isNodeMaterial } from "../../../tools/guards/material.ts";
 import { isSpriteManagerNode, isSpriteMapNode } from "../../../tools/guards/sprites.ts";
 import { createDecalMesh, setDecalRecord } from "../../../tools/mesh/decal.ts";

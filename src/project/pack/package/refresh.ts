@@ -1,6 +1,6 @@
 import { files } from "desktop-shell/page";
 import { getGamePath } from "../../export/exported-scene.ts";
-import { findScenes } from "../find-scenes.ts";
+import { findScenes } from "../../find-scenes.ts";
 import { IncompleteGameError, pack } from "./index.ts";
 
 /**

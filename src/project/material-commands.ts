@@ -10,8 +10,8 @@ import {
 	TriPlanarMaterial,
 	WaterMaterial,
 } from "korvale-materials";
-import { configureSimultaneousLightsForMaterial } from "../../tools/material/lights.ts";
-import { giveNewIds } from "../../tools/new-ids.ts";
+import { configureSimultaneousLightsForMaterial } from "../tools/material/lights.ts";
+import { giveNewIds } from "../tools/new-ids.ts";
 
 const adder =
 	<T extends Material>(type: new (name: string, scene: Scene) => T, name: string, settings?: Partial<T>) =>

@@ -1,5 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import { listFiles } from "../export/files.ts";
+import { listFiles } from "./list-files.ts";
 
 /** All scenes of a project. `leftOut` are those that the user has excluded from the game. */
 export async function findScenes(projectFolder: string): Promise<{ scenes: string[]; leftOut: string[] }> {

@@ -1,8 +1,8 @@
 import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
-import type { EditorWindow } from "../../editor/editor-window.ts";
-import { toast } from "../../ui/toaster.tsx";
-import { parseRecord } from "../load/read-files.ts";
+import type { EditorWindow } from "../editor/editor-window.ts";
+import { toast } from "../ui/toaster.tsx";
+import { parseRecord } from "./load/read-files.ts";
 
 /** What loads and saves can meet of other people's work. */
 const messages = {
