@@ -72,10 +72,13 @@ function makeGenerator(light: Light, isCascaded: boolean): ShadowGenerator {
  * may refer to it.
  */
 export function createShadows(light: Light, isCascaded: boolean, mapSize = defaultSize): ShadowGenerator {
-	// The constructor would dispose the light's generator.
-	light.getShadowGenerator()?.detach();
+	const former = light.getShadowGenerator();
+	// The constructor would dispose it.
+	former?.detach();
 	const Generator = isCascaded ? CascadedShadowGenerator : ShadowGenerator;
 	const generator = new Generator(mapSize, light, true);
+	// If two people give a light shadows, or one changes the type of those that the other edits, both write the same file.
+	generator.id = former?.id ?? light.id;
 	if (isCascadedShadowGenerator(generator)) {
 		Object.assign(generator, { lambda: 1, depthClamp: true, autoCalcDepthBounds: true, autoCalcDepthBoundsRefreshRate: 60 });
 	}

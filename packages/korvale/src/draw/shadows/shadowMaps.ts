@@ -90,7 +90,8 @@ export class ShadowMaps implements RenderStep {
 		});
 		wanted.length = Math.min(wanted.length, maxMaps);
 		const layout = wanted.map(({ shadow, size }) => `${shadow.generator.id}:${size}`).join();
-		if (layout === this.layout) {
+		// A light can get another generator with the same id.
+		if (layout === this.layout && wanted.every(({ shadow }) => shadow.tiles.length > 0)) {
 			return;
 		}
 		this.layout = layout;
