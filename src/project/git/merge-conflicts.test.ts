@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { Color3, type Mesh, type PBRMaterial, type PointLight, type Scene } from "korvale";
@@ -134,6 +135,23 @@ test.each([
 		expect((await readFolder(clone.pathOf("")))["meshes/box.json"]).toContain(`${scenePath}/geometries`);
 	}
 	expect(await readTrash()).toEqual([]);
+});
+
+test("what one has removed from a scene stays away, though the other has renamed the scene and given it fog", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit((scene) => scene.getMeshById("skinned")!.dispose());
+	mine.git("mv", "assets/main.scene", "assets/mine.scene");
+	const renamed = new Clone(mine.folder, "assets/mine.scene");
+	await renamed.edit((scene) => Object.assign(scene, { fogDensity: 0.75 }));
+	expect(() => pull(mine)).toThrow();
+	const { scene, lines } = await renamed.open();
+	expect([scene.getMeshById("skinned"), scene.fogDensity, trouble(lines), await readTrash()]).toEqual([null, 0.75, [], []]);
+	expect(
+		mine
+			.git("ls-files", "-c", "-o", "--exclude-standard", "*skinned*")
+			.split("\n")
+			.filter((name) => existsSync(join(mine.folder, name))),
+	).toEqual([]);
 });
 
 test("a scene that one has renamed and the other removed stays as it is", async () => {

@@ -2,10 +2,11 @@ import { chooseFirstVersion, parseJson } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { findPackage, isAsset } from "../../assets/index.ts";
+import { listDataNames } from "../../kinds/files/merge/data-digests.ts";
 import { isEdited, merge, nameValues } from "../../kinds/files/merge/merge.ts";
 import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { withLineEndsOf } from "../../tools/line-ends.ts";
-import { reasonOf } from "../../tools/reason.ts";
+import { ifMissing, reasonOf } from "../../tools/reason.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
 import { findMovesInGit } from "../moves/moves-in-git.ts";
 import { replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
@@ -93,7 +94,11 @@ async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, V
 			try {
 				const texts = sides.map((side) => versions.get(unmerged.get(name)![side] ?? ""));
 				const records = texts.map((text) => text && parseJson(replaceMovedPaths(chooseFirstVersion(text), moves)));
-				done.push(...(await mergeFile(projectFolder, name, withLineEndsOf(present, texts[1] ?? ""), records)));
+				const isInBoth = isRecord(records[1]) && isRecord(records[2]);
+				const news = isInBoth
+					? await mergeFile(projectFolder, name, withLineEndsOf(present, texts[1]!), records)
+					: await removeUnedited(projectFolder, name, unmerged, records);
+				done.push(...news);
 			} catch (error) {
 				console.warn(`Git could not merge "${name}", and it can't be done here: ${reasonOf(error)}`);
 			}
@@ -102,19 +107,33 @@ async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, V
 	return done;
 }
 
-/** Replaces a file by what `before`, `ours` and `theirs` give, written like `former`. Returns nothing if the file stays as it is. */
+/**
+ * An object that one has removed stays away if the other has only edited its material, or renamed the scene. If one has removed the
+ * scene itself, all objects stay.
+ */
+async function removeUnedited(
+	projectFolder: string,
+	name: string,
+	unmerged: ReadonlyMap<string, Versions>,
+	[before, ours, theirs]: unknown[],
+): Promise<FileNews[]> {
+	const scene = findPackage(name);
+	const settings = unmerged.get(`${scene}/config.json`);
+	const left = ours ?? theirs;
+	const isUnedited = isRecord(before) && isRecord(left) && !isEdited(withoutMaterials(before), withoutMaterials(left));
+	if (!scene || !isUnedited || (settings && !isWhole(settings))) {
+		return [];
+	}
+	const data = listDataNames(left).map((data) => `${scene}/${data}`);
+	for (const removed of [name, ...data.filter((data) => unmerged.has(data))]) {
+		await files.remove(paths.join(projectFolder, removed)).catch(ifMissing(undefined));
+	}
+	return [{ kind: "merged", name }];
+}
+
+/** Replaces a file by what `before`, `ours` and `theirs` give, written like `former`. */
 async function mergeFile(projectFolder: string, name: string, former: string, [before, ours, theirs]: unknown[]): Promise<FileNews[]> {
 	const path = paths.join(projectFolder, name);
-	if (!isRecord(ours) || !isRecord(theirs)) {
-		const left = ours ?? theirs;
-		// An object that one has removed stays away if the other has only edited its material.
-		const isOnlyPainted =
-			isRecord(before) && isRecord(left) && isEdited(before, left) && !isEdited(withoutMaterials(before), withoutMaterials(left));
-		if (isOnlyPainted) {
-			await files.remove(path);
-		}
-		return isOnlyPainted ? [{ kind: "merged", name }] : [];
-	}
 	const merged = merge({ before, theirs, ours });
 	const isWorn = await Promise.all(merged.conflicts.map((conflict) => isWornElsewhere(projectFolder, name, conflict)));
 	const conflicts = merged.conflicts.filter((_, index) => !isWorn[index]);

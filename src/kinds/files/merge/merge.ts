@@ -64,8 +64,12 @@ export function isSame(a: unknown, b: unknown, ignored = none): boolean {
 	);
 }
 
-/** Whether a value was edited. Changes of derived values don't count, so they don't bring back what others have removed. */
-export const isEdited = (before: unknown, now: unknown, rules = mergeRules): boolean => !isSame(before, now, rules.derived);
+/**
+ * Whether a value was edited. Changes of derived values don't count, nor those of a folder's name: they don't bring back what others
+ * have removed.
+ */
+export const isEdited = (before: unknown, now: unknown, { derived, fileNames } = mergeRules): boolean =>
+	!isSame(before, now, new Set([...derived, ...fileNames]));
 
 /** Files may have keys such as "constructor". */
 const get = (value: unknown, key: string): unknown => (isRecord(value) && Object.hasOwn(value, key) ? value[key] : undefined);
