@@ -5,17 +5,17 @@ import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
 
 type Cloneable = Node & { clone?(name: string, parent: Node): Node | null };
 
-const own = Symbol("own");
+const state = Symbol("state");
 
 /** A node that shows a file of the project. */
 export abstract class AssetNode extends TransformNode {
 	/** Kept out of the enumerable fields, which can be animated and saved. */
-	private readonly [own]: { loads: number; stopFollowing: () => void };
+	private readonly [state]: { loads: number; stopFollowing: () => void };
 
 	constructor(name: string, scene: Scene) {
 		super(name, scene);
 		giveNewIds(this);
-		this[own] = { loads: 0, stopFollowing: listen(scene.onBeforeRenderObservable, () => this._follow()) };
+		this[state] = { loads: 0, stopFollowing: listen(scene.onBeforeRenderObservable, () => this._follow()) };
 	}
 
 	/** Before each frame: lets what is shown follow the node. */
@@ -23,8 +23,8 @@ export abstract class AssetNode extends TransformNode {
 
 	/** Of several loads in quick succession the last one counts. Returns whether this one still does. */
 	protected _startLoad(): () => boolean {
-		const load = ++this[own].loads;
-		return () => this[own].loads === load && !this.isDisposed();
+		const load = ++this[state].loads;
+		return () => this[state].loads === load && !this.isDisposed();
 	}
 
 	/** Made from what a save of the source would write. It loads the same file itself. */
@@ -41,7 +41,7 @@ export abstract class AssetNode extends TransformNode {
 	}
 
 	override dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {
-		this[own].stopFollowing();
+		this[state].stopFollowing();
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 	}
 }

@@ -20,7 +20,10 @@ function findLayoutPath(layouts: AssetRecords, uniqueId: number, previousPath: s
 		const layout = layouts.get(path);
 		return layout !== undefined && !(layout instanceof Error) && layout.uniqueId === uniqueId;
 	};
-	return previousPath !== undefined && hasNumber(previousPath) ? previousPath : ([...layouts.keys()].find(hasNumber) ?? previousPath);
+	if (previousPath !== undefined && hasNumber(previousPath)) {
+		return previousPath;
+	}
+	return [...layouts.keys()].find(hasNumber) ?? previousPath;
 }
 
 /** A scene folder only names the layouts of its GUIs, in files called by their numbers. */

@@ -1,6 +1,7 @@
 // The registry of all that a scene can be made of. One file here describes one kind of object, and this list is the only one:
 // scene tree, clipboard, viewport, menus, palette, loader and saver loop over it. To add a kind, copy the most similar neighbour
-// (light.ts for a node with a file of its own, sprite.ts for something that lives inside another object), and add it below.
+// (light.ts for a node with a file of its own, sound-node.ts for a node that shows an asset, sprite.ts for something that lives
+// inside another object), and add it below.
 // kind.ts lists what a kind can define; files/scene-file-kind.ts how it is stored. Two things lie elsewhere: its fields
 // (editor/layout/inspector/object-inspector.ts), and how games load a class that the engine doesn't know (korvale-editor-tools,
 // loading/readers).

@@ -63,9 +63,11 @@ export const light: ObjectKind<Light> = {
 		words: "light",
 		read(record, { scene, lists }) {
 			const light = Light.Parse(record, scene);
-			for (const key of light ? meshLists : []) {
+			if (light) {
 				const isFound = (id: string) => lists.getMeshById(id) !== null;
-				rememberMissingElements<string>(light!, record[key], isFound, (saved: PlainRecord) => (saved[key] ??= []));
+				for (const key of meshLists) {
+					rememberMissingElements<string>(light, record[key], isFound, (saved: PlainRecord) => (saved[key] ??= []));
+				}
 			}
 			return light;
 		},

@@ -16,12 +16,12 @@ export function addSpriteManager(editor: EditorWindow, parent?: Node): SpriteMan
 }
 
 /** What the file holds of the sprites of a manager, and what these serialized to when they were read. */
-const readSprites = new WeakMap<SpriteManager, { stored: unknown; before: unknown }>();
+const spritesWhenRead = new WeakMap<SpriteManager, { stored: unknown; before: unknown }>();
 
 function read(record: PlainRecord, loading: SceneLoading): SpriteManagerNode {
 	const node = readNodeOf<SpriteManagerNode>("SpriteManagerNode")(record, loading);
 	if (node.spriteManager) {
-		readSprites.set(node.spriteManager, { stored: record.spriteManager.sprites, before: node.spriteManager.serialize().sprites });
+		spritesWhenRead.set(node.spriteManager, { stored: record.spriteManager.sprites, before: node.spriteManager.serialize().sprites });
 	}
 	return node;
 }
@@ -29,7 +29,7 @@ function read(record: PlainRecord, loading: SceneLoading): SpriteManagerNode {
 function write(node: SpriteManagerNode): PlainRecord {
 	const record = node.serialize();
 	nameParent(node, record);
-	const known = node.spriteManager && readSprites.get(node.spriteManager);
+	const known = node.spriteManager && spritesWhenRead.get(node.spriteManager);
 	if (known) {
 		record.spriteManager.sprites = keepUnread(known.stored, known.before, record.spriteManager.sprites);
 	}

@@ -57,6 +57,7 @@ export const libraryMaterialCommands: readonly MaterialCommand[] = [
 	{
 		id: "add-lava-material",
 		text: "Lava Material",
+		// Each one needs a colour of its own.
 		make: (scene) => adder(LavaMaterial, "New Lava Material", { fogColor: new Color3(0.2, 0.2, 0.2) })(scene),
 	},
 	{

@@ -90,7 +90,7 @@ const isLink = (key: string) => key === "parentId" || key === "metadata";
 
 let scratch: Scene | undefined;
 
-/** A scene for objects that only exist to be serialized, to learn what a kind writes. */
+/** A load into a scene of its own, for objects that only exist to be serialized, to learn what a kind writes. */
 export function createScratch(): SceneLoading {
 	scratch ??= new Scene(new NullEngine());
 	return { scene: scratch, lists: scratch as ObjectLists, rootUrl: "" } as SceneLoading; // no reader asks for more to make an object of a record

@@ -71,12 +71,12 @@ function packBoneIndices(source: Numbers, target: Int32Array | Float32Array) {
 	}
 }
 
-/** Moves the arrays of a morph target out of its record, which keeps their offsets. */
-export function extractBinaryMorphTarget(record: PlainRecord, arrays: PlainRecord = record): () => Uint8Array<ArrayBuffer> {
+/** Lets the record of a morph target say where its arrays are. Returns a function that creates the bytes with them. */
+export function extractBinaryMorphTarget(record: PlainRecord, target: PlainRecord): () => Uint8Array<ArrayBuffer> {
 	const sources: Numbers[] = [];
 	let count = 0;
 	for (const key of binaryMorphArrays) {
-		const source: Numbers | null | undefined = arrays[key];
+		const source: Numbers | null | undefined = target[key];
 		if (source) {
 			record[`${key}Offset`] = count * 4;
 			record[`${key}Count`] = source.length;

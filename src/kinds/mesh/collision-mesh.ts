@@ -8,9 +8,11 @@ import {
 	Geometry,
 	Mesh,
 	MeshDebugPlugin,
+	type Node,
 	PBRMaterial,
 	type PlainRecord,
 	RegisterNodeType,
+	type Scene,
 	type TransformNode,
 	VertexData,
 } from "korvale";
@@ -35,9 +37,15 @@ export class CollisionMesh extends Mesh {
 	/** One for all collision meshes: black wires, drawn only while the user looks at the choices of shapes. */
 	static _debugMaterial: PBRMaterial | null = null;
 
-	constructor(...mesh: ConstructorParameters<typeof Mesh>) {
-		super(...mesh);
-		const [, , , source] = mesh;
+	constructor(
+		name: string,
+		scene: Scene,
+		parent?: Node | null,
+		source?: Mesh | null,
+		doNotCloneChildren?: boolean,
+		clonePhysicsImpostor?: boolean,
+	) {
+		super(name, scene, parent, source, doNotCloneChildren, clonePhysicsImpostor);
 		giveNewIds(this);
 		this.metadata = { isCollisionMesh: true };
 		if (source instanceof CollisionMesh) {
@@ -135,20 +143,20 @@ export class CollisionMesh extends Mesh {
 
 	private _createMaterial(): PBRMaterial {
 		const known = CollisionMesh._debugMaterial;
-		if (!known || known.isDisposed || known.getScene() !== this.getScene()) {
-			const material = new PBRMaterial(this.name, this.getScene());
-			giveNewIds(material);
-			material.unlit = true;
-			MeshDebugPlugin.PrepareMesh(this);
-			new MeshDebugPlugin(material, {
-				mode: MeshDebugPlugin.MODE_TRIANGLES,
-				wireframeThickness: 1,
-				wireframeTrianglesColor: Color3.Black(),
-			});
-			CollisionMesh._debugMaterial = material;
-			return material;
+		if (known && !known.isDisposed && known.getScene() === this.getScene()) {
+			return known;
 		}
-		return known;
+		const material = new PBRMaterial(this.name, this.getScene());
+		giveNewIds(material);
+		material.unlit = true;
+		MeshDebugPlugin.PrepareMesh(this);
+		new MeshDebugPlugin(material, {
+			mode: MeshDebugPlugin.MODE_TRIANGLES,
+			wireframeThickness: 1,
+			wireframeTrianglesColor: Color3.Black(),
+		});
+		CollisionMesh._debugMaterial = material;
+		return material;
 	}
 }
 

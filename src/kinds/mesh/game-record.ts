@@ -10,8 +10,8 @@ export function completeMeshForGame(mesh: AbstractMesh, record: PlainRecord): vo
 	const instances: PlainRecord[] = record.instances ?? [];
 	if (!isShape && !getCollisionMeshFor(mesh)) {
 		// The switch of an instance is its source's. Some have a value of their own, from older versions and scripts.
-		for (const own of instances) {
-			own.checkCollisions ||= mesh.checkCollisions;
+		for (const instance of instances) {
+			instance.checkCollisions ||= mesh.checkCollisions;
 		}
 		return;
 	}
@@ -20,10 +20,10 @@ export function completeMeshForGame(mesh: AbstractMesh, record: PlainRecord): vo
 		delete record.materialId;
 		delete record.materialUniqueId;
 	}
-	for (const own of [record, ...instances]) {
-		own.checkCollisions = isShape;
+	for (const entry of [record, ...instances]) {
+		entry.checkCollisions = isShape;
 		if (!isShape) {
-			own.isPickable = false;
+			entry.isPickable = false;
 		}
 	}
 }

@@ -39,7 +39,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	private readonly _geometries: GeometryFiles;
 	/** By `uniqueId`. */
 	private readonly _materials: ReadonlyMap<unknown, Material>;
-	/** As all files say them. */
+	/** As they are written into all files. */
 	private readonly _records = new Map<Material, PlainRecord>();
 	private readonly _materialTexts = new Map<PlainRecord, string>();
 	private readonly _ends = new Map<Material | null, Uint8Array>();
@@ -53,12 +53,8 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		this._geometries = new GeometryFiles(_writer);
 		const materials = listShownMaterials(scene).filter((material) => material !== scene.defaultMaterial);
 		this._materials = new Map(materials.map((material) => [material.uniqueId, material]));
-		const isSafe = (mesh: Mesh) => !isCollisionMesh(mesh) && _writer.isStored(`meshes/${mesh.id}.json`);
-		this._safe = new Set(
-			findSavedMeshes(scene)
-				.filter(isSafe)
-				.map(({ material }) => material),
-		);
+		const unchanged = findSavedMeshes(scene).filter((mesh) => !isCollisionMesh(mesh) && _writer.isStored(`meshes/${mesh.id}.json`));
+		this._safe = new Set(unchanged.map(({ material }) => material));
 	}
 
 	async save(master: Mesh): Promise<void> {
@@ -84,7 +80,9 @@ class MeshSaver implements ObjectSaver<Mesh> {
 			const text = toFileText(lods.length > 0 ? { ...file, lods } : file);
 			return isCollisionMesh(master) ? text : appendEnd(text, this._getEnd(master.material));
 		};
-		await this._writer.save("meshes", `${master.id}.json`, failure, getText, (merged, theirs) => this._dress(master, merged, theirs));
+		await this._writer.save("meshes", `${master.id}.json`, failure, getText, (merged, theirs) =>
+			this._addMaterials(master, merged, theirs),
+		);
 	}
 
 	/** A mesh with all that it needs, in the form of a scene of its own. */
@@ -149,16 +147,16 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	}
 
 	/** Adds the material of the merged mesh to its file. One that others have assigned comes from their version. */
-	private _dress({ material }: Mesh, file: PlainRecord, theirs: PlainRecord) {
+	private _addMaterials({ material }: Mesh, file: PlainRecord, theirs: PlainRecord) {
 		if (file.isCollisionMesh) {
 			return { record: file, contested: [] };
 		}
 		const [mesh]: PlainRecord[] = file.meshes;
 		const isContested = material !== null && mesh!.materialUniqueId !== material.uniqueId && this._isLastCopy(material);
-		const dressed = isContested ? { ...mesh, materialId: material.id, materialUniqueId: material.uniqueId } : mesh!;
+		const present = isContested ? { ...mesh, materialId: material.id, materialUniqueId: material.uniqueId } : mesh!;
 		const known: PlainRecord[] = [...(theirs.materials ?? []), ...(theirs.multiMaterials ?? [])];
 		const find = (uniqueId: unknown) => this._findRecord(uniqueId) ?? known.find((record) => record.uniqueId === uniqueId);
-		const record = { ...file, meshes: [dressed], ...collectMaterials(dressed.materialUniqueId, find) };
+		const record = { ...file, meshes: [present], ...collectMaterials(present.materialUniqueId, find) };
 		return { record, contested: isContested ? [["material"]] : [] };
 	}
 

@@ -286,9 +286,9 @@ class MeshImporter {
 		if (file.isCollisionMesh) {
 			record.type = "CollisionMesh";
 		}
-		const mesh = meshWatch.read(record, (sound) => Mesh.Parse(sound, scene, loading.rootUrl), fail)!; // the engine makes one of any record
+		const mesh = meshWatch.read(record, (valid) => Mesh.Parse(valid, scene, loading.rootUrl), fail)!; // the engine makes one of any record
 		for (const instance of instances ?? []) {
-			instanceWatch.read(instance, (sound) => InstancedMesh._FromRecord(sound, mesh), fail);
+			instanceWatch.read(instance, (valid) => InstancedMesh._FromRecord(valid, mesh), fail);
 		}
 		if (file.basePoseMatrix && !isIdentity(file.basePoseMatrix)) {
 			mesh.updatePoseMatrix(Matrix.FromArray(file.basePoseMatrix));
@@ -327,7 +327,7 @@ class MeshImporter {
 				this._versions.set(record.uniqueId, { records: [record], mesh: file.meshes[0].name });
 			}
 			const fail = (error: Error) => this._loading.fail("material", record.name, error);
-			let material = materialWatch.read(newest, (sound) => Material.Parse(sound, this._scene, this._loading.rootUrl), fail);
+			let material = materialWatch.read(newest, (valid) => Material.Parse(valid, this._scene, this._loading.rootUrl), fail);
 			if (!material) {
 				fail(new Error(explainUnread(record, this._scene)));
 				material = new UnreadMaterial(record, this._scene);

@@ -63,31 +63,31 @@ export const createShapeRecord = (type: ShapeType, change: PlainRecord): PlainRe
 
 const byType = new Map<unknown, Shape>(Object.entries(shapes));
 
-export const isShape = (record: PlainRecord | null | undefined): record is PlainRecord => byType.has(record?.["type"]);
+export const isShape = (record: PlainRecord | null | undefined): record is PlainRecord => byType.has(record?.type);
 
 /** A single digit too many could use up all memory and crash the page. */
 const maxVertices = 2_000_000;
 
 /** How many vertices a shape would have that is too large to be built. */
 export function findExcess(record: PlainRecord): number | null {
-	const count = byType.get(record["type"])?.count?.(record) ?? 0;
+	const count = byType.get(record.type)?.count?.(record) ?? 0;
 	return count > maxVertices ? count : null;
 }
 
 /** Null for other meshes, and for ground with the hills of an image, which has to be read first. */
 export function buildShape(record: PlainRecord): VertexData | null {
-	return record["heightMapTexturePath"] ? null : (byType.get(record["type"])?.build(record) ?? null);
+	return record.heightMapTexturePath ? null : (byType.get(record.type)?.build(record) ?? null);
 }
 
 const listValues = (type: unknown): string[] => Object.keys(byType.get(type)?.values ?? {});
 
-const describe = (record: PlainRecord): string => JSON.stringify(listValues(record["type"]).map((name) => record[name] ?? null));
+const describe = (record: PlainRecord): string => JSON.stringify(listValues(record.type).map((name) => record[name] ?? null));
 
 /** Gives the values of a mesh to all that share its geometry, and so have its shape. */
 export function shareShape({ metadata, geometry }: Mesh): void {
 	for (const { metadata: other } of geometry?.meshes ?? []) {
-		if (other && other !== metadata && other["type"] === metadata?.["type"]) {
-			for (const name of listValues(other["type"])) {
+		if (other && other !== metadata && other.type === metadata?.type) {
+			for (const name of listValues(other.type)) {
 				other[name] = metadata![name];
 			}
 		}
@@ -109,7 +109,7 @@ export function agreeOnShape(geometry: Geometry): void {
 
 function fits(record: PlainRecord, geometry: Geometry): boolean {
 	// The heights of hills can't be known without their image.
-	const hasHills = Boolean(record["heightMapTexturePath"]);
+	const hasHills = Boolean(record.heightMapTexturePath);
 	const data = findExcess(record) === null ? buildShape({ ...record, heightMapTexturePath: null }) : null;
 	const positions = geometry.getVerticesData(VertexBuffer.PositionKind);
 	const indices = geometry.getIndices();

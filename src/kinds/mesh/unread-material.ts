@@ -2,8 +2,8 @@ import { NodeMaterial, type PlainRecord, type Scene, StandardMaterial } from "ko
 
 /** Why nothing could be made of the record of a material. */
 export function explainUnread(record: PlainRecord, scene: Scene): string {
-	if (record["customType"] !== "KORVALE.NodeMaterial") {
-		return `nothing is known of "${record["customType"]}"`;
+	if (record.customType !== "KORVALE.NodeMaterial") {
+		return `nothing is known of "${record.customType}"`;
 	}
 	const material = new NodeMaterial("", scene);
 	try {

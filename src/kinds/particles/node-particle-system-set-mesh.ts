@@ -20,7 +20,7 @@ declare module "../../tools/guards/own-kinds.ts" {
 	}
 }
 
-const own = Symbol("own");
+const state = Symbol("state");
 
 /** All 28 layers that cameras look at. */
 const allLayers = 2 ** 28 - 1;
@@ -31,16 +31,22 @@ export class NodeParticleSystemSetMesh extends Mesh {
 	 * Kept out of the enumerable fields, like all references. `count` is the number of builds that were started, `shown` the one
 	 * that is visible.
 	 */
-	[own]: { graph: NodeParticleSystemSet | null; set: ParticleSystemSet | null; count: number; shown: number } = {
+	[state]: { graph: NodeParticleSystemSet | null; set: ParticleSystemSet | null; count: number; shown: number } = {
 		graph: null,
 		set: null,
 		count: 0,
 		shown: 0,
 	};
 
-	constructor(...mesh: ConstructorParameters<typeof Mesh>) {
-		super(...mesh);
-		const [, , , source] = mesh;
+	constructor(
+		name: string,
+		scene: Scene,
+		parent?: Node | null,
+		source?: Mesh | null,
+		doNotCloneChildren?: boolean,
+		clonePhysicsImpostor?: boolean,
+	) {
+		super(name, scene, parent, source, doNotCloneChildren, clonePhysicsImpostor);
 		if (!source) {
 			// Effects are made in metres.
 			this.scaling.set(100, 100, 100);
@@ -53,17 +59,17 @@ export class NodeParticleSystemSetMesh extends Mesh {
 
 	/** Null until it is given one. */
 	get nodeParticleSystemSet(): NodeParticleSystemSet | null {
-		return this[own].graph;
+		return this[state].graph;
 	}
 
 	/** The systems built from the graph; null while it is being built. */
 	get particleSystemSet(): ParticleSystemSet | null {
-		return this[own].set;
+		return this[state].set;
 	}
 
 	/** Uses another effect, from the record in a ".npss" file. If that can't be built, this fails and the present one stays. */
 	async buildNodeParticleSystemSet(record: PlainRecord): Promise<void> {
-		const links = this[own];
+		const links = this[state];
 		const graph = NodeParticleSystemSet.Parse(record);
 		graph.id = record.id ?? graph.id;
 		graph.uniqueId = record.uniqueId ?? graph.uniqueId;
@@ -99,10 +105,10 @@ export class NodeParticleSystemSetMesh extends Mesh {
 	}
 
 	private _endSet(): void {
-		const { set, graph } = this[own];
+		const { set, graph } = this[state];
 		set?.dispose();
 		graph?.dispose();
-		this[own].set = this[own].graph = null;
+		this[state].set = this[state].graph = null;
 	}
 
 	override dispose(doNotRecurse = false, _disposeMaterialAndTextures = true): void {
@@ -125,7 +131,7 @@ export class NodeParticleSystemSetMesh extends Mesh {
 	}
 
 	private _serializeGraph(): PlainRecord | null {
-		const { graph } = this[own];
+		const { graph } = this[state];
 		return graph && { ...graph.serialize(), id: graph.id, uniqueId: graph.uniqueId };
 	}
 

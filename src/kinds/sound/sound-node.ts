@@ -10,7 +10,7 @@ declare module "../../tools/guards/own-kinds.ts" {
 	}
 }
 
-const own = Symbol("own");
+const state = Symbol("state");
 
 /** A position from which a sound file of the project is heard, or a sound that is equally loud everywhere. */
 export class SoundNode extends AssetNode {
@@ -33,7 +33,7 @@ export class SoundNode extends AssetNode {
 	distanceModel: DistanceModelType = "linear";
 
 	/** Kept out of the enumerable fields, like all references. */
-	private readonly [own]: { sound: Sound | null } = { sound: null };
+	private readonly [state]: { sound: Sound | null } = { sound: null };
 
 	override getClassName(): string {
 		return "SoundNode";
@@ -41,7 +41,7 @@ export class SoundNode extends AssetNode {
 
 	/** Null until a file is there. */
 	get sound(): Sound | null {
-		return this[own].sound;
+		return this[state].sound;
 	}
 
 	protected override _follow(): void {
@@ -63,7 +63,7 @@ export class SoundNode extends AssetNode {
 			sound.dispose();
 			return;
 		}
-		this[own].sound = sound;
+		this[state].sound = sound;
 		this._follow();
 	}
 
@@ -82,7 +82,7 @@ export class SoundNode extends AssetNode {
 	disposeSound(): void {
 		this._startLoad(); // one that is still under way isn't wanted any more
 		this.sound?.dispose();
-		this[own].sound = null;
+		this[state].sound = null;
 		this.soundRelativePath = null;
 	}
 

@@ -82,11 +82,11 @@ function makeParts(record: PlainRecord, [splats, ...harmonics]: Uint8Array[], lo
 
 /** Lets a part take over what was saved of it. */
 export function configureGaussianSplattingMeshFromData(part: GaussianSplattingPartProxyMesh, record: PlainRecord): void {
-	const sound = leaveOut(record, findWrongValues(record, part.serialize()));
-	readTransformRecord(part, sound);
+	const valid = leaveOut(record, findWrongValues(record, part.serialize()));
+	readTransformRecord(part, valid);
 	part.metadata ??= {};
-	part.isVisible = sound.isVisible ?? true;
-	part.visibility = sound.visibility ?? 1;
+	part.isVisible = valid.isVisible ?? true;
+	part.visibility = valid.visibility ?? 1;
 }
 
 /** The first part of a splat mesh stands for all of them. */

@@ -19,14 +19,14 @@ export interface SpriteSheet {
 	atlasPath: string | null;
 }
 
-const own = Symbol("own");
+const state = Symbol("state");
 
 /** A node in the tree for sprites that share a sheet. They are drawn while the node is enabled and in the scene. */
 export class SpriteManagerNode extends AssetNode {
 	atlasJsonRelativePath: string | null = null;
 
 	/** Kept out of the enumerable fields, like all references. */
-	private readonly [own]: { manager: SpriteManager | null } = { manager: null };
+	private readonly [state]: { manager: SpriteManager | null } = { manager: null };
 
 	override getClassName(): string {
 		return "SpriteManagerNode";
@@ -34,7 +34,7 @@ export class SpriteManagerNode extends AssetNode {
 
 	/** Null until there is a sheet. */
 	get spriteManager(): SpriteManager | null {
-		return this[own].manager;
+		return this[state].manager;
 	}
 
 	get spritesheet(): Texture | null {
@@ -55,24 +55,24 @@ export class SpriteManagerNode extends AssetNode {
 	}
 
 	get sheet(): SpriteSheet | null {
-		const { manager } = this[own];
+		const { manager } = this[state];
 		return manager && { manager, atlasPath: this.atlasJsonRelativePath };
 	}
 
 	/** The previous sheet isn't disposed: an undo may bring it back. */
 	set sheet(sheet: SpriteSheet | null) {
-		const { manager } = this[own];
+		const { manager } = this[state];
 		this._startLoad(); // one that is still under way isn't wanted any more
 		if (manager) {
 			this.getScene().removeSpriteManager(manager);
 		}
-		this[own].manager = sheet?.manager ?? null;
+		this[state].manager = sheet?.manager ?? null;
 		this.atlasJsonRelativePath = sheet?.atlasPath ?? null;
 	}
 
 	/** The scene draws the managers in its list. */
 	protected override _follow(): void {
-		const { manager } = this[own];
+		const { manager } = this[state];
 		if (!manager) {
 			return;
 		}
@@ -134,7 +134,7 @@ export class SpriteManagerNode extends AssetNode {
 	}
 
 	private _replaceSheet(sheet: SpriteSheet | null): void {
-		const { manager } = this[own];
+		const { manager } = this[state];
 		this.sheet = sheet;
 		manager?.dispose();
 	}

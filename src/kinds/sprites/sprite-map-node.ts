@@ -27,7 +27,7 @@ declare module "../../tools/guards/own-kinds.ts" {
 	}
 }
 
-const own = Symbol("own");
+const state = Symbol("state");
 
 const newOptions = (): SpriteMapOptions => ({
 	layerCount: 1,
@@ -53,7 +53,7 @@ export class SpriteMapNode extends AssetNode {
 	tiles: SpriteMapTileConfiguration[] = [];
 
 	/** Kept out of the enumerable fields, like all references. `stored` waits for the atlas. */
-	private readonly [own]: { map: SpriteMap | null; stored: PlainRecord; loading: Promise<void> } = {
+	private readonly [state]: { map: SpriteMap | null; stored: PlainRecord; loading: Promise<void> } = {
 		map: null,
 		stored: {},
 		loading: Promise.resolve(),
@@ -65,14 +65,14 @@ export class SpriteMapNode extends AssetNode {
 
 	/** Null until there is an atlas. */
 	get spriteMap(): SpriteMap | null {
-		return this[own].map;
+		return this[state].map;
 	}
 
 	/** The previous map is disposed. */
 	set spriteMap(map: SpriteMap | null) {
 		this._startLoad(); // one that is still under way isn't wanted any more
-		this[own].map?.dispose();
-		this[own].map = map;
+		this[state].map?.dispose();
+		this[state].map = map;
 		if (map) {
 			map.outputPlane.parent = this;
 			setNodeSerializable(map.outputPlane, false);
@@ -82,7 +82,7 @@ export class SpriteMapNode extends AssetNode {
 
 	/** Once the atlas that was saved with the node is there, or can't be had. */
 	whenLoaded(): Promise<void> {
-		return this[own].loading;
+		return this[state].loading;
 	}
 
 	get spritesheet(): Texture | null {
@@ -203,7 +203,7 @@ export class SpriteMapNode extends AssetNode {
 		super.serialize(record);
 		record.atlasJsonRelativePath = this.atlasJsonRelativePath;
 		record.tiles = structuredClone(this.tiles);
-		const { map, stored } = this[own];
+		const { map, stored } = this[state];
 		record.options = map
 			? {
 					layerCount: map.options.layerCount,
@@ -220,11 +220,11 @@ export class SpriteMapNode extends AssetNode {
 	override _readRecord(record: PlainRecord): void {
 		this.tiles = structuredClone(record.tiles ?? []);
 		this.atlasJsonRelativePath = record.atlasJsonRelativePath ?? null;
-		this[own].stored = record.options ?? {};
+		this[state].stored = record.options ?? {};
 		const path = this.atlasJsonRelativePath;
 		if (path) {
 			const absolutePath = (getProjectAssetsRootUrl() ?? "") + path;
-			this[own].loading = this.buildFromAbsolutePath(absolutePath, undefined, undefined, readSpriteMapOptions(record.options)).catch(
+			this[state].loading = this.buildFromAbsolutePath(absolutePath, undefined, undefined, readSpriteMapOptions(record.options)).catch(
 				(error) => tellAssetFailure(`The atlas of "${this.name}"`, error),
 			);
 		}

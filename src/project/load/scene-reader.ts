@@ -46,7 +46,7 @@ function keepNumbers<T>(newest: T, known: unknown): T {
 		return newest;
 	}
 	const parts = Object.entries(newest).map(([name, part]) => [name, keepNumbers(part, known[name])]);
-	return { ...(known["uniqueId"] !== undefined && { uniqueId: known["uniqueId"] }), ...Object.fromEntries(parts) };
+	return { ...(known.uniqueId !== undefined && { uniqueId: known.uniqueId }), ...Object.fromEntries(parts) };
 }
 
 /** One load of a scene folder: gives the kinds of objects access to their files, and records the results. */

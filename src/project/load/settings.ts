@@ -50,14 +50,14 @@ export function applySceneSettings(
 	if (wrong.length > 0) {
 		fail(new Error(`wrong values for ${wrong.join(", ")}`));
 	}
-	const sound = leaveOut(settings, wrong);
-	applySceneFields(scene, sound, reader.rootUrl, fail);
+	const valid = leaveOut(settings, wrong);
+	applySceneFields(scene, valid, reader.rootUrl, fail);
 	for (const [key, apply] of Object.entries(sections)) {
-		if (!sound[key]) {
+		if (!valid[key]) {
 			continue;
 		}
 		try {
-			apply(sound[key], scene, editor);
+			apply(valid[key], scene, editor);
 		} catch (error) {
 			fail(new Error(`${key}: ${reasonOf(error)}`));
 		}

@@ -31,9 +31,9 @@ export async function followSavedMoves(scene: Scene, projectFolder: string, scen
 	for await (const { content } of readFiles(scenePath, lost.size > 0 ? changed : [])) {
 		try {
 			JSON.parse(decodeText(content), (_, value: PlainRecord | null) => {
-				const oldName = lost.get(value?.["uniqueId"]);
-				if (oldName && typeof value!["name"] === "string") {
-					found.set(oldName, (found.get(oldName) ?? new Set()).add(value!["name"]));
+				const oldName = lost.get(value?.uniqueId);
+				if (oldName && typeof value!.name === "string") {
+					found.set(oldName, (found.get(oldName) ?? new Set()).add(value!.name));
 				}
 				return value;
 			});

@@ -138,9 +138,9 @@ async function saveSettings(editor: EditorWindow, scene: Scene, writer: SceneWri
 /** The user sees a colleague's fog and sky from now on. What else the settings hold waits for the next opening, as textures would. */
 function showOthersFields(editor: EditorWindow, scene: Scene, versions: Versions & { ours: PlainRecord }) {
 	const merged = merge(versions).value as PlainRecord; // merging records gives a record
-	const { environment, ...sound } = leaveOut(merged, findWrongValues(merged, versions.ours));
+	const { environment, ...valid } = leaveOut(merged, findWrongValues(merged, versions.ours));
 	const { environmentTexture: _, ...light } = environment ?? {};
-	applySceneFields(scene, { ...sound, environment: light }, "", (error) =>
+	applySceneFields(scene, { ...valid, environment: light }, "", (error) =>
 		editor.layout.console.warn(`Others have changed the settings of the scene: ${reasonOf(error)}`),
 	);
 }

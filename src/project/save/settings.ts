@@ -38,9 +38,9 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 	};
 	const editorCamera = serializeEditorCamera(editor);
 	if (editorCamera) {
-		settings["editorCamera"] = editorCamera;
+		settings.editorCamera = editorCamera;
 	}
-	settings["gameCamera"] = getGameCamera(scene)?.id ?? null;
+	settings.gameCamera = getGameCamera(scene)?.id ?? null;
 	settings.animations = scene.animations.map((animation) => animation.serialize());
 	const container = preview.clusteredLightContainer;
 	if (container) {

@@ -34,11 +34,15 @@ export function followData(
 	isGone: (name: string, digest: number) => boolean,
 	others: ReadonlyMap<string, PlainRecord | null>,
 ): void {
-	for (const record of listOwners(file).filter((record) => isGone(getDataName(record), record[dataDigestKey]))) {
-		for (const other of [...others.values()]
-			.flatMap((other) => (other ? listOwners(other) : []))
-			.filter((other) => getDataName(other) === getDataName(record))) {
-			Object.assign(record, Object.fromEntries(Object.entries(other).filter(([key]) => layoutKeys.test(key))));
+	for (const record of listOwners(file)) {
+		const name = getDataName(record);
+		if (!isGone(name, record[dataDigestKey])) {
+			continue;
+		}
+		const candidates = [...others.values()].flatMap((other) => (other ? listOwners(other) : []));
+		for (const present of candidates.filter((candidate) => getDataName(candidate) === name)) {
+			const layout = Object.entries(present).filter(([key]) => layoutKeys.test(key));
+			Object.assign(record, Object.fromEntries(layout));
 		}
 	}
 }

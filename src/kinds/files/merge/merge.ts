@@ -75,18 +75,20 @@ export const isEdited = (before: unknown, now: unknown, { derived, fileNames } =
 const get = (value: unknown, key: string): unknown => (isRecord(value) && Object.hasOwn(value, key) ? value[key] : undefined);
 
 /** Lists whose order means nothing keep the one that they had: when two people each append an element, git can't merge their work. */
-export const keepOrder = (former: unknown, now: PlainRecord, rules = mergeRules): PlainRecord =>
-	Object.fromEntries(
-		Object.entries(now).map(([key, value]) => {
-			if (key === freeKey) {
-				return [key, value];
-			}
-			const known = get(former, key) ?? [];
-			const isUnordered = rules.unordered.has(key) && Array.isArray(value);
-			const sorted = isUnordered && new Merger(rules).mergeLists({ before: known, theirs: known, ours: value }, [], true);
-			return [key, sorted || (isRecord(value) ? keepOrder(known, value, rules) : value)];
-		}),
-	);
+export function keepOrder(former: unknown, now: PlainRecord, rules = mergeRules): PlainRecord {
+	const sort = (key: string, value: unknown): unknown => {
+		if (key === freeKey) {
+			return value;
+		}
+		const known = get(former, key);
+		if (rules.unordered.has(key) && Array.isArray(value)) {
+			const list = known ?? [];
+			return new Merger(rules).mergeLists({ before: list, theirs: list, ours: value }, [], true) ?? value;
+		}
+		return isRecord(value) ? keepOrder(known, value, rules) : value;
+	};
+	return Object.fromEntries(Object.entries(now).map(([key, value]) => [key, sort(key, value)]));
+}
 
 const getAt = (value: unknown, path: string): unknown => path.split(".").reduce(get, value);
 
