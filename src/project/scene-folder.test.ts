@@ -242,6 +242,14 @@ test.each([
 	expect(JSON.parse((await readFolder())["meshes/box.json"]!)).toMatchObject({ meshes: [{ name: "Other" }], materials: file.materials });
 });
 
+test.each([undefined, 5])("a scene is saved although the name of an animation group is %s", async (name) => {
+	const { saved } = await createScene();
+	const [file] = Object.keys(saved).filter((path) => path.startsWith("animationGroups/"));
+	await writeFolder({ ...saved, [file!]: JSON.stringify({ ...JSON.parse(saved[file!]!), name }) });
+	const { scene, save } = await openScene();
+	expect([scene.animationGroups.length, await save()]).toEqual([2, true]);
+});
+
 test("unknown keys and values of a wrong type survive an edit of their object", async () => {
 	const { saved } = await createScene();
 	const edit = (name: string, change: (record: PlainRecord) => void) => {

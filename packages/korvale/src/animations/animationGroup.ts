@@ -275,7 +275,7 @@ export class AnimationGroup {
 
 	/** Finds the targets by id, and leaves out animations whose targets are missing. */
 	static Parse(record: PlainRecord, scene: Scene): AnimationGroup {
-		const group = new AnimationGroup(record.name, scene);
+		const group = new AnimationGroup(String(record.name ?? ""), scene);
 		const targets = new Map<string, object>();
 		for (const object of scene._searched.flatMap((lists) => [...possibleTargets(lists)])) {
 			if (object.id !== undefined && !targets.has(object.id)) {
