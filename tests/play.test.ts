@@ -699,9 +699,12 @@ test("a button that quits a game ends it like Stop, and leaves the edited scene 
 });
 
 const failing = `
-export function onStart() { Promise.reject(new Error("no map")); }
-let frames = 0;
-export function onUpdate() { if (++frames === 60) throw new Error("no road"); }`;
+let isHit = false;
+export function onStart() {
+	Promise.reject(new Error("no map"));
+	addEventListener("pointerdown", () => { isHit = true; });
+}
+export function onUpdate() { if (isHit) throw new Error("no road"); }`;
 
 test("nothing keeps the page of an ended game in memory, whatever its user has done last", async () => {
 	const { page } = editor;
@@ -739,7 +742,10 @@ test("nothing keeps the page of an ended game in memory, whatever its user has d
 			await page.getByRole("option", { name: "Sphere", exact: true }).click();
 		},
 		"reached the next level": () => editor.select("Treasure"),
-		"met an error": () => play().waitFor(),
+		"met an error": async () => {
+			await inGame().locator("canvas").click();
+			await play().waitFor();
+		},
 	};
 	const scripts: Record<string, string> = { "reached the next level": secondLevel, "met an error": failing };
 	const session = await page.context().newCDPSession(page);
@@ -756,7 +762,7 @@ test("nothing keeps the page of an ended game in memory, whatever its user has d
 		if (await stop().isVisible()) {
 			await endGame();
 		}
-		await expect.poll(countPages, { message: name, timeout: 20_000 }).toBe(0);
+		await expect.poll(countPages, { message: name }).toBe(0);
 	}
 	await search.fill("");
 	await session.detach();
