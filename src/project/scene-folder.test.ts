@@ -242,6 +242,17 @@ test.each([
 	expect(JSON.parse((await readFolder())["meshes/box.json"]!)).toMatchObject({ meshes: [{ name: "Other" }], materials: file.materials });
 });
 
+test.each([{ meshes: 5 }, { lods: 5 }, { meshes: [{ delayLoadingFile: 5 }] }])("a mesh file with %j costs only itself", async (damage) => {
+	const { saved } = await createScene();
+	const damaged = JSON.stringify({ ...JSON.parse(saved["meshes/box.json"]!), ...damage });
+	await writeFolder({ ...saved, "meshes/box.json": damaged });
+	const { scene, save, lines } = await openScene();
+	expect(trouble(lines).join("\n")).toContain('Failed to load mesh file "box.json"');
+	expect(scene.getNodeById("sphere")).not.toBeNull();
+	await save();
+	expect((await readFolder())["meshes/box.json"]).toBe(damaged);
+});
+
 test.each([undefined, 5])("a scene is saved although the name of an animation group is %s", async (name) => {
 	const { saved } = await createScene();
 	const [file] = Object.keys(saved).filter((path) => path.startsWith("animationGroups/"));

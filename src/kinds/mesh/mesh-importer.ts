@@ -42,6 +42,9 @@ const changed = "of another version than its values";
 interface MeshFile {
 	name: string;
 	record: PlainRecord;
+	/** The files that the record names. */
+	levelNames: string[];
+	geometryNames: string[];
 	levels: MeshFile[];
 }
 
@@ -127,9 +130,9 @@ class MeshImporter {
 	/** The records of meshes and their levels of detail; their geometry is at hand too. */
 	async readFiles(entries: string[]): Promise<MeshFile[]> {
 		const masters = await this._readRecords(entries.map((entry) => `meshes/${entry}`));
-		const levels = new Map((await this._readRecords(masters.flatMap(getLevelNames))).map((file) => [file.name, file]));
+		const levels = new Map((await this._readRecords(masters.flatMap(({ levelNames }) => levelNames))).map((file) => [file.name, file]));
 		for (const master of masters) {
-			master.levels = getLevelNames(master).flatMap((name) => levels.get(name) ?? []);
+			master.levels = master.levelNames.flatMap((name) => levels.get(name) ?? []);
 		}
 		await this._readGeometries(masters.flatMap((master) => [master, ...master.levels]));
 		return masters;
@@ -140,10 +143,12 @@ class MeshImporter {
 		for await (const { name, content } of this._loading.read(names)) {
 			try {
 				const record = this._loading.parse(name, content);
-				found.push({ name, record, levels: [] });
+				// Fails for lists that are damaged: later, that would end the whole load.
+				const file = { name, record, levelNames: getLevelNames(record), geometryNames: getGeometryNames(record), levels: [] };
 				for (const { geometryId } of (record.meshes ?? []) as PlainRecord[]) {
 					this._users.set(geometryId, (this._users.get(geometryId) ?? 0) + 1);
 				}
+				found.push(file);
 			} catch (error) {
 				this._fail(name, error);
 			}
@@ -153,7 +158,7 @@ class MeshImporter {
 	}
 
 	private async _readGeometries(meshFiles: MeshFile[]): Promise<void> {
-		const names = new Set(meshFiles.flatMap(({ record }) => getGeometryNames(record)));
+		const names = new Set(meshFiles.flatMap(({ geometryNames }) => geometryNames));
 		const unread = [...names].filter((name) => !this._contents.has(name));
 		for (const name of unread) {
 			this._contents.set(name, null);
@@ -412,7 +417,7 @@ class MeshImporter {
 	/** Only once the mesh exists: if it fails, its geometry must stay available for the other files that use it. */
 	private _claim(file: MeshFile) {
 		this._loading.claim(file.name);
-		for (const name of getGeometryNames(file.record)) {
+		for (const name of file.geometryNames) {
 			this._loading.claim(name);
 			this._contents.set(name, null);
 		}
@@ -432,7 +437,7 @@ const copyLevel = (level: MeshFile): MeshFile => ({
 	record: { ...level.record, meshes: level.record.meshes.map(withNewIds) },
 });
 
-const getLevelNames = ({ record }: MeshFile): string[] => (record.lods ?? []).map((entry: string) => `lods/${entry}`);
+const getLevelNames = (record: PlainRecord): string[] => (record.lods ?? []).map((entry: string) => `lods/${entry}`);
 
 function findInlineGeometry(file: PlainRecord, id: string): PlainRecord {
 	const found = file.geometries?.vertexData?.find((geometry: PlainRecord) => geometry.id === id);
