@@ -44,7 +44,7 @@ export default async function benchMagnetism(report) {
 		for (let round = -1; round < 5; round++) {
 			for (const [kind, list] of Object.entries(times)) {
 				const { center } = await viewport.handle("xGizmo");
-				const { x, y } = await viewport.place(center);
+				const { x, y } = await viewport.toPage(center);
 				await page.mouse.move(x, y);
 				await page.mouse.down();
 				if (kind === "with") {

@@ -35,7 +35,7 @@ async function importPlainly(services, folder) {
 	mkdirSync(folder);
 	const pathOf = (name) => join(folder, `${name}.jpg`);
 	for (const name of maps) {
-		const response = await fetch(`${services.address}/files/rock_${name}_2k.jpg`, { headers: { "User-Agent": "korvale-editor" } });
+		const response = await fetch(`${services.url}/files/rock_${name}_2k.jpg`, { headers: { "User-Agent": "korvale-editor" } });
 		await pipeline(Readable.fromWeb(response.body), createWriteStream(pathOf(name)));
 	}
 	const { width, height } = await sharp(pathOf("nor")).metadata();
