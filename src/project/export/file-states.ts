@@ -22,9 +22,17 @@ export const readRecord = <T>(path: string) => files.readJson<T | null>(path).ca
 export const toState = ({ size, modified }: FileInfo) => `${size} ${modified}`;
 export const digestStates = (states: string[]) => digestText(states.sort().join("\n"));
 
+/** Scenes name shared assets by their ids. */
+function getAssetGroup(name: string): "shared" | "images" | "others" {
+	if (findAssetFacts(name)?.foundBy) {
+		return "shared";
+	}
+	return isAsset(name, "image", "bitmap") ? "images" : "others";
+}
+
 /** What games are made of: the state of all files that count, by their paths in the project. */
 export class FileStates {
-	/** Those of a scene stand under its folder. */
+	/** By the folder of a scene, or what `getAssetGroup` gives. */
 	private readonly _groups = new Map<string, Map<string, string>>();
 
 	constructor(readonly projectFolder: string) {}
@@ -50,10 +58,12 @@ export class FileStates {
 
 	note(name: string, info: FileInfo): void {
 		const [, scene, file = name] = /^(.*?\.scene)\/(.*)$/i.exec(name) ?? [];
-		const group = scene ?? (findAssetFacts(name)?.foundBy ? "shared" : isAsset(name, "image", "bitmap") ? "images" : "others");
-		if (!standingFiles.has(file)) {
-			this._groups.set(group, (this._groups.get(group) ?? new Map<string, string>()).set(file, toState(info)));
+		if (standingFiles.has(file)) {
+			return;
 		}
+		const group = scene ?? getAssetGroup(name);
+		const states = this._groups.get(group) ?? new Map<string, string>();
+		this._groups.set(group, states.set(file, toState(info)));
 	}
 
 	private _list(group: string): [file: string, state: string][] {

@@ -88,10 +88,10 @@ export class ExportedGeometries {
 
 	/** Files that hold already what this window would write into them for the first time. */
 	private async _recognize(present: ReadonlyMap<string, FileInfo>, yielder: Yielder): Promise<void> {
-		const strange = [...this._files].filter(([geometry, { name }]) => present.has(name) && !written.has(geometry));
-		const names = strange.map(([, { name }]) => name);
+		const unknown = [...this._files].filter(([geometry, { name }]) => present.has(name) && !written.has(geometry));
+		const names = unknown.map(([, { name }]) => name);
 		for await (const { name, content } of readFiles(this._folder, names)) {
-			const [geometry, { layout }] = strange.shift()!; // in the same order
+			const [geometry, { layout }] = unknown.shift()!; // in the same order
 			if (!(content instanceof Error) && digestBytes(content) === digestBytes(layout.getBytes())) {
 				written.set(geometry, { path: paths.join(this._folder, name), version: layout.version, size: content.length });
 			}
@@ -120,8 +120,8 @@ export class ExportedGeometries {
 		const reference = { ...values, _binaryInfo: Object.fromEntries(parts), delayLoadingFile: `${paths.basename(this._folder)}/${name}` };
 		for (const { record } of users) {
 			// The file holds the sub-meshes of the mesh that was exported first. Where another mesh has others, they stay here.
-			const own = JSON.stringify(record.subMeshes ?? []) === subMeshes ? {} : { subMeshes: record.subMeshes };
-			Object.assign(record, reference, own);
+			const isSame = JSON.stringify(record.subMeshes ?? []) === subMeshes;
+			Object.assign(record, reference, !isSame && { subMeshes: record.subMeshes });
 		}
 	}
 

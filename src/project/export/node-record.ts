@@ -44,25 +44,27 @@ export async function createNodeRecord(node: Node): Promise<PlainRecord> {
 	const complete = createCompletion();
 	const record = await serializeScene(scene, {
 		filter: (object) => wanted.has(object),
-		complete(object, own) {
-			complete(object, own);
+		complete(object, entry) {
+			complete(object, entry);
 			if (object === node) {
-				standAlone(node, own);
+				standAlone(node, entry);
 			} else if ("targetedAnimations" in object) {
 				const { targetedAnimations } = object as AnimationGroup;
-				own.targetedAnimations = own.targetedAnimations.filter((_: unknown, at: number) => animated.has(targetedAnimations[at]!.target));
+				entry.targetedAnimations = entry.targetedAnimations.filter((_: unknown, at: number) =>
+					animated.has(targetedAnimations[at]!.target),
+				);
 			}
 		},
 	});
 	for (const copy of copies) {
 		const { sourceMesh } = copy;
 		const source = sourceMesh.serialize();
-		const own: PlainRecord = { ...source, ...copy.serialize(), type: source.type, instances: [] };
-		completeMesh(copy, own);
+		const entry: PlainRecord = { ...source, ...copy.serialize(), type: source.type, instances: [] };
+		completeMesh(copy, entry);
 		if (copy === node) {
-			standAlone(node, own);
+			standAlone(node, entry);
 		}
-		record.meshes.push(own);
+		record.meshes.push(entry);
 		const { vertexData } = record.geometries;
 		if (sourceMesh.geometry && !vertexData.some(({ id }: PlainRecord) => id === source.geometryId)) {
 			vertexData.push(sourceMesh.geometry.serializeVertexData());
@@ -164,10 +166,10 @@ function addSplats(part: GaussianSplattingPartProxyMesh, record: PlainRecord, wr
 }
 
 function completeMesh(object: object, record: PlainRecord): void {
-	for (const [mesh, own] of isAbstractMesh(object) ? withInstances(object, record) : []) {
+	for (const [mesh, entry] of isAbstractMesh(object) ? withInstances(object, record) : []) {
 		if (mesh.physicsAggregate) {
-			own.metadata ??= {};
-			writeBody(mesh, own);
+			entry.metadata ??= {};
+			writeBody(mesh, entry);
 		}
 	}
 }

@@ -57,9 +57,8 @@ export async function noteGame(scenePath: string, states: FileStates, outcome: G
 
 /** By the names of games. */
 async function readNotes(projectFolder: string): Promise<Map<string, GameNote>> {
-	const names = [...(await listFiles(paths.join(projectFolder, temporaryDirectoryName, "games"))).keys()].map((file) =>
-		file.replace(/\.json$/, ""),
-	);
+	const entries = await listFiles(paths.join(projectFolder, temporaryDirectoryName, "games"));
+	const names = [...entries.keys()].map((entry) => entry.replace(/\.json$/, ""));
 	const notes = await Promise.all(names.map((name) => readNote<GameNote>(projectFolder, getNoteName(name))));
 	return new Map(names.flatMap((name, index) => (notes[index] ? [[name, notes[index]]] : [])));
 }

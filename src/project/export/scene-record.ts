@@ -26,18 +26,18 @@ export async function createSceneRecord(scene: Scene, projectFolder: string, geo
 	const record = await serializeScene(scene, {
 		filter: (object) => !isLeftOut(object),
 		withGeometries: false,
-		complete(object, own) {
-			links.set(own, countLinks(object));
+		complete(object, entry) {
+			links.set(entry, countLinks(object));
 			if (object instanceof Node) {
-				completeNode(object, own);
+				completeNode(object, entry);
 			} else if (object instanceof ShadowGenerator) {
-				own.renderList = listStoredCasters(object)?.map(({ id }) => id) ?? null;
+				entry.renderList = listStoredCasters(object)?.map(({ id }) => id) ?? null;
 			}
 			if (isUnseen(object)) {
-				hide(own);
+				hide(entry);
 			}
-			if (own.geometryId) {
-				geometries.extract(object as Mesh, own); // nothing else names one
+			if (entry.geometryId) {
+				geometries.extract(object as Mesh, entry); // nothing else names one
 			}
 		},
 	});
@@ -125,8 +125,8 @@ function describeEffects(camera: Camera): PlainRecord {
 
 /** With the bodies of the node and its instances, and what its kind says. */
 function completeNode(node: Node, record: PlainRecord) {
-	for (const [one, own] of withInstances(node, record)) {
-		completeMetadata(one, own);
+	for (const [part, entry] of withInstances(node, record)) {
+		completeMetadata(part, entry);
 	}
 	getKind(node)?.completeForGame?.(node, record);
 }

@@ -67,7 +67,7 @@ function readLiveScripts(scene: Scene): ScriptAttachment[] {
 }
 
 /** The scripts in each file of a scene when it was last read, with its state at that time. */
-const readFiles = new Map<string, { state: string; scripts: ScriptAttachment[] }>();
+const knownFiles = new Map<string, { state: string; scripts: ScriptAttachment[] }>();
 
 /** The scripts of all scenes except for the open one. Files that can't be read are reported and skipped. */
 async function readStoredScripts(editor: EditorWindow, projectFolder: string, openScene: string | null): Promise<ScriptAttachment[]> {
@@ -76,7 +76,7 @@ async function readStoredScripts(editor: EditorWindow, projectFolder: string, op
 	const found = [...(await listFiles(assets))].filter(
 		([name]) => /\.scene\/.*\.json$/i.test(name) && !(open && name.startsWith(open)) && !/(^|\/)(decals|attributes)\.json$/.test(name),
 	);
-	const changed = found.filter(([name, info]) => readFiles.get(paths.join(assets, name))?.state !== toState(info));
+	const changed = found.filter(([name, info]) => knownFiles.get(paths.join(assets, name))?.state !== toState(info));
 	const contents = await files.readMany(changed.map(([name]) => paths.join(assets, name)));
 	const decoder = new TextDecoder();
 	for (const [index, [name, info]] of changed.entries()) {
@@ -88,11 +88,11 @@ async function readStoredScripts(editor: EditorWindow, projectFolder: string, op
 			const text = decoder.decode(content);
 			const sceneName = paths.basename(name.slice(0, name.lastIndexOf(".scene/") + ".scene".length));
 			const scripts = text.includes('"scripts"') ? findScripts(parseJson(text), sceneName) : [];
-			readFiles.set(paths.join(assets, name), { state: toState(info), scripts });
+			knownFiles.set(paths.join(assets, name), { state: toState(info), scripts });
 		} catch (error) {
-			readFiles.delete(paths.join(assets, name));
+			knownFiles.delete(paths.join(assets, name));
 			editor.layout.console.error(`The scripts in "assets/${name}" can't be read: ${reasonOf(error)}`);
 		}
 	}
-	return found.flatMap(([name]) => readFiles.get(paths.join(assets, name))?.scripts ?? []);
+	return found.flatMap(([name]) => knownFiles.get(paths.join(assets, name))?.scripts ?? []);
 }

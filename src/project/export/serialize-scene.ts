@@ -22,17 +22,17 @@ export async function serializeScene(
 	{ filter, complete, ...options }: SceneSerializeOptions & Required<Pick<SceneSerializeOptions, "filter" | "complete">>,
 ): Promise<PlainRecord> {
 	const writeIds = createIdWriter(scene);
-	const completeRecord = (object: object, own: PlainRecord) => {
-		writeIds(object, own);
-		complete(object, own);
+	const completeRecord = (object: object, entry: PlainRecord) => {
+		writeIds(object, entry);
+		complete(object, entry);
 	};
 	const record = await SceneSerializer.SerializeAsync(scene, { ...options, filter, complete: completeRecord });
 	writeIds(scene, record);
 	// Clustered lights are in none of the scene's lists.
 	for (const light of findLightCluster(scene)?.lights.filter(filter) ?? []) {
-		const own = light.serialize();
-		completeRecord(light, own);
-		record.lights.push(own);
+		const entry = light.serialize();
+		completeRecord(light, entry);
+		record.lights.push(entry);
 	}
 	return record;
 }
@@ -63,5 +63,6 @@ function createIdWriter(scene: Scene): (object: object, record: PlainRecord) => 
 export function withInstances<T extends Node>(node: T, record: PlainRecord): [T | InstancedMesh, PlainRecord][] {
 	const instances = new Map((node as Partial<Mesh>).instances?.map((instance) => [instance.id, instance]));
 	const records: PlainRecord[] = record.instances ?? [];
-	return [[node, record], ...records.map((own): [InstancedMesh, PlainRecord] => [instances.get(own.id)!, own])]; // written from the same list
+	const pairs = records.map((entry): [InstancedMesh, PlainRecord] => [instances.get(entry.id)!, entry]); // written from the same list
+	return [[node, record], ...pairs];
 }

@@ -29,8 +29,8 @@ export async function writeSplats(
 			.filter((mesh) => mesh instanceof GaussianSplattingPartProxyMesh)
 			.map((part) => [part.id, part]),
 	);
-	for (const own of record.meshes as PlainRecord[]) {
-		const part = parts.get(own.id);
+	for (const entry of record.meshes as PlainRecord[]) {
+		const part = parts.get(entry.id);
 		const splats = part?.baseGaussianSplattingMesh;
 		if (!splats?.splatsData) {
 			continue;
@@ -47,7 +47,7 @@ export async function writeSplats(
 				onFailure(part!.name, error);
 			}
 		}
-		Object.assign(own, references.get(splats));
+		Object.assign(entry, references.get(splats));
 	}
 	return written;
 }
