@@ -4,7 +4,7 @@ import { findPackage, isAsset } from "../../assets/index.ts";
 import { getGeometrySize } from "../../kinds/mesh/merged-geometry.ts";
 import { parseRecord, readFiles } from "../load/read-files.ts";
 import { runGit } from "./git.ts";
-import type { Versions } from "./merge-conflicts.ts";
+import type { ObjectIds } from "./merge-conflicts.ts";
 
 // Git can't merge the vertices of a mesh. If both sides have changed them, it keeps one version, which may not match the mesh's
 // record. If one side has removed a mesh that the other has edited, the record is kept, but the vertices are missing.
@@ -44,7 +44,7 @@ async function findRecords(projectFolder: string, data: string[]): Promise<strin
 }
 
 /** Restores data files whose size doesn't match their records from the commit in which it does. Replaced files go to the trash. */
-export async function chooseData(projectFolder: string, unmerged: ReadonlyMap<string, Versions>): Promise<void> {
+export async function chooseData(projectFolder: string, unmerged: ReadonlyMap<string, ObjectIds>): Promise<void> {
 	const inScenes = [...unmerged].filter(([name]) => isAsset(findPackage(name) ?? "", "scene"));
 	const contested = inScenes.flatMap(([name, { ours, theirs }]) => (isData(name) && ours && theirs ? [name] : []));
 	const removed = inScenes.flatMap(([name, { ours, theirs }]) => (!isData(name) && !(ours && theirs) ? [name] : []));

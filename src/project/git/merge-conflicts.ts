@@ -3,7 +3,7 @@ import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import { listDataNames } from "../../kinds/files/merge/data-digests.ts";
-import { isEdited, merge, nameValues } from "../../kinds/files/merge/merge.ts";
+import { isEdited, merge, nameValues, type Versions } from "../../kinds/files/merge/merge.ts";
 import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { ifMissing, reasonOf } from "../../tools/reason.ts";
@@ -22,8 +22,8 @@ import { runGit } from "./git.ts";
 
 const sides = ["before", "ours", "theirs"] as const;
 
-/** Ids in git's object database. Missing if that side has removed the file. */
-export type Versions = Partial<Record<(typeof sides)[number], string>>;
+/** The versions of a file, by their ids in git's object database. Missing if that side has removed the file. */
+export type ObjectIds = Partial<Record<(typeof sides)[number], string>>;
 
 /** The output of git for all files could exceed the maximum length of a string. */
 const filesAtOnce = 200;
@@ -35,9 +35,9 @@ const isOwnFormat = (name: string): boolean =>
 /** The part of the name that stays the same when the folder is renamed. */
 const getOwnName = (name: string): string => name.slice((findPackage(name) ?? paths.dirname(name)).length + 1);
 
-/** File name in the project → its versions. */
-async function listUnmerged(projectFolder: string): Promise<ReadonlyMap<string, Versions>> {
-	const unmerged = new Map<string, Versions>();
+/** By the names of files in the project. */
+async function listUnmerged(projectFolder: string): Promise<ReadonlyMap<string, ObjectIds>> {
+	const unmerged = new Map<string, ObjectIds>();
 	for (const entry of (await runGit(projectFolder, ["ls-files", "--unmerged", "-z"])).split("\0").filter(Boolean)) {
 		const [facts = "", name = ""] = entry.split("\t");
 		const [, id, stage] = facts.split(" ");
@@ -46,18 +46,20 @@ async function listUnmerged(projectFolder: string): Promise<ReadonlyMap<string, 
 	return joinRenamed(unmerged);
 }
 
-const isWhole = ({ ours, theirs }: Versions) => Boolean(ours && theirs);
+const isWhole = ({ ours, theirs }: ObjectIds) => Boolean(ours && theirs);
 
 /** If both sides have renamed a folder, the versions of a file have different names. This brings them together. */
-function joinRenamed(unmerged: ReadonlyMap<string, Versions>): ReadonlyMap<string, Versions> {
-	const joined = new Map<string, Versions>();
-	for (const [name, versions] of unmerged) {
-		const others = joined.get(getOwnName(name)) ?? {};
-		// If two files have the same name, it isn't clear which versions belong together.
-		const own = isWhole(versions) ? [] : Object.entries(versions).map(([side, id]) => [side, side in others ? "" : id]);
-		joined.set(getOwnName(name), { ...others, ...Object.fromEntries(own) });
+function joinRenamed(unmerged: ReadonlyMap<string, ObjectIds>): ReadonlyMap<string, ObjectIds> {
+	const joined = new Map<string, ObjectIds>();
+	for (const [name, ids] of [...unmerged].filter(([, ids]) => !isWhole(ids))) {
+		const known = joined.get(getOwnName(name)) ?? {};
+		joined.set(getOwnName(name), known);
+		for (const side of sides.filter((side) => side in ids)) {
+			// If two files have the same name, it isn't clear which versions belong together.
+			known[side] = side in known ? "" : ids[side]!;
+		}
 	}
-	return new Map([...unmerged].map(([name, versions]) => [name, isWhole(versions) ? versions : joined.get(getOwnName(name))!])); // each was just set
+	return new Map([...unmerged].map(([name, ids]) => [name, isWhole(ids) ? ids : joined.get(getOwnName(name))!])); // each was just set
 }
 
 async function readObjects(projectFolder: string, ids: string[]): Promise<Map<string, string>> {
@@ -70,7 +72,7 @@ async function readObjects(projectFolder: string, ids: string[]): Promise<Map<st
 }
 
 /** The texts of files with conflict marks, and of those that one side has removed. The user has resolved the other conflicts already. */
-async function readOpen(projectFolder: string, unmerged: ReadonlyMap<string, Versions>): Promise<[name: string, text: string][]> {
+async function readOpen(projectFolder: string, unmerged: ReadonlyMap<string, ObjectIds>): Promise<[name: string, text: string][]> {
 	const open: [string, string][] = [];
 	for await (const { name, content } of readFiles(projectFolder, [...unmerged.keys()].filter(isOwnFormat))) {
 		const text = content instanceof Error ? "" : decodeText(content);
@@ -81,23 +83,27 @@ async function readOpen(projectFolder: string, unmerged: ReadonlyMap<string, Ver
 	return open;
 }
 
-async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, Versions>, console: Log): Promise<FileNews[]> {
+async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, ObjectIds>, console: Log): Promise<FileNews[]> {
 	const open = await readOpen(projectFolder, unmerged);
 	// Renamed assets: their new paths don't count as edits of the objects that use them.
 	const moves = open.length > 0 ? await findMovesInGit(projectFolder).catch(() => []) : []; // a long history takes too long
 	const done: FileNews[] = [];
 	for (let next = 0; next < open.length; next += filesAtOnce) {
-		const some = open.slice(next, next + filesAtOnce);
-		const ids = some.flatMap(([name]) => Object.values(unmerged.get(name)!).filter(Boolean));
-		const versions = await readObjects(projectFolder, ids);
-		for (const [name, present] of some) {
+		const batch = open.slice(next, next + filesAtOnce);
+		const wanted = batch.flatMap(([name]) => Object.values(unmerged.get(name)!).filter(Boolean));
+		const texts = await readObjects(projectFolder, wanted);
+		for (const [name, present] of batch) {
+			const ids = unmerged.get(name)!; // it was listed there
+			const parse = (id = "") => {
+				const text = texts.get(id);
+				return text && parseJson(replaceMovedPaths(chooseFirstVersion(text), moves));
+			};
 			try {
-				const texts = sides.map((side) => versions.get(unmerged.get(name)![side] ?? ""));
-				const records = texts.map((text) => text && parseJson(replaceMovedPaths(chooseFirstVersion(text), moves)));
-				const isInBoth = isRecord(records[1]) && isRecord(records[2]);
-				const news = isInBoth
-					? await mergeFile(projectFolder, name, withLineEndsOf(present, texts[1]!), records)
-					: await removeUnedited(projectFolder, name, unmerged, records);
+				const versions: Versions = { before: parse(ids.before), ours: parse(ids.ours), theirs: parse(ids.theirs) };
+				const news =
+					isRecord(versions.ours) && isRecord(versions.theirs)
+						? await mergeFile(projectFolder, name, withLineEndsOf(present, texts.get(ids.ours!)!), versions)
+						: await removeUnedited(projectFolder, name, unmerged, versions);
 				done.push(...news);
 			} catch (error) {
 				console.warn(`Git could not merge "${name}", and it can't be done here: ${reasonOf(error)}`);
@@ -114,8 +120,8 @@ async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, V
 async function removeUnedited(
 	projectFolder: string,
 	name: string,
-	unmerged: ReadonlyMap<string, Versions>,
-	[before, ours, theirs]: unknown[],
+	unmerged: ReadonlyMap<string, ObjectIds>,
+	{ before, ours, theirs }: Versions,
 ): Promise<FileNews[]> {
 	const scene = findPackage(name);
 	const settings = unmerged.get(`${scene}/config.json`);
@@ -131,12 +137,12 @@ async function removeUnedited(
 	return [{ kind: "merged", name }];
 }
 
-/** Replaces a file by what `before`, `ours` and `theirs` give, written like `former`. */
-async function mergeFile(projectFolder: string, name: string, former: string, [before, ours, theirs]: unknown[]): Promise<FileNews[]> {
+/** Replaces a file by what its versions give, written like `former`. */
+async function mergeFile(projectFolder: string, name: string, former: string, versions: Versions): Promise<FileNews[]> {
 	const path = paths.join(projectFolder, name);
-	const merged = merge({ before, theirs, ours });
-	const isWorn = await Promise.all(merged.conflicts.map((conflict) => isWornElsewhere(projectFolder, name, conflict)));
-	const conflicts = merged.conflicts.filter((_, index) => !isWorn[index]);
+	const merged = merge(versions);
+	const areKeptElsewhere = await Promise.all(merged.conflicts.map((conflict) => isKeptElsewhere(projectFolder, name, conflict)));
+	const conflicts = merged.conflicts.filter((_, index) => !areKeptElsewhere[index]);
 	const [, indent] = /^\{\r?\n([\t ]+)/.exec(former) ?? [];
 	const end = former.endsWith("\n") ? "\n" : "";
 	const text = withLineEndsOf(former, toTextAsRead(merged.value as PlainRecord, indent) + end); // merging records gives a record
@@ -145,7 +151,7 @@ async function mergeFile(projectFolder: string, name: string, former: string, [b
 }
 
 /** Whether one side has edited a material that the other has taken off this mesh, and other meshes still have it: the edit isn't lost. */
-async function isWornElsewhere(projectFolder: string, name: string, [list = "", id, ...inside]: string[]): Promise<boolean> {
+async function isKeptElsewhere(projectFolder: string, name: string, [list = "", id, ...inside]: string[]): Promise<boolean> {
 	if (!/^(materials|multiMaterials)$/.test(list) || id === undefined || inside.length > 0) {
 		return false;
 	}
