@@ -153,9 +153,13 @@ export class AssetCopier {
 		}
 		const known = await this._getKnown(getExtension(target));
 		const isTaken = (numbers: PlainRecord) => [...known].some(([path, other]) => path !== target && other[foundBy] === numbers[foundBy]);
-		const replaced = known.get(target);
-		const isFree = replaced?.[foundBy] && !isTaken(replaced);
-		const own = !isTaken(record) ? record : isFree ? { ...record, ...replaced } : withNewIds(record);
+		let own = record;
+		if (isTaken(record)) {
+			// Whatever refers to the file that this one replaces then refers to it.
+			const replaced = known.get(target);
+			const isFree = replaced?.[foundBy] && !isTaken(replaced);
+			own = isFree ? { ...record, ...replaced } : withNewIds(record);
+		}
 		known.set(target, getNumbers(own));
 		return own;
 	}

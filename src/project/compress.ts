@@ -117,6 +117,6 @@ async function compress(
 
 /** Whether a file that was made from `source` exists and is up to date. */
 export async function isNewerThan(path: string, source: string): Promise<boolean> {
-	const [own, original] = await Promise.all([files.stat(path), files.stat(source)]);
-	return own !== null && (original === null || own.modified >= original.modified);
+	const [copy, original] = await Promise.all([files.stat(path), files.stat(source)]);
+	return copy !== null && (original === null || copy.modified >= original.modified);
 }

@@ -84,6 +84,7 @@ export class FolderTransaction {
 		const journal: Journal = Object.fromEntries(
 			[...this._changes].map(([name, change]) => [name, { ...change, before: present.get(name) ?? null, isTrashed: foreign.has(name) }]),
 		);
+		// Once more for files that others have written meanwhile, whose versions now go to the trash.
 		for (let pending = Object.entries(journal); pending.length > 0; ) {
 			await this._writeJournal(journal, pending);
 			for (const [name, error] of await carryOut(this._folder, pending)) {
@@ -154,15 +155,17 @@ async function trash(folder: string, names: string[]): Promise<TransactionFailur
 	const failures: TransactionFailures = new Map();
 	const yielder = new Yielder();
 	const toPath = (name: string) => paths.join(folder, name);
-	const findPresent = async (some: string[]) => {
-		const tags = await files.getTags(some.map(toPath));
-		return some.filter((_, index) => tags[index] !== null);
+	const findPresent = async (candidates: string[]) => {
+		const tags = await files.getTags(candidates.map(toPath));
+		return candidates.filter((_, index) => tags[index] !== null);
 	};
 	for (let next = 0; next < names.length; next += trashedAtOnce) {
 		// If this continues after a crash, some files are in the trash already.
 		const present = await findPresent(names.slice(next, next + trashedAtOnce));
-		for (const name of system.trash(present.map(toPath)) ? [] : await findPresent(present)) {
-			failures.set(name, new Error("another program has changed it, and that version can't be moved to the trash"));
+		if (!system.trash(present.map(toPath))) {
+			for (const name of await findPresent(present)) {
+				failures.set(name, new Error("another program has changed it, and that version can't be moved to the trash"));
+			}
 		}
 		await yielder.yieldIfDue();
 	}

@@ -99,7 +99,9 @@ async function finish(folder: string, found: Found[]): Promise<void> {
 		folder,
 		pending.map(({ name, change }) => [name, change]),
 	);
-	for (const [name, error] of failures) {
+	const [failure] = failures;
+	if (failure) {
+		const [name, error] = failure;
 		const staging = paths.join(folder, stagingName);
 		throw new Error(
 			`An interrupted save can't be finished: "${name}" can't be moved to the scene folder (${error.message}). It is kept in ${staging}.`,

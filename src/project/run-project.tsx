@@ -33,12 +33,12 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 		}
 		return;
 	}
-	const own: DevelopmentServer = {};
-	server = own;
+	const started: DevelopmentServer = {};
+	server = started;
 	editor.layout.selectTab("console");
 	const line = await editor.layout.console.progress("Starting the game / application...");
 	const fail = (message: string) => {
-		forget(own);
+		forget(started);
 		line.setState({ error: true, message });
 		toast.error(message);
 	};
@@ -49,12 +49,12 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 			throw new Error(`Package manager not available. Please install ${packageManager} that is required by the project.`);
 		}
 		const terminal = await startPackageManager(packageManager, "serve", folder);
-		if (server !== own) {
+		if (server !== started) {
 			line.setState({ error: true, message: "The start was cancelled." });
 			terminal.kill();
 			return;
 		}
-		own.terminal = terminal;
+		started.terminal = terminal;
 		const output = new ServerOutput();
 		const observer = terminal.onGetDataObservable.add((piece) => {
 			output.read(piece);
@@ -63,7 +63,7 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 				return;
 			}
 			terminal.onGetDataObservable.remove(observer);
-			own.url = url;
+			started.url = url;
 			const open = () => system.openUrl(url);
 			const link = (
 				<button type="button" className="underline" onClick={open}>
@@ -74,8 +74,8 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 			open();
 		});
 		terminal.onExitObservable.addOnce((code) => {
-			if (own.url) {
-				forget(own);
+			if (started.url) {
+				forget(started);
 			} else {
 				fail(`The game / application has ended with status ${code} before it was ready.`);
 				editor.layout.console.error(output.lastLines);
@@ -94,8 +94,8 @@ export function stopProjectDevProcess(): void {
 	stopping?.terminal?.kill();
 }
 
-function forget(own: DevelopmentServer) {
-	if (server === own) {
+function forget(started: DevelopmentServer) {
+	if (server === started) {
 		server = null;
 	}
 }

@@ -23,8 +23,12 @@ export async function checkDependencies(
 	editor: EditorWindow,
 	{ directory, path, packageManager }: CheckDependenciesOptions,
 ): Promise<void> {
-	const setDisabledReason = (reason: string) =>
-		editor.state.projectPath === path && editor.layout.preview.setState({ playEnabled: reason === "", playDisabledReason: reason });
+	const setDisabledReason = (reason: string) => {
+		// The user may have opened another project.
+		if (editor.state.projectPath === path) {
+			editor.layout.preview.setState({ playEnabled: reason === "", playDisabledReason: reason });
+		}
+	};
 	const tellFailure = () => setDisabledReason("Can't play the scene: its packages could not be installed.");
 	setDisabledReason(installingReason);
 	const notice = toast(createElement(LoadScenePrepareComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });

@@ -142,10 +142,8 @@ export class SceneReader implements SceneLoading {
 	async agreeOnMaterial(material: Material, versions: PlainRecord[]): Promise<boolean> {
 		const before = await readFormerMaterial(this.projectPath, material.uniqueId);
 		if (before) {
-			changeLook(
-				material,
-				versions.reduce((ours, theirs) => merge({ before, theirs, ours }).value as PlainRecord),
-			); // merging records gives a record
+			const merged = versions.reduce((ours, theirs) => merge({ before, theirs, ours }).value as PlainRecord); // of records it gives a record
+			changeLook(material, merged);
 		}
 		return before !== undefined;
 	}

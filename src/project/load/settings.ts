@@ -66,18 +66,22 @@ export function applySceneSettings(
 
 /** Gives each camera the effects of its entry, once all objects that they refer to exist. */
 export function applyCameraEffects(scene: Scene, settings: PlainRecord, fail: (error: unknown) => void): void {
-	const { rendering: entries, volumetricLightingRenderingPipelineConfiguration: air } = settings;
+	const { rendering: entries, volumetricLightingRenderingPipelineConfiguration: lighting } = settings;
 	for (const entry of Array.isArray(entries) ? entries.filter(isRecord) : []) {
 		const camera = findOwn(scene, "cameras", "id", entry.cameraId);
 		if (camera) {
 			loadCameraEffects(camera, nameMesh(scene, entry), fail);
 		}
 	}
-	const wrong = isRecord(air) ? findWrongValues(air, normalizeVolumetricLightingConfiguration({})) : air ? ["its whole record"] : [];
-	if (wrong.length > 0) {
-		fail(new Error(`volumetric lighting: wrong values for ${wrong.join(", ")}`));
+	if (isRecord(lighting)) {
+		const wrong = findWrongValues(lighting, normalizeVolumetricLightingConfiguration({}));
+		if (wrong.length > 0) {
+			fail(new Error(`volumetric lighting: wrong values for ${wrong.join(", ")}`));
+		}
+	} else if (lighting) {
+		fail(new Error("volumetric lighting: wrong values for its whole record"));
 	}
-	loadVolumetricLighting(scene, isRecord(air) ? air : null);
+	loadVolumetricLighting(scene, isRecord(lighting) ? lighting : null);
 }
 
 /** Light scattering can start at a mesh of a linked scene. */

@@ -24,7 +24,10 @@ export const followListedMoves = async (scene: Scene, projectFolder: string): Pr
 /** After that save, the new paths are only in the scene's files, where the textures have the same numbers. */
 export async function followSavedMoves(scene: Scene, projectFolder: string, scenePath: string): Promise<void> {
 	const changed = [...getSceneFiles(scene).theirs].flatMap(([name, digest]) => (digest !== null && name.endsWith(".json") ? [name] : []));
-	const textures = listShown(scene, "textures").filter(({ name }) => changed.length > 0 && name && !name.startsWith("data:"));
+	if (changed.length === 0) {
+		return;
+	}
+	const textures = listShown(scene, "textures").filter(({ name }) => name && !name.startsWith("data:"));
 	const tags = await files.getTags(textures.map(({ name }) => paths.join(projectFolder, name)));
 	const lost = new Map(textures.filter((_, index) => tags[index] === null).map(({ uniqueId, name }) => [uniqueId, name]));
 	const found = new Map<string, Set<string>>();

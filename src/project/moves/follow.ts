@@ -77,11 +77,11 @@ export function followMoves(roots: Iterable<object>, moves: Moves): void {
 const isObject = (value: unknown): value is object => typeof value === "object" && value !== null;
 
 /** These lists also contain what only removed objects use, for their undo, so they don't show what the scene uses. */
-const worn: readonly ListName[] = ["textures", "geometries", "materials", "multiMaterials"];
+const listsForUndo: readonly ListName[] = ["textures", "geometries", "materials", "multiMaterials"];
 
 /** Whether something in the scene uses one of these files and folders, by their paths in the project. */
 export function isNamedInScene(scene: Scene, names: readonly string[]): boolean {
-	const shown = listNames.filter((name) => !worn.includes(name)).flatMap((name) => listShown(scene, name) as object[]);
+	const shown = listNames.filter((name) => !listsForUndo.includes(name)).flatMap((name) => listShown(scene, name) as object[]);
 	let isNamed = false;
 	replaceTexts([...shown, { ...scene.metadata }, { texture: scene.environmentTexture }], (text) => {
 		isNamed ||= names.some((name) => text === name || text.startsWith(`${name}/`));

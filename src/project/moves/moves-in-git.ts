@@ -13,10 +13,13 @@ import { type LastSearch, searchFiles } from "./search-files.ts";
 // to the old path. The new one can only be found in git's history.
 
 /** A scene counts as renamed if its config.json was, since single objects may have been moved to another scene. */
-const getMovedAsset = (path: string): string | null => {
+function getMovedAsset(path: string): string | null {
 	const name = findPackage(path);
-	return name ? (path === `${name}/config.json` ? name : null) : path;
-};
+	if (!name) {
+		return path;
+	}
+	return path === `${name}/config.json` ? name : null;
+}
 
 /** A file that a commit has added or renamed. */
 interface Change {

@@ -61,8 +61,9 @@ export function followMaterialFiles(editor: EditorWindow, scene: Scene, stored: 
 				}
 				followMaterials(scene, new Set([own]));
 			} else if (!own || isSame(known.get(record.uniqueId)?.ours, describeMaterial(own))) {
+				// Only without edits here: the values of another kind of material can't be shown beside them.
 				reloadMaterial(editor, record);
-			} // else it was edited here, and the values of another kind of material can't be shown beside that
+			}
 		} catch {
 			// The graph can't be drawn. That was reported when the link was read, and the other materials stay as they are.
 		}

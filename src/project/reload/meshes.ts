@@ -156,7 +156,8 @@ function takeOver(node: Node, previous: Node): void {
 	}
 }
 
-const hasGifts = (part: Node): boolean =>
+/** Whether it carries anything that the user may have added. */
+const hasAdditions = (part: Node): boolean =>
 	part.animations.length > 0 || part.metadata?.scripts?.length > 0 || (isPlaced(part) && part.physicsAggregate !== null);
 
 /**
@@ -198,7 +199,7 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 
 	// Instances are disposed with their mesh, so those that the user has created are created again.
 	const instances: [previous: Node, instance: Node][] = [];
-	const lost = oldParts.filter((part) => !successors.has(part) && hasGifts(part));
+	const lost = oldParts.filter((part) => !successors.has(part) && hasAdditions(part));
 	for (const mesh of oldMeshes) {
 		const source = successors.get(mesh) ?? newParts.find(({ name }) => name === mesh.name);
 		for (const previous of mesh.instances.filter((instance) => !oldNodes.has(instance))) {

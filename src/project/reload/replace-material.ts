@@ -15,7 +15,7 @@ export function replaceGraph(material: NodeMaterial, data: PlainRecord): void {
 	material.parseSerializedObject(withOwnNames(data, material), getProjectAssetsRootUrl() ?? "");
 	material.build();
 	normalizeNodeMaterialUniqueIds(material, data);
-	endPreviousTextures(material, textures);
+	exchangeTextures(material, textures);
 }
 
 /** Replaces a material with what a record describes, wherever that is used. Null for records that hold none. */
@@ -38,18 +38,18 @@ export function replaceMaterial(old: Material, data: PlainRecord): Material | nu
 	materials.splice(materials.indexOf(old), 1, material);
 	const textures = old.getActiveTextures();
 	old.dispose();
-	endPreviousTextures(material, textures);
+	exchangeTextures(material, textures);
 	return material;
 }
 
 /** New textures of a material belong to the same link as the material. Previous ones are disposed if nothing else uses them. */
-function endPreviousTextures(material: Material, previous: readonly BaseTexture[]): void {
+function exchangeTextures(material: Material, previous: readonly BaseTexture[]): void {
 	const textures = material.getActiveTextures();
 	const link = getOwner(material);
-	const come = textures.filter((texture) => !previous.includes(texture));
+	const added = textures.filter((texture) => !previous.includes(texture));
 	if (link) {
-		giveToLink(come, link);
-		link.content?.textures.push(...come);
+		giveToLink(added, link);
+		link.content?.textures.push(...added);
 	}
 	for (const texture of previous.filter((texture) => !textures.includes(texture) && !isTextureUsed(texture))) {
 		texture.dispose();
@@ -99,6 +99,6 @@ export function changeLook(material: Material, look: PlainRecord): Material {
 	for (const [key, color] of colors) {
 		values[key] = color.copyFrom(values[key]);
 	}
-	endPreviousTextures(material, textures);
+	exchangeTextures(material, textures);
 	return material;
 }

@@ -32,22 +32,24 @@ export async function findOrphanedFiles(
 ): Promise<OrphanedFiles> {
 	const orphaned: OrphanedFiles = { removed: [], contested: [], foreign: [], added: [] };
 	const kept: string[] = [];
-	const strange: string[] = [];
+	const unknown: string[] = [];
+	const chooseGroup = (name: string): string[] => {
+		if (isMergedDecalFile(name)) {
+			return orphaned.removed;
+		}
+		if (known.kept.has(name) || known.added.has(name)) {
+			return kept;
+		}
+		if (!known.own.has(name)) {
+			return unknown;
+		}
+		return isEdited(name) ? orphaned.contested : orphaned.removed;
+	};
 	for (const name of names) {
-		const isOwn = known.own.has(name);
-		const group = isMergedDecalFile(name)
-			? orphaned.removed
-			: known.kept.has(name) || known.added.has(name)
-				? kept
-				: isOwn && isEdited(name)
-					? orphaned.contested
-					: isOwn
-						? orphaned.removed
-						: strange;
-		group.push(name);
+		chooseGroup(name).push(name);
 	}
-	const isObject = await findObjects(scenePath, strange);
-	for (const name of strange) {
+	const isObject = await findObjects(scenePath, unknown);
+	for (const name of unknown) {
 		(isObject(name) ? orphaned.added : orphaned.foreign).push(name);
 	}
 	const needed = await findNeeded(scenePath, [...staying, ...kept, ...orphaned.added], [...orphaned.removed, ...orphaned.contested]);

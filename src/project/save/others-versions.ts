@@ -185,19 +185,23 @@ export class OthersVersions {
 		const { record, contested } = others && complete ? complete(value, others) : { record: value, contested: [] };
 		const isAsTheirs = others && isSame(record, others, mergeRules.derived) && !this._outdated.has(name);
 		const isAsOurs = isSame(ours, withoutMaterials(record));
-		return {
-			...this._tell(name, ours, record, [...conflicts, ...contested]),
-			data: listDataNames(record),
-			text: isAsTheirs ? null : isAsOurs ? text : toTextAsRead(removeDataDigests(record), toStart(text).includes("\n") ? 4 : undefined),
-		};
+		const outcome = { ...this._tell(name, ours, record, [...conflicts, ...contested]), data: listDataNames(record) };
+		if (isAsTheirs || isAsOurs) {
+			return { ...outcome, text: isAsTheirs ? null : text };
+		}
+		const indent = toStart(text).includes("\n") ? 4 : undefined; // some kinds of records stand on one line
+		return { ...outcome, text: toTextAsRead(removeDataDigests(record), indent) };
 	}
 
 	private _tell(name: string, ours: PlainRecord, merged: PlainRecord, conflicts: string[][]): Pick<MergedFile, "contested" | "isShown"> {
 		const isChanged = this._files.theirs.has(name);
 		if (name === settingsName) {
 			const shown = Object.fromEntries(Object.keys(ours).map((key) => [key, merged[key]]));
-			const contested = this.areSettingsDamaged ? "" : isChanged && conflicts.length > 0 ? nameValues(conflicts) : null;
-			return { contested, isShown: !isChanged || isSame(withoutNulls(ours), withoutNulls(keepOrder(ours, shown)), untold) };
+			const names = isChanged && conflicts.length > 0 ? nameValues(conflicts) : null;
+			return {
+				contested: this.areSettingsDamaged ? "" : names,
+				isShown: !isChanged || isSame(withoutNulls(ours), withoutNulls(keepOrder(ours, shown)), untold),
+			};
 		}
 		const materials = listMaterials(merged).flatMap(({ uniqueId }) => {
 			const news = this._materialNews.get(uniqueId);

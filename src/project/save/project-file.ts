@@ -86,11 +86,7 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<vo
 	const stored = parseRecord(text);
 	const { value, conflicts } = await mergeSettings(editor, stored ?? {}, settings);
 	const merged = toTextAsRead(value as PlainRecord, 4); // merging records gives a record
-	const reason = !stored
-		? "was damaged"
-		: chooseFirstVersion(text) !== text
-			? "contained two versions that git could not merge"
-			: conflicts.length > 0 && `was changed here and by others (${nameValues(conflicts)})`;
+	const reason = explainReplacement(text, stored, conflicts);
 	if (reason) {
 		await replaceOthers(path, merged, `it ${reason}`);
 		const news = `"${paths.basename(path)}" ${reason}. It was replaced, and the previous file is in the trash.`;
@@ -100,6 +96,17 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<vo
 		await files.write(path, merged);
 	}
 	knownSettings = settings;
+}
+
+/** Why the file can't just be overwritten, so that it goes to the trash; null if it can. */
+function explainReplacement(text: string, stored: PlainRecord | null, conflicts: string[][]): string | null {
+	if (!stored) {
+		return "was damaged";
+	}
+	if (chooseFirstVersion(text) !== text) {
+		return "contained two versions that git could not merge";
+	}
+	return conflicts.length > 0 ? `was changed here and by others (${nameValues(conflicts)})` : null;
 }
 
 async function mergeSettings({ state }: EditorWindow, stored: PlainRecord, settings: ProjectFile): Promise<Merged> {

@@ -48,6 +48,7 @@ interface SavedFile {
  * costs only itself. Files that others have changed since this window last looked get what both have made of them.
  */
 export class SceneWriter implements SceneSaving {
+	readonly relativeScenePath: string;
 	/** Names that the scene needs, written or not. */
 	readonly savedFiles = new Set<string>();
 	hasFailures = false;
@@ -67,11 +68,11 @@ export class SceneWriter implements SceneSaving {
 
 	constructor(
 		private readonly _editor: EditorWindow,
-		readonly scenePath: string,
-		readonly relativeScenePath: string,
-		readonly files: SceneFiles,
 		private readonly _projectPath: string,
+		readonly scenePath: string,
+		readonly files: SceneFiles,
 	) {
+		this.relativeScenePath = paths.relative(_projectPath, scenePath);
 		this._transaction = new FolderTransaction(scenePath);
 		this._others = new OthersVersions(files);
 	}

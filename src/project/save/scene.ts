@@ -1,4 +1,4 @@
-import { files, paths } from "desktop-shell/page";
+import { files } from "desktop-shell/page";
 import type { PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { keepOrder, merge, type Versions } from "../../kinds/files/merge/merge.ts";
@@ -74,7 +74,7 @@ async function writeSceneFolder(
 	scenePath: string,
 	progress: SaveSceneProgressComponent,
 ): Promise<boolean> {
-	const writer = new SceneWriter(editor, scenePath, paths.relative(projectPath, scenePath), getSceneFiles(scene), projectPath);
+	const writer = new SceneWriter(editor, projectPath, scenePath, getSceneFiles(scene));
 	try {
 		await ensureSceneFolders(scenePath);
 		await writer.open();
