@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { processes, shell } from "../../../tests/support/file-shell.ts";
 import { gitIn } from "../../../tests/support/git.ts";
-import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
+import { project, readFolder, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { findMovedPaths } from "./asset-moves.ts";
 import { recordMovesInGit } from "./moves-in-git.ts";
@@ -162,6 +162,24 @@ test("what one adds to a folder or renames in it while the other renames the fol
 	await recordMovesInGit(project());
 	const found = ["oak", "oak", "plants/grass", "sky"].map((name) => `assets/images/${name}.png`);
 	expect(new Map(await findMovedPaths(project()))).toEqual(new Map(names.map((name, index) => [name, found[index]])));
+});
+
+test("the first object of a kind that one adds to a scene is in it after the other has renamed the scene", async () => {
+	git("init", "-q", "-b", "main");
+	await write("assets/level.scene/config.json", "settings");
+	await write("assets/level.scene/meshes/box.json", "a box");
+	commit();
+	git("checkout", "-q", "-b", "theirs");
+	await move("assets/level.scene", "assets/arena.scene");
+	commit();
+	git("checkout", "-q", "main");
+	await write("assets/level.scene/nodes/group.json", "a group");
+	commit();
+	git("merge", "-q", "theirs");
+	await recordMovesInGit(project());
+	expect(Object.keys(await readFolder(join(project(), "assets")))).toEqual(
+		["config.json", "meshes/box.json", "nodes/group.json"].map((name) => `arena.scene/${name}`),
+	);
 });
 
 test("what was searched for renamed assets is searched again only when it has changed", async () => {

@@ -3,6 +3,8 @@ import { findPackage, isAsset } from "../../assets/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { runGit } from "../git/git.ts";
 import { readNote, writeNote } from "../notes.ts";
+import { listObjects } from "../scene-folder.ts";
+import { withSceneLock } from "../scene-lock.ts";
 import { findPresent, recordMoves } from "./asset-moves.ts";
 import { readNames } from "./rewrite/names-in-files.ts";
 import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
@@ -110,6 +112,25 @@ async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<Mov
 	return [...new Set(texts.flatMap((text) => listNamedMoves(text, moves)))];
 }
 
+/**
+ * When one renames a scene and the other adds the first object of a kind to it, the merge leaves that object in a folder with the old
+ * name.
+ */
+async function bringAdded(projectFolder: string, moves: MovedPath[]): Promise<void> {
+	for (const move of moves.filter(([oldPath]) => isAsset(oldPath, "scene"))) {
+		const [from, to] = move.map((path) => paths.join(projectFolder, path)) as MovedPath;
+		for (const name of await listObjects(from)) {
+			const path = paths.join(to, name);
+			await withSceneLock(to, async () => {
+				if (!(await files.exists(path))) {
+					await files.createFolder(paths.dirname(path));
+					await files.rename(paths.join(from, name), path);
+				}
+			});
+		}
+	}
+}
+
 /** The project, and the commits up to which nothing is left to be found. */
 let searched = "";
 
@@ -131,6 +152,7 @@ export async function recordMovesInGit(projectFolder: string): Promise<MovedPath
 			searched = state; // otherwise each save would try again to read a history that is too long
 			throw error;
 		});
+		await bringAdded(projectFolder, moves);
 		const named = await findNamed(projectFolder, moves);
 		if (named.length > 0) {
 			await recordMoves(projectFolder, new Map(named), async () => []);

@@ -2,8 +2,10 @@ import { files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { showSaveQuestion } from "../../ui/dialog.tsx";
 import { followInWindow } from "../moves/follow-in-window.ts";
+import { followNamed } from "../moves/follow-others.ts";
+import { recordMovesInGit } from "../moves/moves-in-git.ts";
 import { getSceneFiles } from "../scene-files.ts";
-import { isLost, listObjects } from "../scene-folder.ts";
+import { hasScene, isLost, listObjects } from "../scene-folder.ts";
 import { moveSceneView } from "../scene-view.ts";
 
 // A pull can rename the open scene: its files disappear, and another folder has the same ones.
@@ -12,10 +14,15 @@ import { moveSceneView } from "../scene-view.ts";
 export async function settleRenamedScene(editor: EditorWindow): Promise<boolean> {
 	const { scene, loadedScenePath } = editor.layout.preview;
 	const { projectPath, lastOpenedScenePath } = editor.state;
-	if (!scene || !projectPath || !loadedScenePath || loadedScenePath !== lastOpenedScenePath || !(await isLost(loadedScenePath))) {
+	if (!scene || !projectPath || !loadedScenePath || loadedScenePath !== lastOpenedScenePath || (await hasScene(loadedScenePath))) {
 		return true;
 	}
 	const projectFolder = paths.dirname(projectPath);
+	// It can also bring objects that git has left in the old folder.
+	followNamed(scene, projectFolder, await recordMovesInGit(projectFolder));
+	if (!(await isLost(loadedScenePath))) {
+		return true;
+	}
 	const found = await findSceneWith(getSceneFiles(scene).own, projectFolder, loadedScenePath);
 	if (!found) {
 		return true;
