@@ -253,6 +253,15 @@ test.each([{ meshes: 5 }, { lods: 5 }, { meshes: [{ delayLoadingFile: 5 }] }])("
 	expect((await readFolder())["meshes/box.json"]).toBe(damaged);
 });
 
+test("an object whose id is damaged keeps the new one", async () => {
+	const { saved } = await createScene();
+	await writeFolder({ ...saved, "lights/lamp.json": JSON.stringify({ ...JSON.parse(saved["lights/lamp.json"]!), id: [1] }) });
+	await (await openScene()).save();
+	const before = await readFolder();
+	await (await openScene()).save();
+	expect(compare(before, await readFolder())).toEqual([]);
+});
+
 test.each([undefined, 5])("a scene is saved although the name of an animation group is %s", async (name) => {
 	const { saved } = await createScene();
 	const [file] = Object.keys(saved).filter((path) => path.startsWith("animationGroups/"));

@@ -169,7 +169,9 @@ export class RecordWatch<T extends object> {
 		}
 		const unknown = findUnknownKeys(record, before).filter(([key]) => !this._isPassed(key!));
 		// What the file holds, and what the object serialized to instead.
-		const values = [...wrong.map((path) => path.split(".")), ...unknown].map((path) => ({
+		// A damaged id would be replaced at each opening, and its file renamed by each save.
+		const restored = wrong.filter((path) => path !== "id").map((path) => path.split("."));
+		const values = [...restored, ...unknown].map((path) => ({
 			path,
 			stored: protect(getAt(record, path)),
 			before: getAt(before, path),

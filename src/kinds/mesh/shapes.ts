@@ -16,7 +16,7 @@ import {
 
 interface Shape {
 	build(values: PlainRecord): VertexData;
-	/** Of a new one. They stand in the mesh's metadata, and the shape is built again from them after every edit. */
+	/** Of a new one. They stand in the mesh's metadata, and the shape is built again from them after every edit. Some may be left out. */
 	values: PlainRecord;
 	/** How many vertices it has, where values have no upper bound of their own. */
 	count?(values: PlainRecord): number;
