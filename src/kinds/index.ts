@@ -4,7 +4,7 @@
 // inside another object), and add it below.
 // kind.ts lists what a kind can define; files/scene-file-kind.ts how it is stored. Two things lie elsewhere: its fields
 // (editor/layout/inspector/object-inspector.ts), and how games load a class that the engine doesn't know (korvale-editor-tools,
-// loading/readers).
+// loading/readers). Files here that aren't in the list below help several kinds, such as asset-node.ts and clone.ts.
 
 import type { ObjectOf } from "korvale";
 import { classNameOf, ofClass } from "../tools/guards/class-name.ts";

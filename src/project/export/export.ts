@@ -25,10 +25,8 @@ import { createSceneRecord } from "./scene-record.ts";
 import { handleExportScripts } from "./scripts.ts";
 import { writeSplats } from "./splats.ts";
 
-/**
- * Exports the open scene for its game: public/scene/<name>.korvale with a folder of geometry, the project's assets, and the index
- * of its scripts. Steps that don't need the live scene are in the package korvale-editor-cli.
- */
+// Exports the open scene for its game: public/scene/<name>.korvale with a folder of geometry, the project's assets, and the index
+// of its scripts. Steps that don't need the live scene are in the package korvale-editor-cli.
 
 export interface ExportOptions {
 	/** Images also get smaller and compressed copies, from which the game chooses. */

@@ -12,10 +12,8 @@ import { SceneReader } from "../load/scene-reader.ts";
 import { replaceDecals } from "../save/merged-decals.ts";
 import { createBackgroundWindow } from "./background-window.ts";
 
-/*
- * Makes the files of the whole game: all scenes of the project as they were saved last, their assets and the index of their
- * scripts. Each scene is read on its own, beside the one that is open, and exported like that.
- */
+// Makes the files of the whole game: all scenes of the project as they were saved last, their assets and the index of their
+// scripts. Each scene is read on its own, beside the one that is open, and exported like that.
 
 /** The scenes' share of the whole work, in percent. */
 const scenesShare = 50;
