@@ -68,9 +68,9 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 		}
 		if (isMesh(from) && isMesh(to)) {
 			to.visibility = getVisibility(from);
-			const shape = options.doNotCloneChildren && getCollisionMeshFor(from);
-			if (shape) {
-				shape.clone(shape.name, to);
+			const collisionMesh = options.doNotCloneChildren && getCollisionMeshFor(from);
+			if (collisionMesh) {
+				collisionMesh.clone(collisionMesh.name, to);
 			}
 		}
 	}
@@ -159,7 +159,7 @@ function separateMesh(editor: EditorWindow, mesh: Mesh, options: CloneNodeOption
 		mesh.skeleton = (copies.get(mesh.skeleton) as Skeleton | undefined) ?? cloneSkeleton(mesh.skeleton, copies);
 	}
 	if (mesh.morphTargetManager) {
-		mesh.morphTargetManager = cloneShapes(mesh.morphTargetManager, copies);
+		mesh.morphTargetManager = cloneMorphTargets(mesh.morphTargetManager, copies);
 	}
 	if (!shareGeometry && mesh.geometry) {
 		mesh.makeGeometryUnique();
@@ -178,7 +178,7 @@ function cloneSkeleton(source: Skeleton, copies: Copies): Skeleton {
 }
 
 /** Clones must have morph targets of their own, as they will when the scene is opened again: files store them for each mesh. */
-function cloneShapes(source: MorphTargetManager, copies: Copies): MorphTargetManager {
+function cloneMorphTargets(source: MorphTargetManager, copies: Copies): MorphTargetManager {
 	const manager = source.clone();
 	manager.uniqueId = UniqueNumber.Get();
 	for (let index = 0; index < source.numTargets; index++) {

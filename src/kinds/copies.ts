@@ -5,7 +5,7 @@ import { listOwn } from "../tools/scene/contents.ts";
 import { getKind } from "./index.ts";
 import { followObjects } from "./named-objects.ts";
 
-/** What was copied together, each with its copy: nodes, and the bones, shapes and particle systems that came along. */
+/** What was copied together, each with its copy: nodes, and the bones, morph targets and particle systems that came along. */
 export type Copies = Map<Identified, Identified>;
 
 interface Identified {

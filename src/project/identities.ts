@@ -56,10 +56,10 @@ type IdentifiedLists = Pick<ObjectLists, (typeof identifiedLists)[number]>;
 /** With their bones and morph targets, which animations refer to. */
 function listIdentified(lists: IdentifiedLists): Identified[] {
 	const bones = lists.skeletons.flatMap((skeleton) => skeleton.bones);
-	const shapes = lists.morphTargetManagers.flatMap((manager) =>
+	const morphTargets = lists.morphTargetManagers.flatMap((manager) =>
 		Array.from({ length: manager.numTargets }, (_, index) => manager.getTarget(index)),
 	);
-	return [...identifiedLists.flatMap((name) => lists[name] as unknown as Identified[]), ...bones, ...shapes]; // all of these have both
+	return [...identifiedLists.flatMap((name) => lists[name] as unknown as Identified[]), ...bones, ...morphTargets]; // all of these have both
 }
 
 type Identity = string | number;

@@ -1,4 +1,4 @@
-import { type BaseTexture, type PlainRecord, ResolveUrl, type Scene } from "korvale";
+import { type PlainRecord, ResolveUrl, type Scene } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 
 /** Layouts refer to images by paths relative to the project. */
@@ -9,8 +9,8 @@ export const resolveGuiImage =
 
 /** Shows a GUI over the view. If the scene already has it, returns the existing one. */
 export function showGui(layout: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture {
-	const isPresent = (texture: BaseTexture) => texture instanceof AdvancedDynamicTexture && texture.uniqueId === layout.uniqueId;
-	return (scene.textures.find(isPresent) as AdvancedDynamicTexture | undefined) ?? createGui(layout, scene, rootUrl); // as just checked
+	const guis = scene.textures.filter((texture) => texture instanceof AdvancedDynamicTexture);
+	return guis.find(({ uniqueId }) => uniqueId === layout.uniqueId) ?? createGui(layout, scene, rootUrl);
 }
 
 /** Creates a GUI over the view. If its layout can't be read, nothing is left of it. */

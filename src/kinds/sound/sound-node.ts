@@ -46,7 +46,7 @@ export class SoundNode extends AssetNode {
 
 	protected override _follow(): void {
 		if (this.sound) {
-			placeSound(this.sound, this, this);
+			placeSound(this.sound, this, this); // the node has its values under the same names as its record
 		}
 	}
 

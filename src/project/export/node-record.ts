@@ -91,14 +91,14 @@ function collectNodes(root: Node): Set<Node> {
 }
 
 function collectUsed(scene: Scene, nodes: ReadonlySet<Node>, meshes: readonly AbstractMesh[]) {
-	const { materials, shaping, moved } = new NodeDependencies(nodes, meshes);
+	const { materials, deformers, targets } = new NodeDependencies(nodes, meshes);
 	// Other emitters are mere positions.
 	const systems = listShown(scene, "particleSystems").filter((system) => nodes.has(system.emitter as Node) && !isMadeAnew(system));
-	const animated = new Set([...moved, ...materials, ...systems]);
+	const animated = new Set([...targets, ...materials, ...systems]);
 	const groups = listShown(scene, "animationGroups").filter(({ targetedAnimations }) =>
 		targetedAnimations.some(({ target }) => animated.has(target)),
 	);
-	return { wanted: new Set<object>([...nodes, ...materials, ...shaping, ...systems, ...groups]), animated };
+	return { wanted: new Set<object>([...nodes, ...materials, ...deformers, ...systems, ...groups]), animated };
 }
 
 /**

@@ -3,19 +3,18 @@ import { isMaterialUsed } from "../material/in-use.ts";
 import { listShown } from "../scene/contents.ts";
 import { isTextureUsed } from "../texture/in-use.ts";
 
-/** Deforms meshes. */
-type Shaping = Skeleton | MorphTargetManager;
+type Deformer = Skeleton | MorphTargetManager;
 
-/** Animations move bones and morph targets. */
-const listMoved = (shaping: Shaping): unknown[] =>
-	"bones" in shaping ? shaping.bones : Array.from({ length: shaping.numTargets }, (_, index) => shaping.getTarget(index));
+/** Its bones or morph targets. */
+const listTargets = (deformer: Deformer): unknown[] =>
+	"bones" in deformer ? deformer.bones : Array.from({ length: deformer.numTargets }, (_, index) => deformer.getTarget(index));
 
 /** What nodes use. When they are removed, it is disposed after them, unless something else uses it. */
 export class NodeDependencies {
 	readonly materials: Material[];
-	readonly shaping: Set<Shaping>;
-	/** What animations of the nodes can have as targets. */
-	readonly moved: Set<unknown>;
+	readonly deformers: Set<Deformer>;
+	/** What animations can move: the nodes, their bones and morph targets. */
+	readonly targets: Set<unknown>;
 	private readonly _textures;
 	private readonly _groups;
 
@@ -26,27 +25,27 @@ export class NodeDependencies {
 		const materials = owners.flatMap(({ material }) => [material, ...((material as MultiMaterial | null)?.subMaterials ?? [])]);
 		this.materials = [...new Set(materials)].filter((material) => material !== null);
 		this._textures = new Set(this.materials.flatMap((material) => material.getActiveTextures()));
-		this.shaping = new Set(owners.flatMap(({ skeleton, morphTargetManager }) => [skeleton ?? [], morphTargetManager ?? []].flat()));
-		this.moved = new Set<unknown>([...nodes, ...[...this.shaping].flatMap(listMoved)]);
+		this.deformers = new Set(owners.flatMap(({ skeleton, morphTargetManager }) => [skeleton ?? [], morphTargetManager ?? []].flat()));
+		this.targets = new Set<unknown>([...nodes, ...[...this.deformers].flatMap(listTargets)]);
 		this._groups = (scene ? listShown(scene, "animationGroups") : []).filter(
-			({ targetedAnimations }) => targetedAnimations.length > 0 && targetedAnimations.every(({ target }) => this.moved.has(target)),
+			({ targetedAnimations }) => targetedAnimations.length > 0 && targetedAnimations.every(({ target }) => this.targets.has(target)),
 		);
 	}
 
 	dispose(scene: Scene): void {
-		const inUse = new Set<Shaping | null>(
+		const inUse = new Set<Deformer | null>(
 			listShown(scene, "meshes").flatMap(({ skeleton, morphTargetManager }) => [skeleton, morphTargetManager]),
 		);
-		const used = [...this.shaping].filter((shaping) => inUse.has(shaping));
-		const stillMoved = new Set(used.flatMap(listMoved));
+		const used = [...this.deformers].filter((deformer) => inUse.has(deformer));
+		const remaining = new Set(used.flatMap(listTargets));
 		for (const group of this._groups) {
-			if (!group.targetedAnimations.some(({ target }) => stillMoved.has(target))) {
+			if (!group.targetedAnimations.some(({ target }) => remaining.has(target))) {
 				group.dispose();
 			}
 		}
-		for (const shaping of this.shaping) {
-			if (!used.includes(shaping)) {
-				shaping.dispose();
+		for (const deformer of this.deformers) {
+			if (!used.includes(deformer)) {
+				deformer.dispose();
 			}
 		}
 		// Owners come before what they own.
