@@ -12,7 +12,7 @@ import type { ObjectIds } from "./merge-conflicts.ts";
 /** Commits that may still contain a missing file. */
 const sources = ["HEAD", "MERGE_HEAD", "CHERRY_PICK_HEAD", "REBASE_HEAD", "refs/stash"];
 
-const isData = (name: string) => /\.korvalebinary\w+$/.test(name);
+export const isData = (name: string) => /\.korvalebinary\w+$/.test(name);
 
 /** In bytes. */
 const getDataSize = (record: PlainRecord): number =>

@@ -164,23 +164,27 @@ test("what one adds to a folder or renames in it while the other renames the fol
 	expect(new Map(await findMovedPaths(project()))).toEqual(new Map(names.map((name, index) => [name, found[index]])));
 });
 
-test("the first object of a kind that one adds to a scene is in it after the other has renamed the scene", async () => {
-	git("init", "-q", "-b", "main");
-	await write("assets/level.scene/config.json", "settings");
-	await write("assets/level.scene/meshes/box.json", "a box");
-	commit();
-	git("checkout", "-q", "-b", "theirs");
-	await move("assets/level.scene", "assets/arena.scene");
-	commit();
-	git("checkout", "-q", "main");
-	await write("assets/level.scene/nodes/group.json", "a group");
-	commit();
-	git("merge", "-q", "theirs");
-	await recordMovesInGit(project());
-	expect(Object.keys(await readFolder(join(project(), "assets")))).toEqual(
-		["config.json", "meshes/box.json", "nodes/group.json"].map((name) => `arena.scene/${name}`),
-	);
-});
+test.each(["settings", "other settings"])(
+	"the first object of a kind that one adds to a scene is in it after the other has renamed the scene, which has %s",
+	async (settings) => {
+		git("init", "-q", "-b", "main");
+		await write("assets/level.scene/config.json", "settings");
+		await write("assets/level.scene/geometries/box.korvalebinarymeshdata", "a box");
+		commit();
+		git("checkout", "-q", "-b", "theirs");
+		await move("assets/level.scene", "assets/arena.scene");
+		await write("assets/arena.scene/config.json", settings);
+		commit();
+		git("checkout", "-q", "main");
+		await write("assets/level.scene/nodes/group.json", "a group");
+		commit();
+		git("merge", "-q", "theirs");
+		await recordMovesInGit(project());
+		expect(Object.keys(await readFolder(join(project(), "assets")))).toEqual(
+			["config.json", "geometries/box.korvalebinarymeshdata", "nodes/group.json"].map((name) => `arena.scene/${name}`),
+		);
+	},
+);
 
 test("what was searched for renamed assets is searched again only when it has changed", async () => {
 	git("init", "-q", "-b", "main");

@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { isData } from "../git/choose-data.ts";
 import { runGit } from "../git/git.ts";
 import { readNote, writeNote } from "../notes.ts";
 import { listObjects } from "../scene-folder.ts";
@@ -23,18 +24,22 @@ function getMovedAsset(path: string): string | null {
 	return path === `${name}/config.json` ? name : null;
 }
 
-/** A file that a commit has added or renamed. */
+/** A file that a commit has added, renamed or deleted. */
 interface Change {
+	isDeleted: boolean;
 	/** Equal for equal files. */
 	content: string;
-	/** The old one, if it was renamed, and the new one, as `getMovedAsset` knows them. */
+	/** The old path, if it was renamed, and the new one. */
+	files: string[];
+	/** The same, as `getMovedAsset` knows them. */
 	names: (string | null)[];
 }
 
 /** A line such as ":100644 100644 5626abf 5626abf R100	old name	new name". */
 function readChange(line: string): Change {
 	const [facts = "", ...names] = line.split("\t");
-	return { content: facts.split(" ")[3] ?? "", names: names.map(getMovedAsset) };
+	const [, , , content = "", status] = facts.split(" ");
+	return { isDeleted: status === "D", content, files: names, names: names.map(getMovedAsset) };
 }
 
 /** Copies of a scene have the same settings. If one is renamed while others are renamed or made, git takes one for the other. */
@@ -50,8 +55,22 @@ function findMove(change: Change, all: Change[]): [string, string][] {
 	return isGuess ? [] : [[from, to]];
 }
 
+/**
+ * A scene whose settings were edited in the commit that has renamed it: git only tells that they are new. But it has the same vertices,
+ * in files whose names no other scene has.
+ */
+function findEditedScene(deleted: Change[], others: Change[]): [string, string][] {
+	const [to, ...copies] = others.flatMap(({ names: [name, newName] }) => (name && !newName && isAsset(name, "scene") ? name : []));
+	const vertices = others.find(
+		({ files: [oldPath = "", newPath = ""] }) =>
+			isData(newPath) && findPackage(newPath) === to && paths.basename(oldPath) === paths.basename(newPath),
+	);
+	const from = vertices && findPackage(vertices.files[0]!);
+	return from && to && copies.length === 0 && deleted.some(({ names }) => names[0] === from) ? [[from, to]] : [];
+}
+
 /** Branches are rarely apart for more than a year. Only equal files count as renamed: other content could be another asset. */
-const logOptions = "--since=1.year.ago --topo-order --reverse --format=tformat:commit --raw --diff-filter=AR -M100% --relative".split(" ");
+const logOptions = "--since=1.year.ago --topo-order --reverse --format=tformat:commit --raw --diff-filter=ADR -M100% --relative".split(" ");
 
 /** Old paths → new ones, as the history tells, and all paths that assets have had. */
 async function readRenames(projectFolder: string, commits: string[]) {
@@ -59,8 +78,10 @@ async function readRenames(projectFolder: string, commits: string[]) {
 	const renames = new Map<string, string>();
 	const former = new Set<string>();
 	for (const commit of log.split("commit\n")) {
-		const changes = commit.split("\n").map(readChange);
-		const moved = new Map(changes.flatMap((change) => findMove(change, changes)));
+		const all = commit.split("\n").map(readChange);
+		const changes = all.filter(({ isDeleted }) => !isDeleted);
+		const deleted = all.filter(({ isDeleted }) => isDeleted);
+		const moved = new Map([...changes.flatMap((change) => findMove(change, changes)), ...findEditedScene(deleted, changes)]);
 		if (moved.size > 0) {
 			for (const [oldPath, path] of renames) {
 				renames.set(oldPath, moved.get(path) ?? path);
