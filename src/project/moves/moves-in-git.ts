@@ -4,7 +4,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { isData } from "../git/choose-data.ts";
 import { runGit } from "../git/git.ts";
 import { readNote, writeNote } from "../notes.ts";
-import { listObjects } from "../scene-folder.ts";
+import { isObjectFile, listObjects } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { findPresent, recordMoves } from "./asset-moves.ts";
 import { readNames } from "./rewrite/names-in-files.ts";
@@ -140,7 +140,7 @@ async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<Mov
 async function bringAdded(projectFolder: string, moves: MovedPath[]): Promise<void> {
 	for (const move of moves.filter(([oldPath]) => isAsset(oldPath, "scene"))) {
 		const [from, to] = move.map((path) => paths.join(projectFolder, path)) as MovedPath;
-		for (const name of await listObjects(from)) {
+		for (const name of (await listObjects(from)).filter(isObjectFile)) {
 			const path = paths.join(to, name);
 			await withSceneLock(to, async () => {
 				if (!(await files.exists(path))) {
