@@ -13,8 +13,8 @@ export function readAnimationGroup(record: PlainRecord, scene: Scene): Animation
 		group.dispose();
 		return null;
 	}
-	const found = new Set(group.targetedAnimations.map(({ target }) => (target as { id?: string }).id));
-	const isFound = ({ targetId }: PlainRecord) => found.has(targetId);
+	const targets = new Set(group.targetedAnimations.map(({ target }) => (target as { id?: string }).id));
+	const isFound = ({ targetId }: PlainRecord) => targets.has(targetId);
 	rememberMissingElements<PlainRecord>(group, record.targetedAnimations, isFound, (saved) => saved.targetedAnimations);
 	return group;
 }

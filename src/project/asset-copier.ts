@@ -138,10 +138,10 @@ export class AssetCopier {
 		}
 		const text = await files.readText(copy);
 		const record = parseRecord(text); // damaged files are copied without changes
-		const own = record && (await this.separateRecord(record, target));
-		if (own && own !== record) {
+		const separated = record && (await this.separateRecord(record, target));
+		if (separated && separated !== record) {
 			await files.remove(copy); // the copy may be a link: writing through it would change the original
-			await files.write(copy, toTextAsRead(own, /^([ \t]+)"/m.exec(text)?.[1]));
+			await files.write(copy, toTextAsRead(separated, /^([ \t]+)"/m.exec(text)?.[1]));
 		}
 	}
 

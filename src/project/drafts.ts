@@ -41,8 +41,8 @@ const isDraft = (name: string) => /^\.(.+\.)?[0-9a-f]{8}(-[0-9a-f-]{27})?\.(tmp|
 /** Absolute paths. */
 async function find(projectFolder: string, ...extensions: string[]): Promise<string[]> {
 	const folders = ["assets", "public/scene"].map((name) => paths.join(projectFolder, name));
-	const found = await Promise.all(folders.map(async (folder) => [folder, await files.findHidden(folder, extensions)] as const));
-	return found.flatMap(([folder, names]) => names.filter(isDraft).map((name) => paths.join(folder, name)));
+	const drafts = await Promise.all(folders.map(async (folder) => [folder, await files.findHidden(folder, extensions)] as const));
+	return drafts.flatMap(([folder, names]) => names.filter(isDraft).map((name) => paths.join(folder, name)));
 }
 
 /** Moves complete drafts to their final paths, if a crash has prevented that. */

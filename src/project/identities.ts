@@ -87,8 +87,8 @@ export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, cont
 	given.links.set(path, known);
 	const others = new Set<Identity>();
 	// Filter each list on its own. Joining them first would copy the objects of all links for each link.
-	const own = Object.fromEntries(identifiedLists.map((name) => [name, listOwn(scene, name)])) as IdentifiedLists; // it has all of them
-	for (const { id, uniqueId } of [...listIdentified(own), ...keepOwn(getAllLights(scene))]) {
+	const ownLists = Object.fromEntries(identifiedLists.map((name) => [name, listOwn(scene, name)])) as IdentifiedLists; // it has all of them
+	for (const { id, uniqueId } of [...listIdentified(ownLists), ...keepOwn(getAllLights(scene))]) {
 		others.add(id).add(uniqueId);
 	}
 	const give = <T extends Identity>(stored: T, change: (identity: T) => T): T => {

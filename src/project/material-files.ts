@@ -37,9 +37,9 @@ export const listOwnFiles = (projectPath: string, ending: string): Promise<strin
 
 /** As names in the project, those among its assets first. */
 export async function listMaterialFiles(projectPath: string): Promise<string[]> {
-	const found = await listOwnFiles(projectPath, ".material");
+	const names = await listOwnFiles(projectPath, ".material");
 	const isAsset = (name: string) => name.startsWith("assets/");
-	return [...found.filter(isAsset), ...found.filter((name) => !isAsset(name))];
+	return [...names.filter(isAsset), ...names.filter((name) => !isAsset(name))];
 }
 
 /** Combines the look of another record with the material's own ids. The meshes that water mirrors also differ from scene to scene. */
@@ -53,7 +53,7 @@ async function readMaterialFiles(
 	moves: MovedPath[],
 	fail = (_path: string, _error: unknown) => {},
 ): Promise<ReadonlyMap<number, MaterialFile[]>> {
-	const found = new Map<number, MaterialFile[]>();
+	const filesByNumber = new Map<number, MaterialFile[]>();
 	for await (const { name, content } of readFiles(projectPath, await listMaterialFiles(projectPath))) {
 		const path = paths.join(projectPath, name);
 		try {
@@ -62,20 +62,20 @@ async function readMaterialFiles(
 			if (!isRecord(record) || typeof record.uniqueId !== "number" || record.uniqueId === 0) {
 				continue;
 			}
-			const copies = found.get(record.uniqueId) ?? [];
+			const copies = filesByNumber.get(record.uniqueId) ?? [];
 			// What lies beside the assets may be a backup of them.
 			if (copies.length === 0 || name.startsWith("assets/")) {
-				found.set(record.uniqueId, [...copies, { path, text, record }]);
+				filesByNumber.set(record.uniqueId, [...copies, { path, text, record }]);
 			}
 		} catch (error) {
 			fail(path, error);
 		}
 	}
-	for (const copies of [...found.values()].filter(({ length }) => length > 1)) {
+	for (const copies of [...filesByNumber.values()].filter(({ length }) => length > 1)) {
 		const created = new Map(await Promise.all(copies.map(async (file) => [file, (await files.stat(file.path))?.created ?? 0] as const)));
 		copies.sort((a, b) => created.get(a)! - created.get(b)!); // each has just been set
 	}
-	return found;
+	return filesByNumber;
 }
 
 /** The materials in the project's files, by their `uniqueId`. Damaged files are skipped; the next save reports them. */
@@ -90,9 +90,9 @@ export const findMaterialFile = async (projectPath: string, uniqueId: number): P
 	(await readMaterialFiles(projectPath, [])).get(uniqueId)?.[0]?.path;
 
 async function separate({ path, record }: MaterialFile): Promise<PlainRecord> {
-	const own = withNewIds(record);
-	await files.write(path, toTextAsRead(own, "\t"));
-	return own;
+	const separated = withNewIds(record);
+	await files.write(path, toTextAsRead(separated, "\t"));
+	return separated;
 }
 
 /** What a file of the open project holds. A copy that was made by hand becomes a material of its own with its first use. */

@@ -9,7 +9,7 @@ import { listSceneFiles } from "./scene-folder.ts";
 const rescueName = "Interrupted save";
 
 /** A change in the journal of an interrupted save, and the present state of its file. */
-interface Found {
+interface FoundChange {
 	name: string;
 	change: FileChange;
 	wasDone: boolean;
@@ -45,21 +45,21 @@ export async function recoverInterruptedTransaction(folder: string, onFound: () 
 }
 
 async function mend(folder: string, journal: Journal): Promise<string | null> {
-	const found = await findChanges(folder, journal);
-	if (found.every(({ wasDone }) => wasDone)) {
+	const changes = await findChanges(folder, journal);
+	if (changes.every(({ wasDone }) => wasDone)) {
 		return null;
 	}
-	const isUntouched = found.every(({ isAsLeft }) => isAsLeft);
+	const isUntouched = changes.every(({ isAsLeft }) => isAsLeft);
 	// Files with a previous version are changed first, so they show whether the save had begun. If not, the folder looks as after
 	// a reset by git.
-	const replaced = found.filter(({ change }) => change.before);
-	const hasBegun = (replaced.length > 0 ? replaced : found).some((change) => change.hasBegun);
+	const replaced = changes.filter(({ change }) => change.before);
+	const hasBegun = (replaced.length > 0 ? replaced : changes).some((change) => change.hasBegun);
 	if (isUntouched && (hasBegun || !(await wasGitUsedSince(folder)))) {
-		await finish(folder, found);
+		await finish(folder, changes);
 		return null;
 	}
-	const rescue = await rescueNewVersions(folder, found);
-	await takeBack(folder, found);
+	const rescue = await rescueNewVersions(folder, changes);
+	await takeBack(folder, changes);
 	return rescue;
 }
 
@@ -77,7 +77,7 @@ async function wasGitUsedSince(folder: string): Promise<boolean> {
 
 const isSame = (a: FileInfo | null | undefined, b: FileInfo | null | undefined) => a?.size === b?.size && a?.modified === b?.modified;
 
-async function findChanges(folder: string, journal: Journal): Promise<Found[]> {
+async function findChanges(folder: string, journal: Journal): Promise<FoundChange[]> {
 	const [present, staged] = await Promise.all([listSceneFiles(folder), files.listTree(paths.join(folder, stagingName))]);
 	return Promise.all(
 		Object.entries(journal).map(async ([name, change]) => {
@@ -93,8 +93,8 @@ async function findChanges(folder: string, journal: Journal): Promise<Found[]> {
 	);
 }
 
-async function finish(folder: string, found: Found[]): Promise<void> {
-	const pending = found.filter(({ wasDone }) => !wasDone);
+async function finish(folder: string, changes: FoundChange[]): Promise<void> {
+	const pending = changes.filter(({ wasDone }) => !wasDone);
 	const failures = await carryOut(
 		folder,
 		pending.map(({ name, change }) => [name, change]),
@@ -109,8 +109,8 @@ async function finish(folder: string, found: Found[]): Promise<void> {
 	}
 }
 
-async function takeBack(folder: string, found: Found[]): Promise<void> {
-	const changed = found.filter(({ hasBegun, isAsLeft }) => hasBegun && isAsLeft);
+async function takeBack(folder: string, changes: FoundChange[]): Promise<void> {
+	const changed = changes.filter(({ hasBegun, isAsLeft }) => hasBegun && isAsLeft);
 	await forEachPooled(changed, filesAtOnce, async ({ name, change }) => {
 		const path = paths.join(folder, name);
 		const kept = paths.join(folder, stagingName, `${change.number}.${change.digest === null && !change.isTrashed ? "gone" : "former"}`);
@@ -119,9 +119,9 @@ async function takeBack(folder: string, found: Found[]): Promise<void> {
 }
 
 /** Moves what was being saved to the trash, in a folder of its own, since there may be thousands of files. */
-async function rescueNewVersions(folder: string, found: Found[]): Promise<string> {
+async function rescueNewVersions(folder: string, changes: FoundChange[]): Promise<string> {
 	const rescue = paths.join(folder, rescueName);
-	const saved = found.filter(({ change, wasDone, isAsLeft }) => change.digest !== null && (!wasDone || isAsLeft));
+	const saved = changes.filter(({ change, wasDone, isAsLeft }) => change.digest !== null && (!wasDone || isAsLeft));
 	for (const subfolder of new Set(saved.map(({ name }) => paths.dirname(paths.join(rescue, name))))) {
 		await files.createFolder(subfolder);
 	}

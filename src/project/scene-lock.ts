@@ -81,17 +81,17 @@ async function renew(path: string, content: string) {
 
 /** Removes the lock file of an application that has ended. False if the application is still running. */
 async function removeLeftOver(path: string): Promise<boolean> {
-	const found = await files.readText(path).catch(() => null);
+	const holder = await files.readText(path).catch(() => null);
 	// The browser has already waited for the other windows of this profile. Other applications renew their lock files.
-	const isLeftOver = found?.startsWith(getProfileId()) || (found !== null && !(await isRenewed(path)));
+	const isLeftOver = holder?.startsWith(getProfileId()) || (holder !== null && !(await isRenewed(path)));
 	if (!isLeftOver) {
-		return found === null;
+		return holder === null;
 	}
 	// Another application may have removed it first, and created its own.
 	const aside = `${path}-${crypto.randomUUID()}`;
 	await files.rename(path, aside).catch(() => {});
 	const taken = await files.readText(aside).catch(() => null);
-	if (taken !== null && taken !== found) {
+	if (taken !== null && taken !== holder) {
 		await files.rename(aside, path);
 		return false;
 	}

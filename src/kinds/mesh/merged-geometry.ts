@@ -33,9 +33,9 @@ export function hasSize(content: Uint8Array, { _binaryInfo: info, boundingBoxMin
 	}
 	const { positions } = ReadBinaryGeometry(content, { positionsAttrDesc: info.positionsAttrDesc });
 	const corners = getCorners(positions);
-	const found = [...corners.boundingBoxMinimum, ...corners.boundingBoxMaximum];
-	const told: number[] = [...boundingBoxMinimum, ...boundingBoxMaximum];
+	const measured = [...corners.boundingBoxMinimum, ...corners.boundingBoxMaximum];
+	const recorded: number[] = [...boundingBoxMinimum, ...boundingBoxMaximum];
 	// The record may hold more digits than the file.
-	const tolerance = 1e-4 * Math.max(...found.map(Math.abs));
-	return found.every((value, index) => Math.abs(value - told[index]!) <= tolerance);
+	const tolerance = 1e-4 * Math.max(...measured.map(Math.abs));
+	return measured.every((value, index) => Math.abs(value - recorded[index]!) <= tolerance);
 }

@@ -182,11 +182,11 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	private _getRecord(material: Material): PlainRecord {
 		let record = this._records.get(material);
 		if (!record) {
-			const own = material.serialize();
-			raiseLightCount(material, own);
-			writeBaseSizes(own, readBaseSizes(material.getActiveTextures()));
-			restoreMissingReferences(material, own);
-			record = this._writer.mergeMaterial(own);
+			const ours = material.serialize();
+			raiseLightCount(material, ours);
+			writeBaseSizes(ours, readBaseSizes(material.getActiveTextures()));
+			restoreMissingReferences(material, ours);
+			record = this._writer.mergeMaterial(ours);
 			this._records.set(material, record);
 		}
 		return record;

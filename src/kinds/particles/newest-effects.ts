@@ -37,13 +37,13 @@ export async function findNewestEffects(loading: SceneLoading): Promise<(record:
 	const chosen = new Map<string, Promise<PlainRecord | null>>();
 	return async (record) => {
 		const copy: PlainRecord | undefined = record.nodeParticleSystemSet;
-		const found = copy?.id ? assets.filter(([, { id }]) => id === copy.id) : [];
+		const sources = copy?.id ? assets.filter(([, { id }]) => id === copy.id) : [];
 		const blocks = JSON.stringify(copy?.blocks);
 		// Usually nothing has changed, and building a heavy effect just to test it takes as long as showing it.
-		if (!copy || found.every(([, effect]) => JSON.stringify(effect.blocks) === blocks)) {
+		if (!copy || sources.every(([, effect]) => JSON.stringify(effect.blocks) === blocks)) {
 			return record;
 		}
-		chosen.set(copy.id, chosen.get(copy.id) ?? choose(found));
+		chosen.set(copy.id, chosen.get(copy.id) ?? choose(sources));
 		const newest = await chosen.get(copy.id);
 		return newest ? { ...record, nodeParticleSystemSet: { uniqueId: copy.uniqueId, ...newest } } : record;
 	};

@@ -72,15 +72,15 @@ async function processTextures(editor: EditorWindow, path: string, options: Opti
 
 /** Removes assets of earlier exports, except for textures that exported files still name. */
 export async function removeOrphanedAssets(exportFolder: string, exportedAssets: readonly string[]): Promise<void> {
-	const found = [...(await listFiles(exportFolder)).keys()];
-	const readers = found.filter((name) => isAsset(name, "korvale", "json") || findAssetFacts(name)?.holdsTextures);
+	const exported = [...(await listFiles(exportFolder)).keys()];
+	const readers = exported.filter((name) => isAsset(name, "korvale", "json") || findAssetFacts(name)?.holdsTextures);
 	const contents = await files.readMany(readers.map((name) => paths.join(exportFolder, name)));
 	const decoder = new TextDecoder();
 	/** Without what follows the digest: textures stay with their compressed copies. */
 	const pattern = new RegExp(`${extractedTexturesFolder}/[0-9a-f]{32}`, "g");
 	const named = new Set(contents.flatMap((content) => (content instanceof Error ? [] : (decoder.decode(content).match(pattern) ?? []))));
 	const isNamed = (name: string) => named.has(name.slice(0, extractedTexturesFolder.length + 1 + 32));
-	const others = found.filter((name) => name.startsWith("assets/") && !isNamed(name)).map((name) => paths.join(exportFolder, name));
+	const others = exported.filter((name) => name.startsWith("assets/") && !isNamed(name)).map((name) => paths.join(exportFolder, name));
 	const kept = new Set(exportedAssets);
 	await Promise.all(others.filter((path) => !kept.has(path)).map((path) => files.remove(path)));
 }

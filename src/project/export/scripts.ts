@@ -73,10 +73,10 @@ const knownFiles = new Map<string, { state: string; scripts: ScriptAttachment[] 
 async function readStoredScripts(editor: EditorWindow, projectFolder: string, openScene: string | null): Promise<ScriptAttachment[]> {
 	const assets = paths.join(projectFolder, "assets");
 	const open = openScene && `${paths.relative(assets, openScene)}/`;
-	const found = [...(await listFiles(assets))].filter(
+	const sceneFiles = [...(await listFiles(assets))].filter(
 		([name]) => /\.scene\/.*\.json$/i.test(name) && !(open && name.startsWith(open)) && !/(^|\/)(decals|attributes)\.json$/.test(name),
 	);
-	const changed = found.filter(([name, info]) => knownFiles.get(paths.join(assets, name))?.state !== toState(info));
+	const changed = sceneFiles.filter(([name, info]) => knownFiles.get(paths.join(assets, name))?.state !== toState(info));
 	const contents = await files.readMany(changed.map(([name]) => paths.join(assets, name)));
 	const decoder = new TextDecoder();
 	for (const [index, [name, info]] of changed.entries()) {
@@ -94,5 +94,5 @@ async function readStoredScripts(editor: EditorWindow, projectFolder: string, op
 			editor.layout.console.error(`The scripts in "assets/${name}" can't be read: ${reasonOf(error)}`);
 		}
 	}
-	return found.flatMap(([name]) => knownFiles.get(paths.join(assets, name))?.scripts ?? []);
+	return sceneFiles.flatMap(([name]) => knownFiles.get(paths.join(assets, name))?.scripts ?? []);
 }

@@ -39,8 +39,8 @@ async function findRecords(projectFolder: string, data: string[]): Promise<strin
 		return [];
 	}
 	const search = ["grep", "--files-with-matches", "-z", "--fixed-strings", "-f", "-", "--", "*.json"];
-	const found = await runGit(projectFolder, search, data.map((name) => paths.basename(name)).join("\n")).catch(() => ""); // it fails when there is none
-	return found.split("\0").filter(findPackage);
+	const output = await runGit(projectFolder, search, data.map((name) => paths.basename(name)).join("\n")).catch(() => ""); // it fails when there is none
+	return output.split("\0").filter(findPackage);
 }
 
 /** Restores data files whose size doesn't match their records from the commit in which it does. Replaced files go to the trash. */
@@ -55,8 +55,8 @@ export async function chooseData(projectFolder: string, unmerged: ReadonlyMap<st
 			continue;
 		}
 		const objects = sources.map((source) => `${source}:./${name}`).join("\n");
-		const found = (await runGit(projectFolder, ["cat-file", "--batch-check=%(objectsize)"], objects)).split("\n");
-		const source = sources.find((_, index) => fitting.has(Number(found[index])));
+		const sizes = (await runGit(projectFolder, ["cat-file", "--batch-check=%(objectsize)"], objects)).split("\n");
+		const source = sources.find((_, index) => fitting.has(Number(sizes[index])));
 		if (source && (!status || system.trash([path]))) {
 			await runGit(projectFolder, ["restore", "--worktree", `--source=${source}`, "--", name]);
 		}

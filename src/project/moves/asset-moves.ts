@@ -122,8 +122,8 @@ export async function findPresent(projectFolder: string, wanted: Iterable<string
 		return new Set(entries.map(({ name }) => name));
 	};
 	const folders = [...new Set([...wanted].map((path) => paths.dirname(getProof(path))))];
-	const found = new Map(await Promise.all(folders.map(async (folder) => [folder, await list(folder)] as const)));
-	return (path) => found.get(paths.dirname(getProof(path)))?.has(paths.basename(getProof(path))) ?? false;
+	const entries = new Map(await Promise.all(folders.map(async (folder) => [folder, await list(folder)] as const)));
+	return (path) => entries.get(paths.dirname(getProof(path)))?.has(paths.basename(getProof(path))) ?? false;
 }
 
 /**

@@ -30,13 +30,13 @@ export async function followSavedMoves(scene: Scene, projectFolder: string, scen
 	const textures = listShown(scene, "textures").filter(({ name }) => name && !name.startsWith("data:"));
 	const tags = await files.getTags(textures.map(({ name }) => paths.join(projectFolder, name)));
 	const lost = new Map(textures.filter((_, index) => tags[index] === null).map(({ uniqueId, name }) => [uniqueId, name]));
-	const found = new Map<string, Set<string>>();
+	const newNames = new Map<string, Set<string>>();
 	for await (const { content } of readFiles(scenePath, lost.size > 0 ? changed : [])) {
 		try {
 			JSON.parse(decodeText(content), (_, value: PlainRecord | null) => {
 				const oldName = lost.get(value?.uniqueId);
 				if (oldName && typeof value!.name === "string") {
-					found.set(oldName, (found.get(oldName) ?? new Set()).add(value!.name));
+					newNames.set(oldName, (newNames.get(oldName) ?? new Set()).add(value!.name));
 				}
 				return value;
 			});
@@ -45,7 +45,7 @@ export async function followSavedMoves(scene: Scene, projectFolder: string, scen
 		}
 	}
 	// If textures of one image now show different ones, the image wasn't moved: other images were chosen for them.
-	const named = [...found].flatMap(([oldName, [present, ...others]]): MovedPath[] =>
+	const named = [...newNames].flatMap(([oldName, [present, ...others]]): MovedPath[] =>
 		others.length > 0 || present === oldName ? [] : [[oldName, present!]],
 	);
 	followNamed(scene, projectFolder, named);

@@ -22,9 +22,9 @@ export async function readMovedModels(projectFolder: string, moving: Moves): Pro
 		for (const name of listGltfNames(await files.readText(inProject(model)).catch(() => ""))) {
 			const path = paths.join(paths.dirname(model), name);
 			// Most move together with their models.
-			const found = moving.has(path) ? inProject(path) : await findNamedFile(inProject(model), name, list);
-			if (found) {
-				named.set(name, paths.relative(projectFolder, found));
+			const file = moving.has(path) ? inProject(path) : await findNamedFile(inProject(model), name, list);
+			if (file) {
+				named.set(name, paths.relative(projectFolder, file));
 			}
 		}
 		models.set(model, named);

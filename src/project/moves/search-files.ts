@@ -28,8 +28,8 @@ export async function searchFiles(
 	if (changed.length === 0) {
 		return { rewritten: [], failures: [] };
 	}
-	const found = await run({ projectFolder, moves, paths: changed.map(([path]) => path), isTrial: true });
-	const left = new Set([...found.rewritten, ...found.failures].map(({ path }) => path));
+	const reply = await run({ projectFolder, moves, paths: changed.map(([path]) => path), isTrial: true });
+	const left = new Set([...reply.rewritten, ...reply.failures].map(({ path }) => path));
 	Object.assign(known, Object.fromEntries(changed.filter(([path]) => !left.has(path))));
-	return found;
+	return reply;
 }

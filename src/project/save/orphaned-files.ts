@@ -90,12 +90,12 @@ async function findNeeded(scenePath: string, staying: string[], leaving: string[
 				named.add(paths.basename(value!));
 			}
 		}
-		const found = parts.filter((name) => named.has(paths.basename(name)) || named.has(paths.basename(name, ".json")));
-		for (const name of found) {
+		const namedParts = parts.filter((name) => named.has(paths.basename(name)) || named.has(paths.basename(name, ".json")));
+		for (const name of namedParts) {
 			needed.add(name);
 		}
 		parts = parts.filter((name) => !needed.has(name));
-		texts = found.filter(isText);
+		texts = namedParts.filter(isText);
 	}
 	return needed;
 }

@@ -23,11 +23,11 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
 	if (!(await isLost(loadedScenePath))) {
 		return true;
 	}
-	const found = await findSceneWith(getSceneFiles(scene).own, projectFolder, loadedScenePath);
-	if (!found) {
+	const renamedPath = await findSceneWith(getSceneFiles(scene).own, projectFolder, loadedScenePath);
+	if (!renamedPath) {
 		return true;
 	}
-	const [oldName, name] = [loadedScenePath, found].map((path) => paths.relative(projectFolder, path)) as [string, string];
+	const [oldName, name] = [loadedScenePath, renamedPath].map((path) => paths.relative(projectFolder, path)) as [string, string];
 	// The other scene may also be a copy, so the user has to decide.
 	const isFollowing = await showSaveQuestion(
 		"Was the scene renamed?",
@@ -38,8 +38,8 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
 		return false;
 	}
 	if (isFollowing) {
-		await followInWindow(editor, { projectFolder, moves: [{ from: loadedScenePath, to: found }], named: [[oldName, name]] });
-		await moveSceneView(projectFolder, loadedScenePath, found);
+		await followInWindow(editor, { projectFolder, moves: [{ from: loadedScenePath, to: renamedPath }], named: [[oldName, name]] });
+		await moveSceneView(projectFolder, loadedScenePath, renamedPath);
 	} else {
 		await files.createFolder(loadedScenePath);
 	}
