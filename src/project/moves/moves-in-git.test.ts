@@ -158,6 +158,7 @@ test("what one adds to a folder or renames in it while the other renames the fol
 	const names = ["wood", "oak", "plants/grass", "sky"].map((name) => `assets/textures/${name}.png`);
 	await write("assets/wall.material", JSON.stringify({ names }));
 	commit();
+	await mkdir(join(project(), "assets/textures/empty"));
 	expect(() => git("merge", "-q", "theirs")).toThrow();
 	await recordMovesInGit(project());
 	const found = ["oak", "oak", "plants/grass", "sky"].map((name) => `assets/images/${name}.png`);

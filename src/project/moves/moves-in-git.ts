@@ -111,10 +111,11 @@ export async function findMovesInGit(projectFolder: string, tips?: string): Prom
 		folders.get(path) ?? (path.includes("/") ? paths.join(followFolder(paths.dirname(path)), paths.basename(path)) : path);
 	const added = [...former].filter((path) => followFolder(path) !== path && !renames.has(path));
 	const all = [...renames, ...added.map((path): MovedPath => [path, path])];
-	const wanted = all.flatMap(([oldPath, path]) => [oldPath, path, paths.dirname(path), followFolder(path)]);
-	const isPresent = await findPresent(projectFolder, wanted);
+	const isPresent = await findPresent(projectFolder, [...all.flat(), ...all.map(([, path]) => followFolder(path))]);
+	// Git leaves empty folders behind, and those with what it doesn't track.
+	const inUse = new Set(all.flatMap(([path]) => (isPresent(path) ? paths.dirname(path) : [])));
 	return all.flatMap(([oldPath, path]): MovedPath[] => {
-		const newPath = isPresent(paths.dirname(path)) ? path : followFolder(path);
+		const newPath = isPresent(path) || inUse.has(paths.dirname(path)) ? path : followFolder(path);
 		return isPresent(newPath) && !isPresent(oldPath) ? [[oldPath, newPath]] : [];
 	});
 }
