@@ -741,6 +741,12 @@ test("nothing keeps the page of an ended game in memory, whatever its user has d
 			await page.getByPlaceholder("Type a command or search...").fill("Sphere");
 			await page.getByRole("option", { name: "Sphere", exact: true }).click();
 		},
+		"found an object too late": async () => {
+			await editor.keys("Control+P");
+			await page.getByPlaceholder("Type a command or search...").fill("Sphere");
+			await viewport.editor.evaluate(({ layout }) => layout.preview.play!.stop());
+			await page.getByRole("option", { name: "Sphere", exact: true }).click();
+		},
 		"reached the next level": () => editor.select("Treasure"),
 		"met an error": async () => {
 			await inGame().locator("canvas").click();

@@ -213,7 +213,8 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			this._workBeforePlay ??= new WorkBeforePlay(editor);
 			this._playTimer = window.setInterval(() => this.state.autoRefreshPlayScene && void this.refresh(), 1000);
 		}
-		// A menu that is open is for an object of the former scene.
+		// An open palette lists the objects of the former scene, and an open menu is for one of them.
+		editor.commandPalette.forceUpdate();
 		this.setState({ playScene, menuObject: undefined }, async () => {
 			await this.refresh();
 			const work = this._workBeforePlay;
