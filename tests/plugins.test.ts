@@ -127,7 +127,9 @@ end
 	const editor = await application.editor(projectFile, { trust: true });
 	const { page } = editor;
 	const play = page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
-	await expect.poll(() => play.isEnabled()).toBe(true); // all packages are there
+	await expect.poll(() => play.isEnabled()).toBe(true);
+	// Games don't need this package, so it comes last.
+	await expect.poll(() => readFileSync(calls, "utf8")).toContain("korvale-editor-cli");
 	const add = async (name: string) => {
 		await editor.click("Add Plugin", "From npm");
 		await page.getByPlaceholder("Value...").fill(name);
