@@ -12,7 +12,7 @@ export class Observable<T = void> {
 	private _observers: Observer<T>[] = [];
 	private _notifying = 0;
 
-	/** `onAwaited` is called when an observer is added. */
+	/** `_onAwaited` is called when an observer is added. */
 	constructor(private readonly _onAwaited?: () => void) {}
 
 	add(callback: (payload: T) => void): Observer<T> {

@@ -44,7 +44,7 @@ export class NodeClipboard {
 	}
 
 	/**
-	 * Moves the cut objects, or adds clones of the copied ones. With `keepPlace` their world transforms stay the same. Without a
+	 * Moves the cut objects, or adds clones of the copied ones. With `keepWorldTransform` their world transforms stay the same. Without a
 	 * target, cut nodes go to the top level, and clones are added beside their sources.
 	 */
 	paste(target: Node | null, keepWorldTransform: boolean): void {
