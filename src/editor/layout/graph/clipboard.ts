@@ -26,7 +26,7 @@ export class NodeClipboard {
 	}
 
 	get hasTransform(): boolean {
-		return this._transformSource.length > 0;
+		return this._listPresent(this._transformSource).length > 0;
 	}
 
 	copy(objects: GraphObject[]): void {
