@@ -50,7 +50,8 @@ export function echoUncaughtErrors(sandbox: Sandbox) {
 	};
 	const tellError = ({ error, message }: ErrorEvent) => tell(error ? formatConsoleArgument(error) : message);
 	const tellRejection = ({ reason }: PromiseRejectionEvent) => tell(`Unhandled promise rejection: ${formatConsoleArgument(reason)}`);
-	// The browser keeps what its own console says about the editor's page, and with an error of the game all of the game's.
+	// The browser keeps what its own console says about the editor's page, and with an error of the game all of the game's. Such an
+	// error has the classes of its own page.
 	const keepOffConsole = (event: Event, thrown: unknown) => thrown instanceof Object || event.preventDefault();
 	window.addEventListener("error", (event) => keepOffConsole(event, event.error), { signal });
 	window.addEventListener("unhandledrejection", (event) => keepOffConsole(event, event.reason), { signal });
