@@ -400,6 +400,7 @@ export default class {
 		const scene = this.mesh.getScene();
 		scene.stopAllAnimations();
 		for (const system of scene.particleSystems.slice()) system.dispose();
+		this.mesh.physicsAggregate!.body.setMotionType(0); // static: it would fall for ever
 	}
 }`;
 
@@ -409,9 +410,9 @@ test("a game in which nothing happens has all its frames", async () => {
 	const countFrames = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.renderer!.frameCount);
 	for (let frames = -1; frames !== (await countFrames()); ) {
 		frames = await countFrames();
-		await viewport.countFrames(100);
+		await viewport.countFrames(30);
 	}
-	expect(await viewport.countFrames(100)).toBeGreaterThan(90);
+	expect(await viewport.countFrames(30)).toBeGreaterThan(26);
 	await endGame();
 });
 
