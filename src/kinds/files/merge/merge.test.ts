@@ -49,8 +49,8 @@ test.each<Case>([
 	[
 		"keys of an animation by frame, and in its order",
 		[{ frame: 0 }, { frame: 60 }],
-		[{ frame: 0 }, { frame: 20 }, { frame: 60 }],
-		[{ frame: 0 }, { frame: 10 }, { frame: 60, value: 1 }],
+		[{ frame: 0 }, { frame: 10 }, { frame: 60 }],
+		[{ frame: 0 }, { frame: 20 }, { frame: 60, value: 1 }],
 		[{ frame: 0 }, { frame: 10 }, { frame: 20 }, { frame: 60, value: 1 }],
 	],
 	[
