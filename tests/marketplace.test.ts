@@ -140,7 +140,7 @@ test("links that have expired are asked for anew; replaced files are in the tras
 test("a sky lights as its source does, and models stand dressed in the scene", async () => {
 	await search("Poly Haven", "HDRIs", "");
 	await editor.click("Evening Sky");
-	await editor.sees("Bo, Cleo");
+	await editor.sees("Lens, Print");
 	await importAsset("Import as Env");
 	await choose("Format", "EXR");
 	await importAsset("Import as Env");
@@ -194,7 +194,7 @@ test("several imports go on side by side, each asset once, and a save takes in n
 	const start = async (type: string, name: string) => {
 		await search("Poly Haven", type, "");
 		await editor.click(name);
-		await editor.sees(type === "Textures" ? "Worn stones." : "Bo, Cleo");
+		await editor.sees(type === "Textures" ? "Worn stones." : "Lens, Print");
 		await editor.click("Import Asset");
 	};
 	await start("Textures", "Rock Floor");

@@ -78,8 +78,12 @@ test.each<[string, "ambientcg" | "polyhaven" | "sketchfab", unknown, [string, st
 	[
 		"by a part of the author's name",
 		"polyhaven",
-		{ chair: { name: "Chair", authors: { "Ada Berg": "All" } }, lamp: { name: "Lamp", authors: { Bo: "All" } }, table: { name: "Table" } },
-		["ada b"],
+		{
+			chair: { name: "Chair", authors: { "Oak Studio": "All" } },
+			lamp: { name: "Lamp", authors: { "Elm Studio": "All" } },
+			table: { name: "Table" },
+		},
+		["oak s"],
 		"p:/assets?t=models",
 		{ totalCount: 1, assets: [{ id: "chair" }] },
 	],
@@ -170,9 +174,12 @@ test("Poly Haven offers files with what belongs to them, and maps as sets", asyn
 		Diffuse: { "1k": { jpg: file("d.jpg"), png: file("d.png?signature=a.b") } },
 		nor_gl: { "1k": { jpg: file("n.jpg"), png: file("http://127.0.0.1:8315/json") } },
 	};
-	const { polyhaven } = setUp({ "p:/info/wall": { name: "A/Wall", authors: { Ada: "All", Bo: "Some" } }, "p:/files/wall": files });
+	const { polyhaven } = setUp({
+		"p:/info/wall": { name: "A/Wall", authors: { "Oak Studio": "All", "Elm Studio": "Some" } },
+		"p:/files/wall": files,
+	});
 	const details = await polyhaven.getAssetDetails("wall");
-	expect(details).toMatchObject({ author: "Ada, Bo", license: "CC0", description: "A beautiful 3D model: A/Wall" });
+	expect(details).toMatchObject({ author: "Oak Studio, Elm Studio", license: "CC0", description: "A beautiful 3D model: A/Wall" });
 	expect(Object.entries(details.downloadOptions!).map(([quality, types]) => [quality, Object.keys(types)])).toEqual([
 		["1k", ["gltf", "blend", "JPG Textures", "PNG Textures"]],
 		["8k", ["gltf"]],
