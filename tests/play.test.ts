@@ -392,6 +392,25 @@ test("the game begins anew with each change of its code, and goes on after a mis
 	await endGame();
 });
 
+test("a game that begins anew is the scene of the editor also after a build, which knows only what is saved", async () => {
+	write("src/first.ts", game("as edited"));
+	await editor.save();
+	const path = pathOf("public/scene/main.korvale");
+	const move = (x: number) =>
+		viewport.editor.evaluate(({ layout }, x) => void (layout.preview.scene!.getMeshByName("Sphere")!.position.x = x), x);
+	const findSphere = () => JSON.parse(readFileSync(path, "utf8")).meshes.find(({ name }: PlainRecord) => name === "Sphere").position[0];
+	await move(77);
+	await startGame();
+	const played = readFileSync(path, "utf8");
+	expect(findSphere()).toBe(77);
+	write("public/scene/main.korvale", played.replace("77", "78"));
+	await editor.click("Restart");
+	await expect.poll(() => lines("[LOG] as edited").count()).toBe(2);
+	expect(findSphere()).toBe(77);
+	await endGame();
+	await move(0);
+});
+
 const calm = `
 import type { Mesh } from "@korvale/core";
 export default class {

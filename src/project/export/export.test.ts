@@ -31,6 +31,7 @@ import {
 import type { SpriteManagerNode } from "../../kinds/sprites/sprite-manager-node.ts";
 import type { SpriteMapNode } from "../../kinds/sprites/sprite-map-node.ts";
 import { toast } from "../../ui/toaster.tsx";
+import { lockFileName } from "../scene-lock.ts";
 import { type ExportOptions, exportProject } from "./export.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -181,7 +182,7 @@ test("a second export writes only what has changed", async () => {
 	const first = await readFolder(join(project(), "public"));
 	const written: string[] = [];
 	shell.beforeChange = (operation, path) => {
-		if (operation !== "files.createFolder") {
+		if (operation !== "files.createFolder" && !path.endsWith(lockFileName)) {
 			written.push(path.slice(project().length));
 		}
 	};

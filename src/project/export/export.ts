@@ -5,6 +5,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { endPreviews, tellSceneIsRead } from "../../tools/scene/animation-preview.ts";
+import { hasUnsavedEdits } from "../../tools/undoredo.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { findScenes } from "../find-scenes.ts";
 import { mergeConflicts } from "../git/merge-conflicts.ts";
@@ -14,12 +15,13 @@ import { reloadChangedAssets } from "../reload/changed-assets.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
 import { getSceneFiles } from "../scene-files.ts";
-import { getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
+import { getExportedName, getExportFolder, getGamePath, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
-import { FileStates } from "./file-states.ts";
+import { FileStates, toState } from "./file-states.ts";
 import { ExportedGeometries } from "./geometries.ts";
 import { optimizeAsset, removeOrphanedAssets } from "./optimize.ts";
-import { forgetGame, noteGame } from "./outdated-games.ts";
+import { tellOthersChanges } from "./others-changes.ts";
+import { noteGame, outdateGame } from "./outdated-games.ts";
 import { showExportProgress } from "./progress.tsx";
 import { createSceneRecord } from "./scene-record.ts";
 import { handleExportScripts } from "./scripts.ts";
@@ -56,13 +58,32 @@ export function exportProject(editor: EditorWindow, options: ExportOptions = {})
 			return runExport(editor, options);
 		})
 		.finally(endWriting);
-	waiting = options.sceneOnly ? next : waiting;
+	if (options.sceneOnly) {
+		waiting = next;
+	} else {
+		void tellOthersChanges(editor, next);
+	}
 	last = next;
 	return next;
 }
 
 /** For callers that are about to dispose the scene, which a running export still reads. */
 export const waitForRunningExport = (): Promise<unknown> => last;
+
+/** The state of the game's file after the last export of the open scene. */
+let lastGame: string | null = null;
+
+async function readGameState(projectFolder: string, scenePath: string): Promise<string | null> {
+	const path = getGamePath(projectFolder, scenePath);
+	const info = await files.stat(path);
+	return info && `${path} ${toState(info)}`;
+}
+
+/** False if the game is missing, or was replaced since: a build, for instance, makes it of what is saved. */
+export async function isGameOfOpenScene(projectFolder: string, scenePath: string): Promise<boolean> {
+	const present = await readGameState(projectFolder, scenePath);
+	return present !== null && present === lastGame;
+}
 
 /** Another scene was opened meanwhile, so this one can't be exported any more. */
 class SceneEndedError extends Error {}
@@ -85,9 +106,8 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		const projectFolder = paths.dirname(projectPath);
 		if (!options.sceneOnly) {
 			await mergeConflicts(projectFolder, editor.layout.console);
-			await reloadChangedAssets(editor, projectFolder);
 		}
-		const isSceneComplete = await exportSceneForGame(editor, projectFolder, scenePath);
+		const isSceneComplete = await exportOpenScene(editor, projectFolder, scenePath, options);
 		if (options.sceneOnly) {
 			return tellOutcome(isSceneComplete);
 		}
@@ -112,6 +132,31 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 	}
 }
 
+/** False with edits, which may be taken back, and after changes by others that this window doesn't show. */
+function isAsSaved({ layout: { preview } }: EditorWindow): boolean {
+	const known = preview.scene && getSceneFiles(preview.scene);
+	return !hasUnsavedEdits() && !known?.theirs.size && !known?.added.size;
+}
+
+async function exportOpenScene(
+	editor: EditorWindow,
+	projectFolder: string,
+	scenePath: string,
+	{ sceneOnly }: ExportOptions,
+): Promise<boolean> {
+	const states = await new FileStates(projectFolder).read();
+	if (!sceneOnly) {
+		await reloadChangedAssets(editor, projectFolder);
+	}
+	const wasAsSaved = isAsSaved(editor);
+	const isComplete = await exportSceneForGame(editor, states, scenePath);
+	lastGame = await readGameState(projectFolder, scenePath);
+	if (!wasAsSaved || !isAsSaved(editor)) {
+		await outdateGame(projectFolder, scenePath);
+	}
+	return isComplete;
+}
+
 function tellOutcome(isComplete: boolean): boolean {
 	if (!isComplete) {
 		toast.error("Error exporting project", { description: "The console says what is missing." });
@@ -119,14 +164,18 @@ function tellOutcome(isComplete: boolean): boolean {
 	return isComplete;
 }
 
-/** `hasFailures`: whether the scene itself could not be read completely. */
+/**
+ * `states`: those of the files before the scene was read, so that later changes are noticed. `hasFailures`: whether it could not be
+ * read completely.
+ */
 export async function exportSceneForGame(
 	editor: EditorWindow,
-	projectFolder: string,
+	states: FileStates,
 	scenePath: string,
 	{ mergeDecals = false, mergeGeometries = false }: PackOptions = {},
 	hasFailures = () => false,
 ): Promise<boolean> {
+	const { projectFolder } = states;
 	const name = getExportedName(scenePath);
 	const { console, preview } = editor.layout;
 	const { scene } = preview;
@@ -138,7 +187,6 @@ export async function exportSceneForGame(
 		console.error(`"${paths.basename(scenePath)}" can't be exported under the name "${name}". Give its folder another one.`);
 		return false;
 	}
-	const states = await new FileStates(projectFolder).read();
 	await completeLinks(editor);
 	endPreviews(scene);
 	followMaterials(scene);
@@ -174,13 +222,7 @@ export async function exportSceneForGame(
 			.filter((old) => !geometries.names.has(old) && !splatFiles.has(old))
 			.map((old) => files.remove(paths.join(folder, old))),
 	);
-	const { theirs, added } = getSceneFiles(scene);
-	if (theirs.size + added.size > 0) {
-		// The export lacks changes to the scene by others, which this window doesn't show.
-		await forgetGame(projectFolder, name);
-	} else {
-		await noteGame(scenePath, states, { extracted, mergeDecals, mergeGeometries, isComplete: isComplete && !hasFailures() });
-	}
+	await noteGame(scenePath, states, { extracted, mergeDecals, mergeGeometries, isComplete: isComplete && !hasFailures() });
 	return isComplete;
 }
 

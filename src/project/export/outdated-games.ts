@@ -44,7 +44,6 @@ async function describeGame(projectFolder: string, scenePath: string, extracted:
 	]);
 }
 
-/** `states` must be read before the export begins, so that later changes of the files are noticed. */
 export async function noteGame(scenePath: string, states: FileStates, outcome: GameOutcome): Promise<void> {
 	const { projectFolder } = states;
 	await writeNote(projectFolder, getNoteName(getExportedName(scenePath)), {
@@ -68,13 +67,22 @@ export async function removeGoneGames(projectFolder: string, present: readonly s
 	for (const [name, { scenePath }] of await readNotes(projectFolder)) {
 		if (!present.includes(paths.join(projectFolder, scenePath))) {
 			await removeExportedScene(projectFolder, scenePath, present);
-			await forgetGame(projectFolder, name);
+			await removeNote(projectFolder, getNoteName(name));
 		}
 	}
 }
 
-/** Makes the game count as outdated, for instance because its files contain changes that the exporting window didn't show. */
-export const forgetGame = (projectFolder: string, name: string): Promise<void> => removeNote(projectFolder, getNoteName(name));
+/**
+ * Makes the game count as outdated, because the exported scene wasn't the one in the files. The note stays: it tells to which
+ * scene the game belongs, when that is removed.
+ */
+export async function outdateGame(projectFolder: string, scenePath: string): Promise<void> {
+	const name = getNoteName(getExportedName(scenePath));
+	const note = await readNote<GameNote>(projectFolder, name);
+	if (note) {
+		await writeNote(projectFolder, name, { ...note, scenes: null });
+	}
+}
 
 /** By the names of games: the scenes from which they must be made anew. */
 type OutdatedGames = ReadonlyMap<string, string>;

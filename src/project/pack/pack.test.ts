@@ -4,7 +4,8 @@ import { dirname, join } from "node:path";
 import { FileReading, FreeCamera, type Mesh, MeshBuilder, NullEngine, type PlainRecord, Scene, TransformNode, Vector3 } from "korvale";
 import { CancellationToken, type PackOptions, type S3Options } from "korvale-editor-cli";
 import { loadScene } from "korvale-editor-tools";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { shell } from "../../../tests/support/file-shell.ts";
 import { openProject as openEmptyProject, playBoth } from "../../../tests/support/node-game.ts";
 import { createScene, openScene, project, scenePath, startWithSceneFolder, untilNewerThan } from "../../../tests/support/scene-folder.ts";
 import { account, startStorage } from "../../../tests/support/storage.ts";
@@ -14,6 +15,7 @@ import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { findOwnNode } from "../../tools/scene/contents.ts";
 import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
+import { clearUndoRedo, redo, registerSimpleUndoRedo, undo } from "../../tools/undoredo.ts";
 import { exportProject } from "../export/export.ts";
 import { packOutdatedScenes } from "./outdated-scenes.ts";
 import { packProject } from "./pack.ts";
@@ -156,6 +158,37 @@ test("a scene that a pull has renamed leaves the game, and what the user has put
 		"third.korvale",
 	]);
 });
+
+test.each(["before", "while"])(
+	"edits that were made %s the open scene was exported, and were undone since, are in no game",
+	async (moment) => {
+		const { editor, scene, pack } = await openProject();
+		await rm(join(project(), "assets/broken.scene"), { recursive: true });
+		onTestFinished(clearUndoRedo);
+		const box = scene.getNodeById("box") as Mesh;
+		const [property, oldValue] = ["position.x", box.position.x];
+		const move = () => registerSimpleUndoRedo({ object: box, property, oldValue, newValue: 77, executeRedo: true });
+		const findBox = async () => (await readExported("main")).meshes.find(({ id }: PlainRecord) => id === "box").position[0];
+		if (moment === "before") {
+			move();
+		} else {
+			shell.beforeChange = (_, path) => void (path.endsWith("public/scene/main") && box.position.x === oldValue && move());
+		}
+		expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
+		expect(await findBox()).toBe(77);
+		shell.beforeChange = () => {};
+		undo();
+		expect(await pack()).toEqual([]);
+		expect(await findBox()).toBe(oldValue);
+
+		// A scene that is removed takes such a game with it.
+		redo();
+		expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
+		await rm(scenePath(), { recursive: true });
+		expect(await pack()).toEqual([]);
+		expect(await readdir(exported())).not.toContain("main.korvale");
+	},
+);
 
 /** As before each game. What is edited next is newer than all games. */
 async function updateGames(editor: EditorWindow): Promise<void> {

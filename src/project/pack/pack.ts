@@ -4,6 +4,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { copyAssets, exportSceneForGame } from "../export/export.ts";
 import { getExportedName, removeExportedScene } from "../export/exported-scene.ts";
+import { FileStates } from "../export/file-states.ts";
 import { findOutdatedGames, removeGoneGames } from "../export/outdated-games.ts";
 import { handleExportScripts } from "../export/scripts.ts";
 import { findScenes } from "../find-scenes.ts";
@@ -91,12 +92,13 @@ export async function packScene(
 	const { preview } = window.layout;
 	const scene = preview.scene!;
 	try {
+		const states = await new FileStates(projectFolder).read();
 		await fillScene(window, new SceneReader(window, scene, projectFolder, scenePath, noProgress));
 		preview.loadedScenePath = scenePath;
 		if (options.mergeDecals) {
 			replaceDecals(scene);
 		}
-		await exportSceneForGame(window, projectFolder, scenePath, options, () => failures.length > 0);
+		await exportSceneForGame(window, states, scenePath, options, () => failures.length > 0);
 		return failures;
 	} finally {
 		preview.engine?.dispose();

@@ -2,7 +2,7 @@ import { currentWindow, files, type PageWindow, paths } from "desktop-shell/page
 import { ForgetWarnings, listenFrom, Scene } from "korvale";
 import * as runtime from "korvale-editor-tools";
 import { Component } from "react";
-import { exportProject, waitForRunningExport } from "../../../../project/export/export.ts";
+import { exportProject, isGameOfOpenScene, waitForRunningExport } from "../../../../project/export/export.ts";
 import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
 import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
 import { reloadChangedImages } from "../../../../project/reload/changed-images.ts";
@@ -32,7 +32,6 @@ import type { Editor } from "../../../main.tsx";
 import { listUnsavedTabs } from "../../../unsaved-work.ts";
 import { PlayControls } from "./controls.tsx";
 import { GameCode } from "./game-code.ts";
-import { tellOthersChanges } from "./others-changes.ts";
 import { Run } from "./run.ts";
 import type { EarlyFile } from "./sandbox/replace.ts";
 import { applyOverrides, restorePlayOverrides } from "./sandbox/sandbox.ts";
@@ -134,7 +133,6 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			await run.wait(Promise.all([tellUnsavedAssets(), waitForRunningSave()]));
 			// The index of the scripts comes with the export.
 			const exported = exportProject(editor, { debugMode: true, noProgress: true });
-			void tellOthersChanges(editor, exported);
 			// The game shows the textures of the edited scene.
 			await run.wait(Promise.all([exported, watch.ready, reloadChangedImages(editor.layout.preview.scene!)]));
 			await run.wait(packOutdatedScenes(editor, this._projectFolder, editor.state.lastOpenedScenePath));
@@ -189,12 +187,12 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		const run = this._beginRun();
 		this._setActivity("loading");
 		await wait(0);
-		// The scene may have another name since, and no game by that yet.
-		const isThere = await files.exists(this._exportFolder + this._sceneFileName);
-		if (!isThere) {
+		// The scene may also have another name since, and no game by that yet.
+		const isUnchanged = await isGameOfOpenScene(this._projectFolder, this.props.editor.state.lastOpenedScenePath!);
+		if (!isUnchanged) {
 			await run.wait(exportProject(this.props.editor, { debugMode: true, noProgress: true }));
 		}
-		await this._load(run, isThere ? sceneFile : undefined);
+		await this._load(run, isUnchanged ? sceneFile : undefined);
 	}
 
 	async playOrStopApplication(): Promise<void> {

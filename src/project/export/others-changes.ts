@@ -1,13 +1,12 @@
 import { paths } from "desktop-shell/page";
-import { getExportedName } from "../../../../project/export/exported-scene.ts";
-import { forgetGame } from "../../../../project/export/outdated-games.ts";
-import { isBehindFolder } from "../../../../project/external-changes.ts";
-import { getSceneFiles } from "../../../../project/scene-files.ts";
-import { withSceneLock } from "../../../../project/scene-lock.ts";
-import { toast } from "../../../../ui/toaster.tsx";
-import type { EditorWindow } from "../../../editor-window.ts";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { toast } from "../../ui/toaster.tsx";
+import { isBehindFolder } from "../external-changes.ts";
+import { getSceneFiles } from "../scene-files.ts";
+import { withSceneLock } from "../scene-lock.ts";
+import { outdateGame } from "./outdated-games.ts";
 
-/** The scene is played as the user sees it, also after a pull. `exported` ends when its game is written. */
+/** The scene is exported as the user sees it, also after a pull. `exported` ends when its game is written. */
 export async function tellOthersChanges({ state, layout: { preview, console } }: EditorWindow, exported: Promise<unknown>): Promise<void> {
 	const { scene, loadedScenePath } = preview;
 	if (!scene || !loadedScenePath) {
@@ -21,6 +20,6 @@ export async function tellOthersChanges({ state, layout: { preview, console } }:
 		toast.warning(text);
 		// The export goes on when the game is stopped, and says at its end what it knows itself.
 		await exported;
-		await forgetGame(paths.dirname(state.projectPath!), getExportedName(loadedScenePath)); // a game runs
+		await outdateGame(paths.dirname(state.projectPath!), loadedScenePath); // it has just been exported
 	}
 }

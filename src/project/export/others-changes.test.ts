@@ -1,17 +1,17 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { createScene, openScene, project, scenePath, startWithSceneFolder, trouble } from "../../../../../tests/support/scene-folder.ts";
-import { exportProject } from "../../../../project/export/export.ts";
-import { findOutdatedGames } from "../../../../project/export/outdated-games.ts";
-import { isBehindFolder } from "../../../../project/external-changes.ts";
-import { getSceneFiles } from "../../../../project/scene-files.ts";
-import { withSceneLock } from "../../../../project/scene-lock.ts";
-import { digestFile } from "../../../../tools/digest.ts";
+import { createScene, openScene, project, scenePath, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import { digestFile } from "../../tools/digest.ts";
+import { isBehindFolder } from "../external-changes.ts";
+import { getSceneFiles } from "../scene-files.ts";
+import { withSceneLock } from "../scene-lock.ts";
+import { exportProject } from "./export.ts";
 import { tellOthersChanges } from "./others-changes.ts";
+import { findOutdatedGames } from "./outdated-games.ts";
 
-vi.mock("desktop-shell/page", () => import("../../../../../tests/support/file-shell.ts"));
-vi.mock("../../../../project/progress.tsx", () => import("../../../../../tests/support/progress.ts"));
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
 
 startWithSceneFolder();
 
