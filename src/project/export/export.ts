@@ -107,7 +107,7 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		if (!options.sceneOnly) {
 			await mergeConflicts(projectFolder, editor.layout.console);
 		}
-		const isSceneComplete = await exportOpenScene(editor, projectFolder, scenePath, options);
+		const isSceneComplete = await exportOpenScene(editor, projectFolder, scenePath);
 		if (options.sceneOnly) {
 			return tellOutcome(isSceneComplete);
 		}
@@ -138,16 +138,9 @@ function isAsSaved({ layout: { preview } }: EditorWindow): boolean {
 	return !hasUnsavedEdits() && !known?.theirs.size && !known?.added.size;
 }
 
-async function exportOpenScene(
-	editor: EditorWindow,
-	projectFolder: string,
-	scenePath: string,
-	{ sceneOnly }: ExportOptions,
-): Promise<boolean> {
+async function exportOpenScene(editor: EditorWindow, projectFolder: string, scenePath: string): Promise<boolean> {
 	const states = await new FileStates(projectFolder).read();
-	if (!sceneOnly) {
-		await reloadChangedAssets(editor, projectFolder);
-	}
+	await reloadChangedAssets(editor, projectFolder);
 	const wasAsSaved = isAsSaved(editor);
 	const isComplete = await exportSceneForGame(editor, states, scenePath);
 	lastGame = await readGameState(projectFolder, scenePath);

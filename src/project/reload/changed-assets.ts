@@ -16,12 +16,18 @@ import { reloadChangedLinks } from "./scene-links.ts";
 
 // A pull or another program can change assets while the scene that uses them is open.
 
+interface ShownAsset {
+	/** The object that shows it. */
+	object: object;
+	name: unknown;
+	content: unknown;
+}
+
 interface FollowedAsset {
 	extension: string;
 	/** The key in the file that identifies the asset. */
 	key: "id" | "uniqueId";
-	/** What the scene shows of such assets, by their names. */
-	listShown(scene: Scene): [name: unknown, content: unknown][];
+	listShown(scene: Scene): ShownAsset[];
 	getContent(record: PlainRecord): unknown;
 	/** Returns how many objects show the new version. */
 	reload(editor: EditorWindow, record: PlainRecord): number | Promise<number>;
@@ -35,7 +41,7 @@ const followed: FollowedAsset[] = [
 		listShown: (scene) =>
 			listShown(scene, "textures")
 				.filter((texture) => texture instanceof AdvancedDynamicTexture)
-				.map((gui) => [gui.uniqueId, gui.serializeContent()]),
+				.map((gui) => ({ object: gui, name: gui.uniqueId, content: gui.serializeContent() })),
 		getContent: ({ content }) => content,
 		reload: reloadGuiTexture,
 	},
@@ -45,11 +51,19 @@ const followed: FollowedAsset[] = [
 		listShown: (scene) =>
 			listShown(scene, "meshes")
 				.filter(isNodeParticleSystemSetMesh)
-				.map(({ nodeParticleSystemSet: graph }) => [graph?.id, graph?.serialize().blocks]),
+				.map((mesh) => ({ object: mesh, name: mesh.nodeParticleSystemSet?.id, content: mesh.nodeParticleSystemSet?.serialize().blocks })),
 		getContent: ({ blocks }) => blocks,
 		reload: reloadNodeParticleSystemSets,
 	},
 ];
+
+/**
+ * The content of the file, and that of the object which was reloaded from it. They can differ, since files of older versions lack
+ * values, and must not be reloaded with each save.
+ */
+const reloaded = new WeakMap<object, string>();
+
+const pair = (present: string, { content }: ShownAsset) => `${present}\n${JSON.stringify(content)}`;
 
 /**
  * Updates linked scenes, materials, GUIs and effects in the open scene after others have changed their files. Materials that were
@@ -64,7 +78,7 @@ export async function reloadChangedAssets(editor: EditorWindow, projectFolder: s
 	const moves = await findMovedPaths(projectFolder);
 	count += followMaterialFiles(editor, scene, await findStoredMaterials(projectFolder, moves));
 	for (const kind of followed) {
-		count += await followFiles(editor, kind, kind.listShown(scene), projectFolder, moves);
+		count += await followFiles(editor, scene, kind, projectFolder, moves);
 	}
 	if (count > 0) {
 		onEditedObservable.notify({ isShown: false, isFromElsewhere: true });
@@ -73,23 +87,30 @@ export async function reloadChangedAssets(editor: EditorWindow, projectFolder: s
 
 async function followFiles(
 	editor: EditorWindow,
-	{ extension, key, getContent, reload }: FollowedAsset,
-	shown: [name: unknown, content: unknown][],
+	scene: Scene,
+	{ extension, key, listShown, getContent, reload }: FollowedAsset,
 	projectFolder: string,
 	moves: MovedPath[],
 ): Promise<number> {
 	let count = 0;
+	const shown = listShown(scene);
 	const assets = shown.length > 0 ? [...(await readAssets(projectFolder, extension, moves))] : [];
 	const readable = assets.filter((asset): asset is [string, PlainRecord] => !(asset[1] instanceof Error));
 	for (const [path, record] of readable) {
 		const present = JSON.stringify(getContent(record));
-		const isBehind = shown.some(([name, content]) => name === record[key] && JSON.stringify(content) !== present);
+		const isOfFile = ({ name }: ShownAsset) => name === record[key];
+		const isBehind = shown
+			.filter(isOfFile)
+			.some((asset) => JSON.stringify(asset.content) !== present && reloaded.get(asset.object) !== pair(present, asset));
 		// If several files have the same id, it isn't clear which one the scene uses.
 		if (!isBehind || readable.filter(([, other]) => other[key] === record[key]).length > 1) {
 			continue;
 		}
 		try {
 			count += await reload(editor, record);
+			for (const asset of listShown(scene).filter(isOfFile)) {
+				reloaded.set(asset.object, pair(present, asset));
+			}
 		} catch (error) {
 			editor.layout.console.warn(`"assets/${path}" has changed, but can't be shown, so its previous version stays: ${reasonOf(error)}`);
 		}

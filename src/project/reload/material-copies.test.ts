@@ -33,7 +33,7 @@ import { meshesHandlers } from "../../mcp/tools/meshes.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { previewAnimations, stopAnimations } from "../../tools/scene/animation-preview.ts";
 import { isLinked, listOwn, listShown } from "../../tools/scene/contents.ts";
-import { clearUndoRedo, noteOtherEdit, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
+import { clearUndoRedo, noteOtherEdit, onEditedObservable, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
 import { exportProject } from "../export/export.ts";
 import { applyImportedGuiFile } from "../load/gui.ts";
 import { loadScene } from "../load/scene.ts";
@@ -306,15 +306,21 @@ test("links show what the file says again once the scene has no such material it
 	await vi.waitFor(() => expect(colorsOf(scene)).toEqual(["1,0,0", "1,0,0"]));
 });
 
-/** As the play button makes it. */
-async function play(editor: EditorWindow): Promise<Scene> {
+/** As the play button makes it, or a save. */
+async function play(editor: EditorWindow, sceneOnly: boolean): Promise<Scene> {
 	Object.assign(editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: scenePath() });
 	editor.layout.preview.loadedScenePath = scenePath();
-	expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
+	expect(await exportProject(editor, { sceneOnly, noDialog: true, noProgress: true })).toBe(true);
 	return openGame();
 }
 
-test("a game that is made after a pull has the new version of linked scenes and materials, and what was coloured here stays", async () => {
+/** Each is made after a pull. */
+const madeGames = test.each([
+	["a game that is played", false],
+	["the game of a save", true],
+]);
+
+madeGames("%s has the new version of linked scenes and materials, and what was coloured here stays", async (_, sceneOnly) => {
 	const { editor, scene, box, wear, save } = await openBesideHouses((scene) => [
 		makeBrick(scene),
 		Object.assign(makeBrick(scene), { name: "tile" }),
@@ -333,7 +339,7 @@ test("a game that is made after a pull has the new version of linked scenes and 
 	}
 	paint(box.material, new Color3(0, 1, 0));
 
-	const game = await play(editor);
+	const game = await play(editor, sceneOnly);
 	expect(game.meshes.filter(({ name }) => name === "brick wall").map(({ position }) => position.x)).toEqual([7, 7]);
 	expect([colorsOf(game), colorsOf(game, "tile")]).toEqual([
 		["0,0,1", "0,0,1"],
@@ -342,14 +348,16 @@ test("a game that is made after a pull has the new version of linked scenes and 
 	expect((floor.material as PBRMaterial).albedoColor.asArray()).toEqual([0, 0, 1]);
 });
 
-test("a game that is made after a pull has the new version of menus and effects", async () => {
+madeGames("%s has the new version of menus and effects, and reads them once", async (_, sceneOnly) => {
 	const { editor, scene } = openWindow();
 	const sample = AdvancedDynamicTexture.CreateFullscreenUI("menu", true, new Scene(new NullEngine()));
 	const graph = new NodeParticleSystemSet("smoke");
 	graph.setToDefault();
 	const rate = (blocks: readonly { name: string; value?: unknown }[]) => blocks.find(({ name }) => name === "Rate")!;
 	const writeBoth = async () => {
-		await writeAsset("menu.gui", { uniqueId: 4711, guiType: "fullscreen", name: "menu", content: sample.serializeContent() });
+		// Older versions have written less.
+		const { width, ...content } = sample.serializeContent();
+		await writeAsset("menu.gui", { uniqueId: 4711, guiType: "fullscreen", name: "menu", content });
 		await writeAsset("smoke.npss", { ...graph.serialize(), id: "smoke" });
 	};
 	await mkdir(scenePath(), { recursive: true });
@@ -360,7 +368,12 @@ test("a game that is made after a pull has the new version of menus and effects"
 	sample.root.add(new Text("new"));
 	rate(graph.attachedBlocks).value = 7;
 	await writeBoth();
-	const game = await play(editor);
+	const game = await play(editor, sceneOnly);
 	expect([...(game.layers[0]!.texture as AdvancedDynamicTexture).root.walk()].map(({ name }) => name)).toContain("new");
 	expect(rate(smoke.nodeParticleSystemSet!.attachedBlocks).value).toBe(7);
+
+	const hear = vi.fn();
+	onEditedObservable.addOnce(hear);
+	await play(editor, sceneOnly);
+	expect(hear).not.toHaveBeenCalled();
 });
