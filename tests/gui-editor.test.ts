@@ -84,6 +84,9 @@ test("a menu is made by hand, shown by its cell, laid over the scene, and follow
 	await expect.poll(async () => Math.abs(Number(await inspector.getByLabel("Width", { exact: true }).inputValue()) - 360)).toBeLessThan(8);
 	await window.keys("Control+Z");
 	expect(await inspector.getByLabel("Width", { exact: true }).inputValue()).toBe("320");
+	await window.keys("Control+Shift+Z");
+	expect(await inspector.getByLabel("Width", { exact: true }).inputValue()).not.toBe("320");
+	await window.keys("Control+Z");
 	// Over the inspector, whose labels are no text to select.
 	await window.drag({ x: x + 4, y: y + 4 }, inspector.getByText("Opacity", { exact: true }));
 	expect(await page.evaluate(() => String(getSelection()))).toBe("");

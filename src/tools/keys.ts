@@ -6,6 +6,8 @@ export interface Keys {
 	keys?: string;
 	/** Where macOS has other keys than the rest. */
 	macKeys?: string;
+	/** They do the same, but no menu shows them. */
+	otherKeys?: string;
 }
 
 const keysOf = ({ keys, macKeys }: Keys) => (isDarwin() ? (macKeys ?? keys) : keys);
@@ -15,7 +17,7 @@ export function arePressed(keys: Keys, event: KeyboardEvent): boolean {
 	const { ctrlKey, metaKey, altKey, shiftKey } = event;
 	const [command, other] = isDarwin() ? [metaKey, ctrlKey] : [ctrlKey, metaKey];
 	const pressed = [command && "CommandOrControl", altKey && "Alt", shiftKey && "Shift", nameOfKey(event)].filter(Boolean).join("+");
-	return !other && pressed.toUpperCase() === keysOf(keys)?.toUpperCase();
+	return !other && [keysOf(keys), keys.otherKeys].some((text) => text?.toUpperCase() === pressed.toUpperCase());
 }
 
 const arrows = { Left: "←", Right: "→", Up: "↑", Down: "↓" };

@@ -24,15 +24,11 @@ function takeStep(direction: Direction): void {
 	}
 }
 
-const undoStep = () => editText("undo", () => takeStep("undo"));
-
 /** Text fields have an undo history of their own, which only the browser knows. */
 const hasNoStep = (direction: Direction) => (_: unknown, isTyping: boolean) => !isTyping && !hasStep(direction);
 
 export const commands: Record<string, Command> = {
-	undo: { isIdle: hasNoStep("undo"), run: undoStep },
-	// Shift may still be held from the last click. On macOS, these keys mean Redo.
-	"undo-with-shift": { text: "Undo", keys: "CommandOrControl+Shift+Z", macKeys: "", isSceneKey: true, run: undoStep },
+	undo: { isIdle: hasNoStep("undo"), run: () => editText("undo", () => takeStep("undo")) },
 	redo: { isIdle: hasNoStep("redo"), run: () => editText("redo", () => takeStep("redo")) },
 	"select-all": { run: () => editText("selectAll", selectAll) },
 	// The focused element gets the event, just as with the keys.

@@ -3,6 +3,7 @@ import { FileWarning } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import { followMoves, listUndone } from "../../project/moves/follow.ts";
 import { type MovedAssets, onAssetChangedElsewhere, onAssetsMovedObservable } from "../../tools/asset-broadcasts.ts";
+import { redoItem, undoItem } from "../../tools/commands/edit.ts";
 import { isTextInput } from "../../tools/dom.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { clearUndoRedo, getNextStep, redo, undo } from "../../tools/undoredo.ts";
@@ -126,23 +127,8 @@ export function AssetWindow<C extends object>({
 const hasNoStep = (direction: "undo" | "redo") => (isTyping: boolean) => !isTyping && getNextStep(direction) === undefined;
 
 const historyCommands: WindowCommand[] = [
-	{
-		id: "undo",
-		text: "Undo",
-		keys: "CommandOrControl+Z",
-		isSceneKey: true,
-		isIdle: hasNoStep("undo"),
-		run: () => editText("undo", undo),
-	},
-	{
-		id: "redo",
-		text: "Redo",
-		keys: "CommandOrControl+Y",
-		macKeys: "CommandOrControl+Shift+Z",
-		isSceneKey: true,
-		isIdle: hasNoStep("redo"),
-		run: () => editText("redo", redo),
-	},
+	{ ...undoItem, isIdle: hasNoStep("undo"), run: () => editText("undo", undo) },
+	{ ...redoItem, isIdle: hasNoStep("redo"), run: () => editText("redo", redo) },
 ];
 
 /** By keys, and from the native menu. */

@@ -1,12 +1,20 @@
-import type { Menu } from "./command-item.ts";
+import type { CommandItem, Menu } from "./command-item.ts";
+
+export const undoItem: CommandItem = { id: "undo", text: "Undo", keys: "CommandOrControl+Z", isSceneKey: true };
+
+export const redoItem: CommandItem = {
+	id: "redo",
+	text: "Redo",
+	keys: "CommandOrControl+Y",
+	macKeys: "CommandOrControl+Shift+Z",
+	otherKeys: "CommandOrControl+Shift+Z",
+	isSceneKey: true,
+};
 
 export const editMenu: Menu = {
 	title: "Edit",
 	groups: [
-		[
-			{ id: "undo", text: "Undo", keys: "CommandOrControl+Z", isSceneKey: true },
-			{ id: "redo", text: "Redo", keys: "CommandOrControl+Y", macKeys: "CommandOrControl+Shift+Z", isSceneKey: true },
-		],
+		[undoItem, redoItem],
 		[
 			{ id: "select-all", text: "Select All", keys: "CommandOrControl+A", role: "selectAll" },
 			{ id: "copy", text: "Copy", keys: "CommandOrControl+C", role: "copy" },
