@@ -390,7 +390,7 @@ test("scenes are added, opened, duplicated, and keep their work", async () => {
 	await window.page.getByPlaceholder("Value...").waitFor();
 	await window.keys("Control+a");
 	await window.page.keyboard.type("Level");
-	await window.click("Continue");
+	await window.keys("Enter");
 	await window.click("Continue");
 	await window.click("Save");
 	const isOpen = (name: string) =>

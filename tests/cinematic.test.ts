@@ -360,7 +360,7 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 		await row.getByRole("img").click();
 		await row.getByRole("button", { name: current }).click();
 		await editor.page.getByPlaceholder("Search for a property to animate...").fill(path);
-		await editor.page.getByRole("alertdialog").getByRole("button", { name: "Continue" }).click();
+		await editor.keys("Enter");
 	};
 	await choose(property, "No property", "position.nothing");
 	await editor.sees('The property to animate "position.nothing" was not found on the object.');

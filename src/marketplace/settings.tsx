@@ -18,7 +18,11 @@ export const openMarketplaceSettings = (providers: readonly MarketplaceProvider[
 		title: "Marketplace Settings",
 		asChild: true,
 		body: <Settings providers={providers} projectPath={projectPath} />,
-		footer: <AlertDialogCancel onClick={close}>Close</AlertDialogCancel>,
+		footer: (
+			<AlertDialogCancel data-first onClick={close}>
+				Close
+			</AlertDialogCancel>
+		),
 		onEscape: close,
 	}));
 

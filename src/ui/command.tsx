@@ -257,7 +257,7 @@ export function CommandList({ className, children }: { className?: string; child
 		if (Object.hasOwn(steps, event.key)) {
 			event.preventDefault();
 			move(steps[event.key]!);
-		} else if (event.key === "Enter") {
+		} else if (event.key === "Enter" && activeRow) {
 			event.preventDefault();
 			choose(activeRow);
 		}

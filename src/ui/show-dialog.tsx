@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { KeyboardEvent, ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import {
 	AlertDialog,
@@ -36,11 +36,10 @@ interface Frame {
 	asChild?: boolean;
 	/** Below the body. */
 	input?: ReactNode;
+	/** A button with `data-first` has the focus unless there is a text field, and Enter presses it from anywhere in the dialog. */
 	footer?: ReactNode;
 	fitsContent?: boolean;
 	onEscape?: () => void;
-	/** What Enter does when no button has the focus. */
-	onEnter?: () => void;
 }
 
 /** Focuses the text field, or the button that changes nothing, so that keys never go to the page behind the dialog. */
@@ -49,6 +48,20 @@ function focusFirst(event: Event): void {
 	event.preventDefault();
 	const find = (part: string) => box.querySelector<HTMLElement>(part);
 	(find("input") ?? find("[data-first]") ?? find("footer button") ?? box).focus();
+}
+
+function answerWithEnter(event: KeyboardEvent<HTMLElement>): void {
+	const isForButton = (event.target as Element).closest("button:not([role=switch])");
+	if (event.key !== "Enter" || event.nativeEvent.isComposing || event.defaultPrevented || isForButton) {
+		return;
+	}
+	const answer = event.currentTarget.querySelector<HTMLElement>("[data-first]");
+	if (answer) {
+		event.preventDefault();
+		// Fields accept what was typed when they lose the focus.
+		answer.focus();
+		answer.click();
+	}
 }
 
 /** For questions that the functions below don't cover. */
@@ -68,19 +81,14 @@ export function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle
 		},
 		wait: () => closed,
 	};
-	const { title, body, asChild, input, footer, fitsContent, onEscape, onEnter } = render(handle);
+	const { title, body, asChild, input, footer, fitsContent, onEscape } = render(handle);
 	root.render(
 		<AlertDialog open onOpenChange={onEscape}>
 			<AlertDialogContent
 				container={container}
 				onOpenAutoFocus={focusFirst}
 				className={fitsContent ? "w-fit min-w-80 max-w-[95vw]" : undefined}
-				onKeyDown={(event) => {
-					if (onEnter && event.key === "Enter" && !(event.target as Element).closest("footer")) {
-						event.preventDefault();
-						onEnter();
-					}
-				}}
+				onKeyDown={answerWithEnter}
 			>
 				<AlertDialogHeader>
 					<AlertDialogTitle>{title}</AlertDialogTitle>
@@ -104,7 +112,11 @@ export function showAlert(title: ReactNode, children: ReactNode, asChild?: boole
 		body: children,
 		asChild,
 		fitsContent: true,
-		footer: <AlertDialogAction onClick={close}>Continue</AlertDialogAction>,
+		footer: (
+			<AlertDialogAction data-first onClick={close}>
+				Continue
+			</AlertDialogAction>
+		),
 	}));
 }
 
@@ -125,7 +137,6 @@ export function showConfirm(title: ReactNode, children: ReactNode, options: Conf
 				title,
 				body: children,
 				asChild,
-				...(isHarmless && { onEnter: answer(true) }),
 				footer: (
 					<>
 						<AlertDialogCancel onClick={answer(false)}>{cancelText}</AlertDialogCancel>
@@ -155,7 +166,6 @@ export function showSaveQuestion(
 				title,
 				body: children,
 				onEscape: answer(null),
-				onEnter: answer(true),
 				footer: (
 					<>
 						<AlertDialogCancel onClick={answer(null)}>Cancel</AlertDialogCancel>
@@ -188,7 +198,9 @@ export function showPrompt(title: ReactNode, children: ReactNode, value = ""): P
 				footer: (
 					<>
 						<AlertDialogCancel onClick={answer(() => null)}>Cancel</AlertDialogCancel>
-						<AlertDialogAction onClick={answer(() => field?.value ?? "")}>Continue</AlertDialogAction>
+						<AlertDialogAction data-first onClick={answer(() => field?.value ?? "")}>
+							Continue
+						</AlertDialogAction>
 					</>
 				),
 			};

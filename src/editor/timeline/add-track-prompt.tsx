@@ -33,7 +33,9 @@ export function showAddTrackPrompt(animatable: object): Promise<string | null> {
 				footer: (
 					<>
 						<AlertDialogCancel onClick={() => answer(null)}>Cancel</AlertDialogCancel>
-						<AlertDialogAction onClick={() => answer(field?.value ?? "")}>Continue</AlertDialogAction>
+						<AlertDialogAction data-first onClick={() => answer(field?.value ?? "")}>
+							Continue
+						</AlertDialogAction>
 					</>
 				),
 			};

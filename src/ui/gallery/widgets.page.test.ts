@@ -39,7 +39,10 @@ test("a prompt begins empty with the focus and gives the entered text, or null",
 	await button("Prompt").click();
 	await dialog("Scene Name").waitFor();
 	await keyboard.type("Harbour");
-	await button("Continue").click();
+	// As where a word is composed of several keys, and Enter ends it.
+	await dialog("Scene Name").getByRole("textbox").dispatchEvent("keydown", { key: "Enter", isComposing: true });
+	expect(await answers()).toEqual([]);
+	await keyboard.press("Enter");
 	await expect.poll(answers).toEqual(["Harbour"]);
 	await button("Prompt").click();
 	await button("Continue").click();
@@ -56,7 +59,9 @@ test("Escape closes a free dialog but no alert", async () => {
 	await dialog("Can't assign asset").waitFor();
 	await keyboard.press("Escape");
 	expect(await dialog("Can't assign asset").count()).toBe(1);
-	await button("Continue").click();
+	// Where a click has taken the focus from the button.
+	await dialog("Can't assign asset").getByText("The file is no image.").click();
+	await keyboard.press("Enter");
 	await expect.poll(answers).toHaveLength(1);
 	await button("Free dialog").click();
 	await dialog("Apply texture").waitFor();
