@@ -91,7 +91,11 @@ test("a name is changed in its row: Enter and a click elsewhere keep the text on
 	await editor.keys("Escape");
 	await expect.poll(objects).toEqual(["*crane", "New Sphere", "New Transform Node"]);
 
-	await row("New Sphere").click();
+	await row("New Sphere").click({ button: "right" });
+	const menu = editor.page.getByRole("menu");
+	await menu.waitFor();
+	await editor.keys("Escape");
+	await menu.waitFor({ state: "detached" });
 	await editor.keys("F2");
 	await editor.page.keyboard.type("ball");
 	await row("New Transform Node").click();

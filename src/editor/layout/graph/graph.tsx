@@ -1,5 +1,5 @@
 import type { Node, Scene } from "korvale";
-import { Component, createRef } from "react";
+import { Component, createRef, type KeyboardEvent } from "react";
 import { flushSync } from "react-dom";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
@@ -66,8 +66,6 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	override state: GraphState = { renaming: [], playScene: null, isLoading: false, autoRefreshPlayScene: true };
 
 	readonly clipboard = new NodeClipboard(this.props.editor);
-	/** After a click in the panel, keys such as F2 belong to it until the pointer leaves. */
-	isFocused = false;
 
 	private readonly _sceneTree = new SceneTree();
 	private _filters: GraphFilters = {
@@ -120,8 +118,6 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		for (const [name, run] of Object.entries(clipboardEvents)) {
 			document.addEventListener(name, () => !isDomTextInputFocused() && !areShortcutsPaused() && isSceneInScope() && run(), { signal });
 		}
-		// Otherwise the release of the Enter that ends a rename would start the next one.
-		document.addEventListener("keydown", (event) => this._handleRenameKey(event), { signal });
 
 		if (this.props.editor.layout?.preview?.scene) {
 			refresh();
@@ -251,18 +247,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		const { editor } = this.props;
 		const { playScene, isLoading, autoRefreshPlayScene } = this.state;
 		return (
-			<div
-				data-testid="graph"
-				data-keys="scene"
-				data-shows-selection
-				className="relative flex h-full w-full flex-col gap-1 p-1"
-				onClick={() => {
-					this.isFocused = true;
-				}}
-				onMouseLeave={() => {
-					this.isFocused = false;
-				}}
-			>
+			<div data-testid="graph" data-keys="scene" data-shows-selection className="relative flex h-full w-full flex-col gap-1 p-1">
 				{playScene && (
 					<GraphPlayBar
 						isFollowing={autoRefreshPlayScene}
@@ -275,6 +260,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 					className="min-h-0 flex-1"
 					// The menu key opens the menu for the selection, and not for a row that was clicked before.
 					onContextMenuCapture={() => this.setState({ menuObject: this.getSelectedNodes()[0]?.nodeData })}
+					onKeyDown={(event) => this._handleRenameKey(event)}
 				>
 					<EditorGraphContextMenu editor={editor} object={this.state.menuObject}>
 						<Tree<GraphTreeNode>
@@ -412,9 +398,9 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		this.setState({ menuObject: row.nodeData });
 	}
 
-	/** F2 (Enter on macOS) renames the selected rows, while no text input has the keys. */
+	/** F2 (Enter on macOS) renames the selected rows. */
 	private _handleRenameKey(event: KeyboardEvent) {
-		if (event.key !== (isDarwin() ? "Enter" : "F2") || !this.isFocused || isDomTextInputFocused() || areShortcutsPaused()) {
+		if (event.key !== (isDarwin() ? "Enter" : "F2") || isDomTextInputFocused() || areShortcutsPaused()) {
 			return;
 		}
 		event.preventDefault();
