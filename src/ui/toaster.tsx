@@ -9,6 +9,13 @@ const minErrorTime = 10_000;
 const showError = toast.error;
 toast.error = (message, options) => showError(message, { ...options, duration: Math.max(options?.duration ?? 0, minErrorTime) });
 
+// A notice appears a moment after the call. If it were dismissed before, because its work failed at once, it would stay for good.
+const dismiss = toast.dismiss;
+toast.dismiss = (id) => {
+	setTimeout(() => dismiss(id));
+	return id!; // as the library itself does
+};
+
 const icons = {
 	info: <Info className="size-4 text-ring" />,
 	success: <CircleCheck className="size-4 text-success" />,

@@ -5,7 +5,7 @@ import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { clearUndoRedo, onUndoObservable, redo, stack, undo } from "../../tools/undoredo.ts";
 import { Button } from "../button.tsx";
-import { Toaster } from "../toaster.tsx";
+import { Toaster, toast } from "../toaster.tsx";
 import { ContainerSamples } from "./containers.tsx";
 import { ControlSamples } from "./controls.tsx";
 import { FieldSamples, light } from "./fields.page.tsx";
@@ -43,6 +43,18 @@ function Gallery() {
 
 export function showGallery(): void {
 	createRoot(document.getElementById("root")!).render(<Gallery />);
+}
+
+/** Its work fails at once, in a page that draws before it does anything else. Resolves when the notice has been there. */
+export async function flashNotice(): Promise<void> {
+	const { requestAnimationFrame } = window;
+	window.requestAnimationFrame = (draw) => {
+		queueMicrotask(() => draw(performance.now()));
+		return 0;
+	};
+	toast.dismiss(toast("Importing", { duration: Number.POSITIVE_INFINITY }));
+	await new Promise((resolve) => setTimeout(resolve));
+	window.requestAnimationFrame = requestAnimationFrame;
 }
 
 export function setTheme(theme: "dark" | "light"): void {

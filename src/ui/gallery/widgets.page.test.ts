@@ -127,6 +127,11 @@ test("texts of a menu with marks begin below each other", async () => {
 	await gallery.page.keyboard.press("Escape");
 });
 
+test("a notice that is over at once doesn't stay", async () => {
+	await gallery.call("flashNotice");
+	await expect.poll(() => gallery.page.getByText("Importing", { exact: true }).count()).toBe(0);
+});
+
 test("an error stays in sight when more notices follow", async () => {
 	for (const kind of ["error", "info", "success", "info", "success"]) {
 		await button(kind).click();
