@@ -1,4 +1,5 @@
 import { isRecord } from "../../kinds/files/unread-values.ts";
+import { toFilePath } from "../../tools/assets/file-name.ts";
 import {
 	type Answer,
 	asRecord,
@@ -156,6 +157,9 @@ export class PolyHavenProvider extends MarketplaceProvider {
 				return { ...file, path: `${fileNameOf(name)}_${map}.${extension}` };
 			});
 		}
-		return [{ url, size, md5, path: `${id}.${type}` }, ...Object.entries(include).map(([path, file]) => ({ ...file, path }))];
+		return [
+			{ url, size, md5, path: `${id}.${type}` },
+			...Object.entries(include).map(([path, file]) => ({ ...file, path: toFilePath(path) })),
+		];
 	}
 }

@@ -170,7 +170,7 @@ test("Poly Haven offers files with what belongs to them, and maps as sets", asyn
 	const file = (url: string, include?: object) => ({ url, size: 5, md5: "m", include });
 	const files = {
 		blend: { "1k": { blend: file("m1.blend") } },
-		gltf: { "8k": { gltf: file("m8.gltf") }, "1k": { gltf: file("m1.gltf", { "textures/a.jpg": file("a.jpg") }) } },
+		gltf: { "8k": { gltf: file("m8.gltf") }, "1k": { gltf: file("m1.gltf", { "textures/a.jpg": file("a.jpg"), ".git/a": file("a") }) } },
 		Diffuse: { "1k": { jpg: file("d.jpg"), png: file("d.png?signature=a.b") } },
 		nor_gl: { "1k": { jpg: file("n.jpg"), png: file("http://127.0.0.1:8315/json") } },
 	};
@@ -185,7 +185,7 @@ test("Poly Haven offers files with what belongs to them, and maps as sets", asyn
 		["8k", ["gltf"]],
 	]);
 	const paths = (type: string) => polyhaven.getFilesToDownload(details, "1k", type).map(({ path }) => path);
-	expect(paths("gltf")).toEqual(["wall.gltf", "textures/a.jpg"]);
+	expect(paths("gltf")).toEqual(["wall.gltf", "textures/a.jpg", "_git/a"]);
 	expect(paths("JPG Textures")).toEqual(["A_Wall_diffuse.jpg", "A_Wall_nor_gl.jpg"]);
 	expect(paths("PNG Textures"), "an address on this computer is none of a file").toEqual(["A_Wall_diffuse.png"]);
 });

@@ -8,5 +8,12 @@ export const toFileName = (name: string): string =>
 		.replace(/^\.+|[. ]+$/g, "_")
 		.replace(reserved, "_$&") || "_";
 
+/** The same for each name in a relative path. Steps such as ".." stay, for those who check where it leads. */
+export const toFilePath = (path: string): string =>
+	path
+		.split("/")
+		.map((name) => (/^\.{0,2}$/.test(name) ? name : toFileName(name)))
+		.join("/");
+
 /** The name of a file directly in its folder, valid on every system. A leading dot would hide the file. */
 export const isPlainName = (name: string): boolean => !/^\.|[/\\\0]/.test(name);

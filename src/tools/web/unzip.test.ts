@@ -68,3 +68,11 @@ test("archives of other systems are unpacked", async () => {
 	expect(readdirSync(folder).sort()).toEqual(["a.zip", "empty", "maps", "nothing"]);
 	expect(readdirSync(join(folder, "empty"))).toEqual([]);
 });
+
+test("names that would be hidden or mean something else are changed, and notes of a Mac left out", async () => {
+	const names = [".git/hooks/post-checkout", "./maps/.wood.png", "maps/aux.png", "maps/._wood.png", "maps/.DS_Store"];
+	const { path, folder } = writeArchive(makeZip(names.map((name) => ({ name, data: name }))));
+	expect(await unzip(path, folder)).toEqual(["_git/hooks/post-checkout", "./maps/_wood.png", "maps/_aux.png"]);
+	expect(readdirSync(folder).sort()).toEqual(["_git", "a.zip", "maps"]);
+	expect(readFileSync(join(folder, "maps/_wood.png"), "utf8")).toBe("./maps/.wood.png");
+});

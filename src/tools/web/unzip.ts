@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import * as zlib from "node:zlib";
 import { type Entry, openPromise, type ZipFile } from "yauzl";
+import { toFilePath } from "../assets/file-name.ts";
 import { forEachPooled } from "../pool.ts";
 
 const maxEntries = 100_000;
@@ -14,7 +15,7 @@ const filesAtOnce = 8;
 const isLink = ({ externalFileAttributes }: Entry) => ((externalFileAttributes >>> 16) & 0o170000) === 0o120000;
 
 /** What a Mac notes about the files that it packs: beside "wood.png" lies a "._wood.png" that is no image. */
-const isNote = ({ fileName }: Entry) => /(^|\/)__MACOSX\//.test(fileName);
+const isNote = ({ fileName }: Entry) => /(^|\/)(__MACOSX\/|\._|\.DS_Store$)/.test(fileName);
 
 const isFolder = ({ fileName }: Entry) => fileName.endsWith("/");
 
@@ -41,6 +42,8 @@ async function readEntries(list: ZipFile, folder: string): Promise<Entry[]> {
 		// The library itself refuses absolute names and those that lead out of the folder.
 		for await (const entry of list.eachEntry()) {
 			if (!isNote(entry)) {
+				// Git runs the hooks in any folder ".git", also in one that came with an asset.
+				entry.fileName = toFilePath(entry.fileName);
 				entries.push(entry);
 				total += entry.uncompressedSize;
 			}
