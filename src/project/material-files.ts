@@ -12,6 +12,7 @@ import { getProjectAssetsRootUrl } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { readWithoutPreview } from "../tools/scene/animation-preview.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
+import { findFirstCommits } from "./git/first-commits.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { findMovedPathsHere, nameByPresentPaths } from "./moves/asset-moves.ts";
 import { type MovedPath, replaceMovedPaths } from "./moves/rewrite/replace-paths.ts";
@@ -47,6 +48,17 @@ export function withOwnNames({ mirroredMeshes: _, ...look }: PlainRecord, { id, 
 	return { ...look, id, uniqueId, ...(mirroredMeshes && { mirroredMeshes }) };
 }
 
+/** The original first. In a clone, the dates of files say nothing, but git knows when they were committed. */
+async function sortByAge(projectPath: string, copies: MaterialFile[]): Promise<MaterialFile[]> {
+	const names = copies.map(({ path }) => paths.relative(projectPath, path));
+	const commits = await findFirstCommits(projectPath, names);
+	const dates = await Promise.all(copies.map(async ({ path }) => (await files.stat(path))?.created ?? 0));
+	const compareTwins = (a: number, b: number) =>
+		Number.isFinite(commits[a]) ? names[a]!.length - names[b]!.length : dates[a]! - dates[b]!;
+	const order = [...copies.keys()].sort((a, b) => commits[a]! - commits[b]! || compareTwins(a, b));
+	return order.map((index) => copies[index]!);
+}
+
 /** By the number of their material. Copies that were made by hand have the same one: they come after the file that is older. */
 async function readMaterialFiles(
 	projectPath: string,
@@ -71,9 +83,8 @@ async function readMaterialFiles(
 			fail(path, error);
 		}
 	}
-	for (const copies of [...filesByNumber.values()].filter(({ length }) => length > 1)) {
-		const created = new Map(await Promise.all(copies.map(async (file) => [file, (await files.stat(file.path))?.created ?? 0] as const)));
-		copies.sort((a, b) => created.get(a)! - created.get(b)!); // each has just been set
+	for (const [uniqueId, copies] of [...filesByNumber].filter(([, { length }]) => length > 1)) {
+		filesByNumber.set(uniqueId, await sortByAge(projectPath, copies));
 	}
 	return filesByNumber;
 }

@@ -640,6 +640,24 @@ test("the glow that a colleague gives a material and the colour that it gets her
 	expect(await readdir(join(project(), "trash"))).toEqual([]);
 });
 
+test.each([
+	["was committed first", true],
+	["has the shorter name, if both were committed together", false],
+])("in a clone, a colour goes into that one of two files of a material that %s", async (_, isFirst) => {
+	const [mine, theirs] = await startTwoClones();
+	const paint = JSON.stringify((await mine.read("meshes/sphere.json")).materials[0]);
+	// Git writes them in the order of their names.
+	const names = ["assets/copy of paint.material", "assets/paint.material"] as const;
+	await writeFile(join(mine.folder, names[1]), paint);
+	isFirst && mine.commit();
+	await writeFile(join(mine.folder, names[0]), paint);
+	mine.commit();
+	theirs.git("pull", "-q", "origin", "main");
+	await theirs.edit((scene) => Object.assign(scene.getMaterialById("paint")!, { alpha: 0.25 }));
+	const alphas = await Promise.all(names.map(async (name) => JSON.parse(await readFile(join(theirs.folder, name), "utf8")).alpha));
+	expect(alphas).toEqual([1, 0.25]);
+});
+
 test("a box that a colleague has removed and somebody has moved here is there again, and the notice says so", async () => {
 	const [mine, theirs] = await startTwoClones();
 	const { scene, save, lines } = await mine.open();

@@ -159,6 +159,9 @@ let searched = "";
 /** Those that the last search has found. */
 let known: ReadonlyMap<string, string> = new Map();
 
+/** The paths from which an asset was renamed, as far as the last search has found them. */
+export const listFormerPaths = (path: string): string[] => [...known].flatMap(([oldPath, newPath]) => (newPath === path ? oldPath : []));
+
 /**
  * Adds renames from git's history to the project's list of moves, which loads and saves apply. Git only runs again after new commits.
  * Returns the renames that are new: what the open scene names is only listed if some file names it, too.
