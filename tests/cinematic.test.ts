@@ -619,6 +619,8 @@ test("a damaged file says what is wrong with it, and one of another program keep
 		await cinematic.openFile(name, text);
 		await editor.sees(reason);
 	}
+	await cinematic.openFile("Merged", `{ "tracks": [\n<<<<<<< HEAD\n=======\n{}\n>>>>>>> main\n] }`);
+	await editor.sees(/Merged\.cinematic" holds two versions/);
 	const text = `{ "tracks": [ { "keyFrameEvents": [] } ], "name": "Foreign", "author": "somebody" }`;
 	await cinematic.openFile("Foreign", text);
 	await tab.getByRole("row").first().waitFor();

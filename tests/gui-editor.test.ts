@@ -163,6 +163,17 @@ test("unsaved edits are asked about, follow a renamed file, and win over those o
 	expect(readdirSync(trash).map((name) => readFileSync(join(trash, name), "utf8"))).toContainEqual(expect.stringContaining("Theirs"));
 }, 400_000);
 
+test("a menu that was committed with git's marks opens with the first version, and the editor's console says so", async () => {
+	const text = JSON.stringify(menu("Mine"), null, 4);
+	const marked = text.replace(/^.*"Mine".*$/m, (line) => `<<<<<<< HEAD\n${line}\n=======\n${line.replace("Mine", "Theirs")}\n>>>>>>> main`);
+	writeFileSync(pathOf("merged.gui"), marked);
+	const window = await open("merged.gui");
+	await window.click(window.page.getByRole("treeitem", { name: "Title", exact: true }));
+	expect(await window.page.getByTestId("inspector").getByLabel("Text", { exact: true }).inputValue()).toBe("Mine");
+	await editor.sees(/merged\.gui" holds two versions/);
+	await window.close();
+}, 400_000);
+
 test("controls are selected by a rectangle and moved by keys; a second window on the file follows, and a file that can't be written stays", async () => {
 	const button = (name: string, left: number) => ({ className: "Button", name, left, width: 200, height: 100 });
 	const children = [button("One", -200), button("Other", 200)];

@@ -1,6 +1,7 @@
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { followInWindow } from "../project/moves/follow-in-window.ts";
 import { type MovedAssets, onAssetChangedElsewhere } from "../tools/asset-broadcasts.ts";
+import type { ConsoleLine } from "../tools/console-lines.ts";
 import { onScenePreviewSavedObservable } from "../tools/observables.ts";
 import { getAssetName } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
@@ -39,6 +40,7 @@ function tellPanels(reloaded: unknown): void {
 /** Messages about other things than a saved asset. */
 const others = new Map<string, (editor: EditorWindow, data: never) => unknown>([
 	["scene-preview", (_: EditorWindow, scenePath: string) => onScenePreviewSavedObservable.notify(scenePath)],
+	["console", ({ layout }: EditorWindow, { level, text }: ConsoleLine) => layout.console[level](text)],
 	["moved", (editor: EditorWindow, news: MovedAssets) => followInWindow(editor, news)],
 ]);
 

@@ -1,4 +1,4 @@
-import { parseJson } from "desktop-shell/json";
+import { chooseFirstVersion, parseJson } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { Material, PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
@@ -16,7 +16,7 @@ import { findFirstCommits } from "./git/first-commits.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { findMovedPathsHere, nameByPresentPaths } from "./moves/asset-moves.ts";
 import { type MovedPath, replaceMovedPaths } from "./moves/rewrite/replace-paths.ts";
-import { replaceOthers } from "./replace-others.ts";
+import { replaceFile, replaceOthers } from "./replace-others.ts";
 import { describeNews, type FileNews, reportNews } from "./report-external-changes.ts";
 import { getSceneFiles } from "./scene-files.ts";
 
@@ -70,7 +70,7 @@ async function readMaterialFiles(
 		const path = paths.join(projectPath, name);
 		try {
 			const text = decodeText(content);
-			const record = parseJson(replaceMovedPaths(text, moves));
+			const record = parseJson(replaceMovedPaths(chooseFirstVersion(text), moves));
 			if (!isRecord(record) || typeof record.uniqueId !== "number" || record.uniqueId === 0) {
 				continue;
 			}
@@ -102,7 +102,7 @@ export const findMaterialFile = async (projectPath: string, uniqueId: number): P
 
 async function separate({ path, record }: MaterialFile): Promise<PlainRecord> {
 	const separated = withNewIds(record);
-	await files.write(path, toTextAsRead(separated, "\t"));
+	await replaceFile(path, toTextAsRead(separated, "\t"));
 	return separated;
 }
 
@@ -176,7 +176,7 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 				await replaceOthers(path, content);
 				contested.push({ kind: "replaced", name: paths.relative(projectPath, path), contested: nameValues(conflicts) });
 			} else if (withLineEndsOf(text, content) !== text) {
-				await files.write(path, content);
+				await replaceFile(path, content);
 			}
 			known.set(uniqueId, { ours, stored });
 		} catch (error) {

@@ -1,4 +1,4 @@
-import { parseJsonFile } from "desktop-shell/json";
+import { chooseFirstVersion, parseJsonFile } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { AssetRecords } from "../kinds/files/scene-file-kind.ts";
@@ -11,7 +11,7 @@ function parse(name: string, content: Uint8Array | Error, moves: MovedPath[]): P
 	}
 	const path = `assets/${name}`;
 	try {
-		const record = parseJsonFile(path, replaceMovedPaths(new TextDecoder().decode(content), moves));
+		const record = parseJsonFile(path, replaceMovedPaths(chooseFirstVersion(new TextDecoder().decode(content)), moves));
 		return typeof record === "object" && record !== null ? record : new Error(`${path} contains no JSON object`);
 	} catch (error) {
 		return error as Error; // the parser throws no others

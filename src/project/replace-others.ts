@@ -1,4 +1,6 @@
+import { chooseFirstVersion } from "desktop-shell/json";
 import { files, system } from "desktop-shell/page";
+import { ifMissing } from "../tools/reason.ts";
 import { getDraftPath, takePlace } from "./drafts.ts";
 
 /**
@@ -19,3 +21,12 @@ export async function replaceOthers(path: string, content: string | Uint8Array, 
 		throw error;
 	}
 }
+
+/** Whether git has left two versions in a file. Windows only know the first, so a save moves such a file to the trash. */
+export async function holdsTwoVersions(path: string): Promise<boolean> {
+	const text = await files.readText(path).catch(ifMissing(""));
+	return chooseFirstVersion(text) !== text;
+}
+
+export const replaceFile = async (path: string, content: string): Promise<void> =>
+	(await holdsTwoVersions(path)) ? replaceOthers(path, content) : files.write(path, content);

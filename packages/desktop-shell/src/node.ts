@@ -1,6 +1,7 @@
 // The shell's operations for files and images, for programs that run in Node.js without a window. The implementation is the same.
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { chooseFirstVersion } from "./json.ts";
 import { FileAccess } from "./main/file-access.ts";
 import { files as fileServices, toStat } from "./main/services/files.ts";
 import { createImages } from "./main/services/images.ts";
@@ -44,7 +45,7 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 		read,
 		readText,
 		readMany: (list: string[]) => Promise.all(list.map((path) => read(path).catch((error: Error) => error))),
-		readJson: async (path: string) => JSON.parse(await readText(path)),
+		readJson: async (path: string) => JSON.parse(chooseFirstVersion(await readText(path))),
 		write: async (path: string, content: string | Uint8Array | Blob, options?: { mode?: number; flush?: boolean }) =>
 			change(
 				"files.write",

@@ -1,11 +1,13 @@
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { PlainRecord } from "korvale";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import { recordMoves } from "../../project/moves/asset-moves.ts";
 import { onAssetRewrittenObservable, onAssetsMovedObservable } from "../../tools/asset-broadcasts.ts";
+import { onConsoleLineObservable } from "../../tools/console-lines.ts";
+import { listen } from "../../tools/listen.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { onEditedObservable } from "../../tools/undoredo.ts";
 import { isKnownUnsaved } from "../unsaved-work.ts";
@@ -293,8 +295,7 @@ test("a folder is saved as one: all of its files or none", async () => {
 	expect(await readdir(inFolder("trash"))).toEqual(["old.bin"]);
 	expect((await read("level.navmesh/config.json"))["cells"]).toBe(2);
 
-	// As a merge leaves it.
-	const torn = '<<<<<<< HEAD\n{ "cells": 3 }\n=======';
+	const torn = '{ "cells": 3';
 	await write(torn, "level.navmesh/config.json");
 	watches.get(file.path)!();
 	await expect.poll(() => notices.at(-1)).toMatch(/it can't be shown. .*JSON.*Here you see the version before/);
@@ -314,3 +315,33 @@ test("a folder is saved as one: all of its files or none", async () => {
 	expect((await read("level.navmesh/config.json"))["cells"]).toBe(2);
 	expect(await readFile(inFolder("trash/config.json"), "utf8")).toBe(torn);
 });
+
+test.each([
+	["a GUI", "menu.gui", "menu.gui", jsonFile(4)],
+	["a navigation mesh", "level.navmesh", "level.navmesh/config.json", packageFolder],
+])(
+	"of two versions that git could not merge, %s opens with the first; a save moves the file with both to the trash",
+	async (_, name, stored, format) => {
+		const lines: string[] = [];
+		onTestFinished(listen(onConsoleLineObservable, ({ text }) => void lines.push(text)));
+		const text = '{\n<<<<<<< HEAD\n\t"title": "Mine"\n=======\n\t"title": "Theirs"\n>>>>>>> main\n}';
+		await mkdir(dirname(inFolder(stored)), { recursive: true });
+		await write(text, stored);
+		let edited: PlainRecord = {};
+		const getRecord = () => (stored === name ? edited : edited["config.json"]);
+		const file = new AssetFile<PlainRecord>({
+			path: inFolder(name),
+			format: format as AssetFormat<PlainRecord>,
+			show: (content) => void (edited = content),
+			collect: () => edited,
+			savedNotice: "Saved",
+		});
+		await file.open();
+		expect([file.problem, getRecord()]).toEqual([null, { title: "Mine" }]);
+		expect(lines).toEqual([expect.stringContaining("two versions")]);
+		getRecord()["title"] = "Start";
+		expect(await file.save()).toBe(true);
+		expect(await read(stored)).toEqual({ title: "Start" });
+		expect(await readFile(inFolder(`trash/${basename(stored)}`), "utf8")).toBe(text);
+	},
+);

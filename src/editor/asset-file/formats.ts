@@ -1,4 +1,4 @@
-import { parseJsonFile } from "desktop-shell/json";
+import { chooseFirstVersion, parseJsonFile } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { merge } from "../../kinds/files/merge/merge.ts";
@@ -6,7 +6,8 @@ import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { FolderTransaction } from "../../project/folder-transaction.ts";
 import { readMerged } from "../../project/git/merge-conflicts.ts";
 import { recoverInterruptedTransaction } from "../../project/recover-transaction.ts";
-import { replaceOthers } from "../../project/replace-others.ts";
+import { holdsTwoVersions, replaceFile, replaceOthers } from "../../project/replace-others.ts";
+import { consolePanel } from "../../tools/console-lines.ts";
 import { digestBytes } from "../../tools/digest.ts";
 import { projectConfiguration } from "../../tools/project-root.ts";
 
@@ -27,7 +28,12 @@ export interface AssetFormat<C> {
 
 async function readRecord(path: string): Promise<PlainRecord> {
 	const project = projectConfiguration.path;
-	const content = parseJsonFile(path, await (project ? readMerged(path, paths.dirname(project)) : files.readText(path)));
+	const text = await (project ? readMerged(path, paths.dirname(project)) : files.readText(path));
+	const first = chooseFirstVersion(text);
+	if (first !== text) {
+		consolePanel.warn(`"${path}" holds two versions that git could not merge. Its editor shows the first one.`);
+	}
+	const content = parseJsonFile(path, first);
 	if (!isRecord(content)) {
 		throw new Error(`${path} contains no JSON object`);
 	}
@@ -48,7 +54,7 @@ export const jsonFile = (indentation: number | "\t"): AssetFormat<PlainRecord> =
 			throw new Error(`"${paths.basename(path)}" is read-only`);
 		}
 		await files.createFolder(paths.dirname(path));
-		await (isOthers ? replaceOthers(path, text) : files.write(path, text));
+		await (isOthers ? replaceOthers : replaceFile)(path, text);
 	},
 	fingerprint: (content) => JSON.stringify(content),
 	merge,
@@ -100,7 +106,8 @@ export const packageFolder: AssetFormat<PackageContent> = {
 				await transaction.stage(name, value instanceof Uint8Array ? value : JSON.stringify(value, null, "\t"));
 			}
 			const removed = [...present.keys()].filter((name) => !Object.hasOwn(content, name));
-			const { failures } = await transaction.commit(present, removed, new Set(isOthers ? present.keys() : removed));
+			const contested = (await holdsTwoVersions(paths.join(path, packageRecord))) ? [packageRecord] : [];
+			const { failures } = await transaction.commit(present, removed, new Set(isOthers ? present.keys() : [...removed, ...contested]));
 			for (const [, error] of failures) {
 				throw error;
 			}

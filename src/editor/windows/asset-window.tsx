@@ -2,9 +2,11 @@ import { currentWindow } from "desktop-shell/page";
 import { FileWarning } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import { followMoves, listUndone } from "../../project/moves/follow.ts";
-import { type MovedAssets, onAssetChangedElsewhere, onAssetsMovedObservable } from "../../tools/asset-broadcasts.ts";
+import { broadcastAssetChange, type MovedAssets, onAssetChangedElsewhere, onAssetsMovedObservable } from "../../tools/asset-broadcasts.ts";
 import { redoItem, undoItem } from "../../tools/commands/edit.ts";
+import { onConsoleLineObservable } from "../../tools/console-lines.ts";
 import { isTextInput } from "../../tools/dom.ts";
+import { listen } from "../../tools/listen.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { clearUndoRedo, getNextStep, redo, undo } from "../../tools/undoredo.ts";
 import { Button } from "../../ui/button.tsx";
@@ -81,6 +83,7 @@ export function AssetWindow<C extends object>({
 	// The title distinguishes the windows in the system's list.
 	useWindowTitle(file.name);
 	useEffect(followOtherWindows, []);
+	useEffect(() => listen(onConsoleLineObservable, (line) => broadcastAssetChange("console", file.path, line)), [file]);
 	useEffect(reportRecovery, []);
 
 	return (

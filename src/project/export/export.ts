@@ -1,6 +1,7 @@
+import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder, type PackOptions } from "korvale-editor-cli";
-import { isExportedAsset } from "../../assets/index.ts";
+import { findAssetFacts, isExportedAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
@@ -251,6 +252,10 @@ export async function copyAssets(
 			async copy(from, to) {
 				cancellationToken?.check();
 				await files.copy(from, to);
+				const text = findAssetFacts(from)?.namesOthers ? await files.readText(to) : "";
+				if (chooseFirstVersion(text) !== text) {
+					await files.write(to, chooseFirstVersion(text)); // games can't read two versions
+				}
 			},
 		},
 		isExported: isExportedAsset,

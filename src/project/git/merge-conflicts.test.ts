@@ -3,7 +3,16 @@ import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { Color3, type Mesh, type PBRMaterial, type PointLight, type Scene } from "korvale";
 import { expect, test, vi } from "vitest";
-import { compare, project, readFolder, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import {
+	compare,
+	createScene,
+	openScene,
+	project,
+	readFolder,
+	scenePath,
+	startWithSceneFolder,
+	trouble,
+} from "../../../tests/support/scene-folder.ts";
 import { Clone, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
 import { mergeConflicts } from "./merge-conflicts.ts";
 
@@ -197,4 +206,25 @@ test("a menu has what both have changed, whatever picture each has taken of it; 
 	expect(await read("hud.gui")).toEqual(menu);
 	expect([warn.mock.calls, log.mock.calls]).toEqual([[], [[expect.stringContaining("assets/menu.gui")]]]);
 	expect(await readTrash()).toEqual([]);
+});
+
+test("a GUI and a material whose files somebody has committed with git's marks are in the scene as the first version has them", async () => {
+	const { scene: first } = await createScene();
+	const mark = (record: object, key: string) =>
+		JSON.stringify(record, null, 4).replace(
+			new RegExp(`^ +"${key}": .+$`, "m"),
+			(line) => `<<<<<<< HEAD\n${line}\n=======\n"${key}": "Theirs",\n>>>>>>> main`,
+		);
+	const gui = { name: "Menu", uniqueId: 4713, guiType: "fullscreen", content: { children: [] } };
+	await writeFile(join(project(), "assets/menu.gui"), mark(gui, "name"));
+	await mkdir(join(scenePath(), "gui"), { recursive: true });
+	await writeFile(join(scenePath(), "gui/4713.json"), JSON.stringify({ relativePath: "menu.gui", name: "Menu" }));
+	const material = mark({ ...getWood(first).serialize(), name: "Oak" }, "name");
+	await writeFile(join(project(), "assets/wood.material"), material);
+	const { scene, save, lines } = await openScene();
+	expect([scene.textures.some(({ uniqueId }) => uniqueId === 4713), getWood(scene).name, trouble(lines)]).toEqual([true, "Oak", []]);
+	getWood(scene).name = "Ash";
+	expect(await save()).toBe(true);
+	expect(JSON.parse(await readFile(join(project(), "assets/wood.material"), "utf8")).name).toBe("Ash");
+	expect(await readFile(join(project(), "trash/wood.material"), "utf8")).toBe(material);
 });

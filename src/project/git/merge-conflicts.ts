@@ -5,6 +5,7 @@ import { findPackage, isAsset } from "../../assets/index.ts";
 import { listDataNames } from "../../kinds/files/merge/data-digests.ts";
 import { isEdited, merge, nameValues, type Versions } from "../../kinds/files/merge/merge.ts";
 import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
+import { consolePanel } from "../../tools/console-lines.ts";
 import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { ifMissing, reasonOf } from "../../tools/reason.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
@@ -162,10 +163,10 @@ async function isKeptElsewhere(projectFolder: string, name: string, [list = "", 
 	);
 }
 
-type Log = Pick<Console, "log" | "warn">;
+type Log = typeof consolePanel;
 
 /** Reads a file of the project. If it has conflict marks, they are resolved first. */
-export async function readMerged(path: string, projectFolder: string, log: Log = console): Promise<string> {
+export async function readMerged(path: string, projectFolder: string, log: Log = consolePanel): Promise<string> {
 	const text = await files.readText(path);
 	if (chooseFirstVersion(text) === text) {
 		return text;

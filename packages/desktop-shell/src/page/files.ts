@@ -1,4 +1,4 @@
-import { parseJsonFile } from "../json.ts";
+import { chooseFirstVersion, parseJsonFile } from "../json.ts";
 import type { FileStat, FolderEntry, GlobOptions, LargeFile, SeenFile } from "../messages.ts";
 import { fileUrl, largeFile, windowHeader, writePath } from "../urls.ts";
 import { credentials } from "./bootstrap.ts";
@@ -128,7 +128,8 @@ export const files = {
 	/** Reads many files with one message. Returns a result or an error for each file. The results share buffers. */
 	readMany,
 	readText: async (path: string): Promise<string> => decoder.decode(await read(path)),
-	readJson: async <T = unknown>(path: string): Promise<T> => parseJsonFile(path, decoder.decode(await read(path))) as T,
+	/** Of two versions that git could not merge, the first one. */
+	readJson: async <T = unknown>(path: string): Promise<T> => parseJsonFile(path, chooseFirstVersion(decoder.decode(await read(path)))) as T,
 	/** Atomic: writes a temporary file beside the target, then renames it. The content survives a power failure. Doesn't create folders. */
 	write,
 	openWrite,

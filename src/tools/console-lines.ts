@@ -1,0 +1,14 @@
+import { Observable } from "korvale";
+
+export interface ConsoleLine {
+	level: "log" | "warn";
+	text: string;
+}
+
+/** Lines for the console panel, which code can write without knowing the editor. Windows without that panel pass them on. */
+export const onConsoleLineObservable = new Observable<ConsoleLine>();
+
+export const consolePanel = {
+	log: (text: string): void => onConsoleLineObservable.notify({ level: "log", text }),
+	warn: (text: string): void => onConsoleLineObservable.notify({ level: "warn", text }),
+};
