@@ -54,6 +54,13 @@ export interface ReadFile {
 	content: Uint8Array | Error;
 }
 
+/** One of several versions that the files of meshes have of a material. */
+export interface MaterialVersion {
+	record: PlainRecord;
+	/** The ids of meshes whose files have it. */
+	meshes: string[];
+}
+
 /** What a kind gets to read its files. */
 export interface SceneLoading {
 	readonly scene: Scene;
@@ -79,8 +86,8 @@ export interface SceneLoading {
 	readonly splats: Map<string, PlainRecord>;
 	/** The version of a material in the project's material files, if there is a newer one. */
 	getNewest(material: PlainRecord): PlainRecord;
-	/** Merges different versions of a material. False if their common ancestor is unknown. */
-	agreeOnMaterial(material: Material, versions: PlainRecord[]): Promise<boolean>;
+	/** Merges different versions of a material. If they contradict each other, the one that counts is returned. */
+	agreeOnMaterial(material: Material, versions: MaterialVersion[]): Promise<MaterialVersion | undefined>;
 	/** Remembers the data from which an object was made: as long as nobody edits it, no save encodes them again. */
 	rememberData(object: object, stored: StoredData, content: Uint8Array): void;
 	/** Marks a file as belonging to an object. Only such files may be removed by later saves. */

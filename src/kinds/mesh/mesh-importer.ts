@@ -21,7 +21,7 @@ import { createScratch } from "../files/file-for-each.ts";
 import { markLists } from "../files/mark-lists.ts";
 import { isSame } from "../files/merge/merge.ts";
 import { rememberMissingReference } from "../files/missing-references.ts";
-import type { SceneLoading } from "../files/scene-file-kind.ts";
+import type { MaterialVersion, SceneLoading } from "../files/scene-file-kind.ts";
 import { RecordWatch } from "../files/unread-values.ts";
 import { readBody } from "./body-records.ts";
 import { CollisionMesh } from "./collision-mesh.ts";
@@ -110,8 +110,8 @@ export async function loadMeshes(entries: readonly string[], loading: SceneLoadi
 
 class MeshImporter {
 	private readonly _materials = new Map<number, Material>();
-	/** By the number of a material: the different records that files have of it. It was created from the first, which came with this mesh. */
-	private readonly _versions = new Map<number, { records: PlainRecord[]; mesh: string }>();
+	/** By the number of a material, which was created from the first. */
+	private readonly _versions = new Map<number, MaterialVersion[]>();
 	private readonly _geometries = new Map<string, LoadedGeometry>();
 	/** By name of a geometry file, each of which is read once, however many meshes share it; null before, and once a mesh has used it. */
 	private readonly _contents = new Map<string, Uint8Array | Error | null>();
@@ -322,14 +322,14 @@ class MeshImporter {
 	private _importMaterials(file: PlainRecord) {
 		for (const record of [...(file.materials ?? []), ...(file.multiMaterials ?? [])] as PlainRecord[]) {
 			if (record.uniqueId !== undefined && this._materials.has(record.uniqueId)) {
-				this._compareVersions(record);
+				this._compareVersions(record, file.meshes[0].id);
 				continue;
 			}
 			this._loading.files.assetCopies.set(record.uniqueId, { ours: record, stored: record });
 			const newest = this._loading.getNewest(record);
 			// Where the material has a file of its own, all meshes show that, whatever their copies say.
 			if (newest === record) {
-				this._versions.set(record.uniqueId, { records: [record], mesh: file.meshes[0].name });
+				this._versions.set(record.uniqueId, [{ record, meshes: [file.meshes[0].id] }]);
 			}
 			const fail = (error: Error) => this._loading.fail("material", record.name, error);
 			let material = materialWatch.read(newest, (valid) => Material.Parse(valid, this._scene, this._loading.rootUrl), fail);
@@ -342,11 +342,10 @@ class MeshImporter {
 		}
 	}
 
-	private _compareVersions(record: PlainRecord) {
-		const records = this._versions.get(record.uniqueId)?.records;
-		if (records?.every((known) => !isSame(known, record))) {
-			records.push(record);
-		}
+	private _compareVersions(record: PlainRecord, mesh: string) {
+		const versions = this._versions.get(record.uniqueId);
+		const known = versions?.find((version) => isSame(version.record, record));
+		known ? known.meshes.push(mesh) : versions?.push({ record, meshes: [mesh] });
 	}
 
 	/**
@@ -354,11 +353,13 @@ class MeshImporter {
 	 * more meshes.
 	 */
 	async agreeOnMaterials(): Promise<void> {
-		for (const [uniqueId, { records, mesh }] of this._versions) {
+		for (const [uniqueId, versions] of this._versions) {
 			const material = this._materials.get(uniqueId)!; // set with its first version
-			if (records.length > 1 && !(await this._loading.agreeOnMaterial(material, records))) {
+			const last = versions.length > 1 ? await this._loading.agreeOnMaterial(material, versions) : undefined;
+			if (last) {
+				const mesh = this._loading.lists.meshes.find(({ id }) => id === last.meshes[0]);
 				this._loading.warn(
-					`The files of this scene hold different versions of the material "${material.name}", as after a merge. All its meshes show that of "${mesh}", and the next save gives it to them.`,
+					`The files of this scene hold different versions of the material "${material.name}", as after a merge. Where they contradict each other, that of "${mesh?.name}" counts, and the next save gives it to all meshes.`,
 				);
 			}
 		}

@@ -15,3 +15,13 @@ export async function runGit(projectFolder: string, args: string[], input = ""):
 	}
 	return stdout;
 }
+
+/** The texts of files in git's object database, by their ids. */
+export async function readObjects(projectFolder: string, ids: string[]): Promise<Map<string, string>> {
+	// Git prints sizes in bytes, which don't help to split a string. So it begins each file with this mark.
+	const start = crypto.randomUUID();
+	const output = ids.length > 0 ? await runGit(projectFolder, ["cat-file", `--batch=${start} %(objectname)`], ids.join("\n")) : "";
+	const parts = output.split(`${start} `).slice(1);
+	// Git adds a line break after each object.
+	return new Map(parts.map((part) => [part.slice(0, part.indexOf("\n")), part.slice(part.indexOf("\n") + 1, -1)]));
+}

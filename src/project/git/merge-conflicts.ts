@@ -15,7 +15,7 @@ import { replaceOthers } from "../replace-others.ts";
 import { describeNews, type FileNews, reportNews } from "../report-external-changes.ts";
 import { withoutMaterials } from "../save/others-versions.ts";
 import { chooseData } from "./choose-data.ts";
-import { runGit } from "./git.ts";
+import { readObjects, runGit } from "./git.ts";
 
 // Git merges files line by line. If two people have changed neighbouring lines, it writes both versions into the file, between
 // conflict marks. Its index still has the two complete versions and their common ancestor. Here these are merged value by value,
@@ -61,15 +61,6 @@ function joinRenamed(unmerged: ReadonlyMap<string, ObjectIds>): ReadonlyMap<stri
 		}
 	}
 	return new Map([...unmerged].map(([name, ids]) => [name, isWhole(ids) ? ids : joined.get(getOwnName(name))!])); // each was just set
-}
-
-async function readObjects(projectFolder: string, ids: string[]): Promise<Map<string, string>> {
-	// Git prints sizes in bytes, which don't help to split a string. So it begins each file with this mark.
-	const start = crypto.randomUUID();
-	const output = await runGit(projectFolder, ["cat-file", `--batch=${start} %(objectname)`], ids.join("\n"));
-	const parts = output.split(`${start} `).slice(1);
-	// Git adds a line break after each object.
-	return new Map(parts.map((part) => [part.slice(0, part.indexOf("\n")), part.slice(part.indexOf("\n") + 1, -1)]));
 }
 
 /** The texts of files with conflict marks, and of those that one side has removed. The user has resolved the other conflicts already. */
@@ -142,7 +133,9 @@ async function removeUnedited(
 async function mergeFile(projectFolder: string, name: string, former: string, versions: Versions): Promise<FileNews[]> {
 	const path = paths.join(projectFolder, name);
 	const merged = merge(versions);
-	const areKeptElsewhere = await Promise.all(merged.conflicts.map((conflict) => isKeptElsewhere(projectFolder, name, conflict)));
+	const areKeptElsewhere = await Promise.all(
+		merged.conflicts.map((conflict) => isKeptElsewhere(projectFolder, name, conflict, versions.before)),
+	);
 	const conflicts = merged.conflicts.filter((_, index) => !areKeptElsewhere[index]);
 	const [, indent] = /^\{\r?\n([\t ]+)/.exec(former) ?? [];
 	const end = former.endsWith("\n") ? "\n" : "";
@@ -151,9 +144,19 @@ async function mergeFile(projectFolder: string, name: string, former: string, ve
 	return [{ kind: conflicts.length > 0 ? "contested" : "merged", name, contested: nameValues(conflicts) }];
 }
 
-/** Whether one side has edited a material that the other has taken off this mesh, and other meshes still have it: the edit isn't lost. */
-async function isKeptElsewhere(projectFolder: string, name: string, [list = "", id, ...inside]: string[]): Promise<boolean> {
-	if (!/^(materials|multiMaterials)$/.test(list) || id === undefined || inside.length > 0) {
+/**
+ * Whether one side has edited a material that the other has taken off this mesh, or both have put it on, and other meshes have it:
+ * then the edit isn't lost.
+ */
+async function isKeptElsewhere(
+	projectFolder: string,
+	name: string,
+	[list = "", id, ...inside]: string[],
+	before: unknown,
+): Promise<boolean> {
+	const isMaterial = /^(materials|multiMaterials)$/.test(list) && id !== undefined;
+	const wasWorn = isMaterial && (before as PlainRecord | undefined)?.[list]?.some((material: PlainRecord) => material.id === id);
+	if (!isMaterial || (inside.length > 0 && wasWorn)) {
 		return false;
 	}
 	const places = [paths.dirname(name), `:(exclude,literal)${name}`];

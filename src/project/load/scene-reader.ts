@@ -2,14 +2,13 @@ import { chooseFirstVersion } from "desktop-shell/json";
 import { paths } from "desktop-shell/page";
 import { type AssetContainer, type Material, type Node, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { merge } from "../../kinds/files/merge/merge.ts";
-import type { AssetRecords, ReadFile, SceneLoading, StoredData } from "../../kinds/files/scene-file-kind.ts";
+import type { AssetRecords, MaterialVersion, ReadFile, SceneLoading, StoredData } from "../../kinds/files/scene-file-kind.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { digestBytes, digestFile } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { Yielder } from "../../tools/yielder.ts";
-import { readFormerMaterial } from "../git/former-material.ts";
+import { mergeVersions, readMeshHistory } from "../git/material-history.ts";
 import { withOwnNames } from "../material-files.ts";
 import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import type { LoadSceneProgressComponent } from "../progress.tsx";
@@ -72,6 +71,8 @@ export class SceneReader implements SceneLoading {
 	materials: ReadonlyMap<number, PlainRecord> = new Map();
 	/** Moved assets that the project's files may still refer to by their old paths. */
 	moves: MovedPath[] = [];
+	/** Only read when copies of a material differ. */
+	private _meshHistory: ReturnType<typeof readMeshHistory> | undefined;
 
 	readonly lists: ObjectLists;
 
@@ -139,13 +140,15 @@ export class SceneReader implements SceneLoading {
 		return stored ? withOwnNames(keepNumbers(stored, material), material) : material;
 	}
 
-	async agreeOnMaterial(material: Material, versions: PlainRecord[]): Promise<boolean> {
-		const before = await readFormerMaterial(this.projectPath, material.uniqueId);
-		if (before) {
-			const merged = versions.reduce((ours, theirs) => merge({ before, theirs, ours }).value as PlainRecord); // of records it gives a record
-			changeLook(material, merged);
+	async agreeOnMaterial(material: Material, versions: MaterialVersion[]): Promise<MaterialVersion | undefined> {
+		try {
+			this._meshHistory ??= readMeshHistory(this.projectPath, paths.relative(this.projectPath, this.scenePath));
+			const { record, last } = await mergeVersions(this.projectPath, await this._meshHistory, versions);
+			changeLook(material, record);
+			return last;
+		} catch {
+			return versions[0]; // git can't tell
 		}
-		return before !== undefined;
 	}
 
 	/**
