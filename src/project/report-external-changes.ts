@@ -7,7 +7,7 @@ import { parseRecord } from "./load/read-files.ts";
 /** What loads and saves can meet of other people's work. */
 const messages = {
 	merged: "Merged what git could not",
-	contested: "Two people have changed the same, and git could not merge it. The first version stays, and files with both are in the trash",
+	contested: "Two people have changed the same, and git could not merge it. Your version stays, and files with both are in the trash",
 	left: "Changed by another program and not here, so that version stays; open the scene again to see it",
 	joined: "Changed here and by another program. Both were saved; open the scene again to see it",
 	replaced: "Changed here and by another program. This version was saved, the other one is in the trash",

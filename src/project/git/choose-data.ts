@@ -4,13 +4,10 @@ import { findPackage, isAsset } from "../../assets/index.ts";
 import { getGeometrySize } from "../../kinds/mesh/merged-geometry.ts";
 import { parseRecord, readFiles } from "../load/read-files.ts";
 import { runGit } from "./git.ts";
-import type { ObjectIds } from "./merge-conflicts.ts";
+import type { Unmerged } from "./merge-conflicts.ts";
 
 // Git can't merge the vertices of a mesh. If both sides have changed them, it keeps one version, which may not match the mesh's
-// record. If one side has removed a mesh that the other has edited, the record is kept, but the vertices are missing.
-
-/** Commits that may still contain a missing file. */
-const sources = ["HEAD", "MERGE_HEAD", "CHERRY_PICK_HEAD", "REBASE_HEAD", "refs/stash"];
+// record. If one side has removed a mesh that the other has edited or cloned, the vertices are missing.
 
 export const isData = (name: string) => /\.korvalebinary\w+$/.test(name);
 
@@ -20,45 +17,75 @@ const getDataSize = (record: PlainRecord): number =>
 		? getGeometrySize(record._binaryInfo)
 		: Math.max(...binaryMorphArrays.map((key) => (record[`${key}Offset`] ?? 0) + 4 * (record[`${key}Count`] ?? 0)));
 
-/** The sizes of data files according to the records in these files. */
+/** The sizes that data files must have according to the records that refer to them. */
 async function readSizes(projectFolder: string, names: string[]): Promise<Map<string, Set<number>>> {
-	const sizes = new Map<string, Set<number>>();
-	for await (const { name, content } of readFiles(projectFolder, names)) {
+	const sizes = new Map(names.map((name) => [name, new Set<number>()]));
+	const scenes = new Set(names.map((name) => `${findPackage(name)}/*.json`));
+	const search = ["grep", "--files-with-matches", "--untracked", "-z", "--fixed-strings", "-f", "-", "--", ...scenes];
+	const basenames = names.map((name) => paths.basename(name)).join("\n");
+	const found = names.length > 0 ? await runGit(projectFolder, search, basenames).catch(() => "") : ""; // it fails when there is none
+	for await (const { name, content } of readFiles(projectFolder, found.split("\0").filter(Boolean))) {
 		const { meshes = [], targets = [] } = parseRecord(content) ?? {}; // the loader reports damaged files
 		for (const record of [...meshes, ...targets].filter(({ delayLoadingFile }) => delayLoadingFile)) {
 			const data = paths.join(findPackage(name)!, ...record.delayLoadingFile.split("/").slice(-2)); // all lie in scene folders
-			sizes.set(data, (sizes.get(data) ?? new Set()).add(getDataSize(record)));
+			sizes.get(data)?.add(getDataSize(record));
 		}
 	}
 	return sizes;
 }
 
-/** The files of scenes that refer to any of these data files. */
-async function findRecords(projectFolder: string, data: string[]): Promise<string[]> {
-	if (data.length === 0) {
-		return [];
-	}
-	const search = ["grep", "--files-with-matches", "-z", "--fixed-strings", "-f", "-", "--", "*.json"];
-	const output = await runGit(projectFolder, search, data.map((name) => paths.basename(name)).join("\n")).catch(() => ""); // it fails when there is none
-	return output.split("\0").filter(findPackage);
+/** The sizes of files in git's object database; NaN for those that it doesn't have. */
+async function readObjectSizes(projectFolder: string, objects: string[]): Promise<number[]> {
+	const output = await runGit(projectFolder, ["cat-file", "--batch-check=%(objectsize)"], objects.join("\n"));
+	return output.split("\n").map(Number);
 }
 
-/** Restores data files whose size doesn't match their records from the commit in which it does. Replaced files go to the trash. */
-export async function chooseData(projectFolder: string, unmerged: ReadonlyMap<string, ObjectIds>): Promise<void> {
-	const inScenes = [...unmerged].filter(([name]) => isAsset(findPackage(name) ?? "", "scene"));
-	const contested = inScenes.flatMap(([name, { ours, theirs }]) => (isData(name) && ours && theirs ? [name] : []));
-	const removed = inScenes.flatMap(([name, { ours, theirs }]) => (!isData(name) && !(ours && theirs) ? [name] : []));
-	for (const [name, fitting] of await readSizes(projectFolder, [...removed, ...(await findRecords(projectFolder, contested))])) {
+/** Where both sides have changed data, takes the version whose size is that of its records. Replaced files go to the trash. */
+export async function chooseData(projectFolder: string, { versions, movedCommit }: Unmerged): Promise<void> {
+	const contested = [...versions].flatMap(([name, { ours, theirs }]) =>
+		isAsset(findPackage(name) ?? "", "scene") && isData(name) && ours && theirs ? { name, ours, theirs } : [],
+	);
+	const wanted = await readSizes(
+		projectFolder,
+		contested.map(({ name }) => name),
+	);
+	const sizes = await readObjectSizes(
+		projectFolder,
+		contested.flatMap(({ ours, theirs }) => [ours, theirs]),
+	);
+	for (const [index, { name, theirs }] of contested.entries()) {
 		const path = paths.join(projectFolder, name);
 		const status = await files.stat(path);
-		if (status && (fitting.has(status.size) || !contested.includes(name))) {
-			continue;
+		const side = [0, 1].find((side) => wanted.get(name)!.has(sizes[2 * index + side]!));
+		// What git has left there is the version that it takes for the user's.
+		const isTheirs = async () => movedCommit && side === 0 && (await runGit(projectFolder, ["hash-object", name])).trim() === theirs;
+		if (status && side !== undefined && (!wanted.get(name)!.has(status.size) || (await isTheirs())) && system.trash([path])) {
+			await runGit(projectFolder, ["checkout", (side === 0) === Boolean(movedCommit) ? "--theirs" : "--ours", "--", name]);
 		}
-		const objects = sources.map((source) => `${source}:./${name}`).join("\n");
-		const sizes = (await runGit(projectFolder, ["cat-file", "--batch-check=%(objectsize)"], objects)).split("\n");
-		const source = sources.find((_, index) => fitting.has(Number(sizes[index])));
-		if (source && (!status || system.trash([path]))) {
-			await runGit(projectFolder, ["restore", "--worktree", `--source=${source}`, "--", name]);
+	}
+}
+
+const searchedCommits = 30;
+
+/**
+ * Brings back data that was removed together with the object for which it was made, though others still refer to it: in the newest
+ * version whose size is that of their records. Fails while another git command is running, since that may be about to write it.
+ */
+export async function restoreData(projectFolder: string, names: string[]): Promise<void> {
+	const options = ["--ignore-missing", "--since=1.year.ago", `-${searchedCommits}`, "--format=%H", "HEAD", "MERGE_HEAD"];
+	const commits = (await runGit(projectFolder, ["log", ...options, "--", ...names])).split("\n").filter(Boolean);
+	const sources = ["HEAD", ...commits.flatMap((commit) => [commit, `${commit}^`])];
+	const sizes = await readObjectSizes(
+		projectFolder,
+		names.flatMap((name) => sources.map((source) => `${source}:./${name}`)),
+	);
+	const wanted = await readSizes(projectFolder, names);
+	const isIn = (source: number, index: number) => wanted.get(names[index]!)!.has(sizes[index * sources.length + source]!);
+	const chosen = names.map((_, index) => sources.findIndex((_, source) => isIn(source, index)));
+	for (const [source, name] of sources.entries()) {
+		const found = names.filter((_, index) => chosen[index] === source);
+		if (found.length > 0) {
+			await runGit(projectFolder, ["restore", "--worktree", `--source=${name}`, "--", ...found]);
 		}
 	}
 }

@@ -36,15 +36,36 @@ const isOwnFormat = (name: string): boolean =>
 /** The part of the name that stays the same when the folder is renamed. */
 const getOwnName = (name: string): string => name.slice((findPackage(name) ?? paths.dirname(name)).length + 1);
 
-/** By the names of files in the project. */
-async function listUnmerged(projectFolder: string): Promise<ReadonlyMap<string, ObjectIds>> {
-	const unmerged = new Map<string, ObjectIds>();
-	for (const entry of (await runGit(projectFolder, ["ls-files", "--unmerged", "-z"])).split("\0").filter(Boolean)) {
+export interface Unmerged {
+	/** By the names of files in the project. */
+	versions: ReadonlyMap<string, ObjectIds>;
+	/** After `git pull --rebase` and `git stash pop`: the user's own work, which git takes for the other side's. */
+	movedCommit?: string;
+}
+
+async function listUnmerged(projectFolder: string): Promise<Unmerged> {
+	const entries = (await runGit(projectFolder, ["ls-files", "--unmerged", "-z"])).split("\0").filter(Boolean);
+	const movedCommit = await findMovedCommit(projectFolder, entries);
+	const stages = movedCommit ? (["before", "theirs", "ours"] as const) : sides;
+	const versions = new Map<string, ObjectIds>();
+	for (const entry of entries) {
 		const [facts = "", name = ""] = entry.split("\t");
 		const [, id, stage] = facts.split(" ");
-		unmerged.set(name, { ...unmerged.get(name), [sides[Number(stage) - 1]!]: id });
+		versions.set(name, { ...versions.get(name), [stages[Number(stage) - 1]!]: id });
 	}
-	return joinRenamed(unmerged);
+	return { versions: joinRenamed(versions), movedCommit };
+}
+
+/** The commit or stash of the user's that has made one of git's third versions. */
+async function findMovedCommit(projectFolder: string, entries: string[]): Promise<string | undefined> {
+	const thirds = entries.flatMap((entry) => /^\d+ (\w+) 3\t/.exec(entry)?.[1] ?? []);
+	for (const commit of thirds.length > 0 ? ["REBASE_HEAD", "refs/stash"] : []) {
+		const changes = await runGit(projectFolder, ["diff-tree", "-r", `${commit}^`, commit]).catch(() => ""); // there is none
+		if (thirds.some((id) => changes.includes(id))) {
+			return commit;
+		}
+	}
+	return undefined;
 }
 
 const isWhole = ({ ours, theirs }: ObjectIds) => Boolean(ours && theirs);
@@ -185,10 +206,10 @@ export async function readMerged(path: string, projectFolder: string, log: Log =
 export async function mergeConflicts(projectFolder: string, console: Log): Promise<void> {
 	try {
 		const unmerged = await listUnmerged(projectFolder);
-		if (unmerged.size === 0) {
+		if (unmerged.versions.size === 0) {
 			return;
 		}
-		reportNews(console, await describeNews(projectFolder, await mergeFiles(projectFolder, unmerged, console)));
+		reportNews(console, await describeNews(projectFolder, await mergeFiles(projectFolder, unmerged.versions, console)));
 		await chooseData(projectFolder, unmerged);
 	} catch (error) {
 		console.warn(`What git could not merge stays as it is: ${reasonOf(error)}`);
