@@ -16,6 +16,7 @@ import { describeNews, type FileNews, reportNews } from "../report-external-chan
 import { withoutMaterials } from "../save/others-versions.ts";
 import { chooseData } from "./choose-data.ts";
 import { readObjects, runGit } from "./git.ts";
+import { keepModels } from "./keep-models.ts";
 
 // Git merges files line by line. If two people have changed neighbouring lines, it writes both versions into the file, between
 // conflict marks. Its index still has the two complete versions and their common ancestor. Here these are merged value by value,
@@ -199,6 +200,9 @@ export async function readMerged(path: string, projectFolder: string, log: Log =
 	return files.readText(path);
 }
 
+/** Objects of the present merge whose models are complete. What the user removes of these, until it is committed, stays away. */
+const completed = new Set<string>();
+
 /**
  * Resolves merge conflicts in the project's files. Without git, or in a project that the user doesn't trust, they stay, and the
  * first version is read.
@@ -207,9 +211,12 @@ export async function mergeConflicts(projectFolder: string, console: Log): Promi
 	try {
 		const unmerged = await listUnmerged(projectFolder);
 		if (unmerged.versions.size === 0) {
+			completed.clear();
 			return;
 		}
-		reportNews(console, await describeNews(projectFolder, await mergeFiles(projectFolder, unmerged.versions, console)));
+		const news = await mergeFiles(projectFolder, unmerged.versions, console);
+		news.push(...(await keepModels(projectFolder, unmerged, completed)));
+		reportNews(console, await describeNews(projectFolder, news));
 		await chooseData(projectFolder, unmerged);
 	} catch (error) {
 		console.warn(`What git could not merge stays as it is: ${reasonOf(error)}`);

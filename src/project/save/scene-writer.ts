@@ -1,10 +1,12 @@
 import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { listDataNames } from "../../kinds/files/merge/data-digests.ts";
 import type { AssetRecords, CompleteFile, FileText, Need, SceneSaving, StoredData } from "../../kinds/files/scene-file-kind.ts";
 import { digestBytes, digestFile, digestText } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { Yielder } from "../../tools/yielder.ts";
+import { findBelonging } from "../belonging-files.ts";
 import { detectExternalChanges, type ExternalChanges } from "../external-changes.ts";
 import { FolderTransaction, NothingWritableError } from "../folder-transaction.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
@@ -231,9 +233,31 @@ export class SceneWriter implements SceneSaving {
 		}
 	}
 
+	/** Where others have removed a model of which a part was edited here, all of it is written again. */
+	private async _keepModels(): Promise<void> {
+		const removed = [...this._saved].filter(([name, { text }]) => text && this.files.theirs.get(name) === null);
+		const [kept, left] = [false, true].map((isLeft) => removed.filter(([, { onDisk }]) => (onDisk === null) === isLeft));
+		if (kept!.length === 0 || left!.length === 0) {
+			return;
+		}
+		const parse = ({ text }: SavedFile): PlainRecord => JSON.parse(toText(text!)); // the others were left out
+		const records = new Map(left!.map(([name, saved]) => [name, parse(saved)]));
+		for (const name of findBelonging(
+			kept!.map(([, saved]) => parse(saved)),
+			records,
+		)) {
+			for (const data of listDataNames(records.get(name)!)) {
+				await this._leftData.get(data)?.();
+			}
+			const { text, digest } = this._saved.get(name)!;
+			await this._stage(name, toText(text!), { text, digest, onDisk: digest, contested: "" });
+		}
+	}
+
 	/** Puts everything in place, and takes out what the scene no longer needs. */
 	async finish(): Promise<void> {
 		await this.settle();
+		await this._keepModels();
 		const { present } = this._changes;
 		const unwanted = [...present.keys()].filter((name) => !this.savedFiles.has(name) && !standingFiles.has(name));
 		const hidden = [...this._saved].flatMap(([name, { hidden }]) => (hidden ? [name] : []));

@@ -1,0 +1,90 @@
+import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { CreateGroundVertexData, Mesh, MeshBuilder, type Scene, TransformNode } from "korvale";
+import { expect, test, vi } from "vitest";
+import { startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import { pull, startTwoClones } from "../../../tests/support/two-clones.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
+vi.mock("../../tools/project-trust.ts", () => ({ isProjectTrusted: async () => true }));
+
+startWithSceneFolder();
+
+const cloneSphere = (scene: Scene) => void Object.assign((scene.getMeshById("sphere") as Mesh).clone("copy")!, { id: "copy" }); // the fixture has it
+
+test("a clone keeps its vertices though a colleague has removed the original: they come back once git has done its work, and nothing else does", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit((scene) => {
+		scene.getMeshById("sphere")!.dispose();
+		scene.getMeshById("morphed")!.dispose();
+	});
+	await mine.edit(cloneSphere);
+	pull(mine);
+	const lock = join(mine.folder, ".git/index.lock");
+	writeFileSync(lock, "");
+	expect((await mine.open()).scene.getMeshById("copy")).toBeNull();
+	rmSync(lock);
+	const { scene, save, lines } = await mine.open();
+	expect([scene.getMeshById("copy")?.getTotalVertices(), scene.getMeshById("sphere"), trouble(lines)]).toEqual([153, null, []]);
+	expect(mine.git("status", "--short", "--untracked-files=all")).toBe(
+		"?? assets/main.scene/geometries/sphere-geometry.korvalebinarymeshdata",
+	);
+	expect(await save()).toBe(true);
+	expect(existsSync(mine.pathOf("geometries/sphere-geometry.korvalebinarymeshdata"))).toBe(true);
+});
+
+test("of vertices that were changed before a colleague has removed them, a clone gets those for which it was made", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await mine.edit(cloneSphere);
+	await theirs.edit((scene) =>
+		CreateGroundVertexData({ width: 1, height: 1 }).applyToGeometry((scene.getMeshById("sphere") as Mesh).geometry!),
+	);
+	await theirs.edit((scene) => scene.getMeshById("sphere")!.dispose());
+	pull(mine);
+	const { scene, lines } = await mine.open();
+	expect([scene.getMeshById("copy")?.getTotalVertices(), trouble(lines)]).toEqual([153, []]);
+});
+
+const parts = ["car", "body", "wheel", "door"];
+
+/** As imports make them. */
+function addModel(scene: Scene) {
+	const car = Object.assign(new Mesh("car.glb", scene), { id: "car" });
+	const body = Object.assign(new TransformNode("Body", scene), { id: "body", parent: car });
+	for (const id of ["wheel", "door"]) {
+		Object.assign(MeshBuilder.CreateBox(id, {}, scene), { id, parent: body }).geometry!.id = id;
+	}
+}
+
+test.each([
+	["I move it and they remove it", "car", false, false],
+	["I move a part and they remove it", "wheel", false, false],
+	["they move it and I remove it", "car", true, false],
+	["I move it, and pull their removal while the scene is open", "car", false, true],
+	["I move a part, and pull their removal while the scene is open", "wheel", false, true],
+])("a model stays as a whole if %s, and a notice says so", async (_, id, isRemovedHere, isOpen) => {
+	const [mine, theirs] = await startTwoClones(addModel);
+	const move = (scene: Scene) => scene.getMeshById(id)!.position.set(5, 0, 0);
+	const remove = (scene: Scene) => scene.getMeshById("car")!.dispose();
+	const first = await mine.open();
+	await theirs.edit(isRemovedHere ? move : remove);
+	if (isOpen) {
+		move(first.scene);
+		pull(mine);
+		expect(await first.save()).toBe(true);
+	} else {
+		await mine.edit(isRemovedHere ? remove : move);
+		expect(() => pull(mine)).toThrow();
+	}
+	const { scene, save, lines } = await mine.open();
+	expect(parts.map((id) => scene.getNodeById(id)?.parent?.id)).toEqual([undefined, "car", "body", "body"]);
+	expect([scene.getMeshById(id)!.position.x, scene.getMeshById("door")!.getTotalVertices()]).toEqual([5, 24]);
+	expect(trouble([...first.lines, ...lines])).toEqual([expect.stringMatching(/removed.*door/i)]);
+
+	// The merge isn't committed yet.
+	scene.getMeshById("door")!.dispose();
+	expect([await save(), await save()]).toEqual([true, true]);
+	const again = await mine.open();
+	expect([again.scene.getMeshById("door"), trouble(again.lines)]).toEqual([null, []]);
+});
