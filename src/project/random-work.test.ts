@@ -403,6 +403,37 @@ test.each(seeds.map((seed, index) => (index === 0 ? [500, 25, seed] : [30, 60, s
 	300_000,
 );
 
+type Clone = Awaited<ReturnType<typeof startTwoClones>>[0];
+
+/** How somebody brings what a colleague has pushed together with own work, which is saved in both clones. */
+const joins: Record<string, (mine: Clone, theirs: Clone) => unknown> = {
+	merge(mine) {
+		mine.commit();
+		tryGitIn(mine.folder, "pull", "-q", "--no-rebase", "--no-edit", "origin", "main");
+	},
+	async rebase(mine) {
+		mine.commit();
+		let isDone = tryGitIn(mine.folder, "pull", "-q", "--rebase", "origin", "main");
+		for (; !isDone; isDone = tryGitIn(mine.folder, "-c", "core.editor=true", "rebase", "--continue")) {
+			expect(await (await mine.open()).save()).toBe(true);
+			mine.git("add", "-A");
+		}
+	},
+	stash(mine) {
+		mine.git("stash", "push", "-q", "--include-untracked");
+		pull(mine);
+		tryGitIn(mine.folder, "stash", "pop", "-q");
+	},
+	async "merge twice"(mine, theirs) {
+		mine.commit();
+		if (tryGitIn(mine.folder, "pull", "-q", "--no-rebase", "--no-edit", "origin", "main")) {
+			await writeFile(join(theirs.folder, "notes.txt"), mine.git("rev-parse", "HEAD"));
+			theirs.commit();
+			pull(mine);
+		}
+	},
+};
+
 test.each(seeds)(
 	"whatever two people change in one scene, it has the changes of both after they have merged their work (seed %i)",
 	async (seed) => {
@@ -412,7 +443,7 @@ test.each(seeds)(
 		const [mine, theirs] = await startTwoClones();
 		let number = 10;
 		for (let round = 0; round < 8; round++) {
-			const isOpenMeanwhile = random.chance();
+			const way = random.pick(["pull while open", ...Object.keys(joins)]);
 			const before = lookAtAll((await mine.open()).scene);
 			const done: string[] = [];
 			const work = async (clone: typeof mine, who: string) => {
@@ -426,14 +457,14 @@ test.each(seeds)(
 			expect(await others.save()).toBe(true);
 			theirs.commit();
 			const own = await work(mine, "I");
-			if (!isOpenMeanwhile) {
+			const told = `round ${round}, ${way}: ${done.join(", ")}`;
+			if (joins[way]) {
 				expect(await own.save()).toBe(true);
-				mine.commit();
-			}
-			tryGitIn(mine.folder, "pull", "-q", "--no-rebase", "--no-edit", "origin", "main");
-			const told = `round ${round}, ${isOpenMeanwhile ? "pulled while open" : "merged by git"}: ${done.join(", ")}`;
-			for (const save of isOpenMeanwhile ? [own.save, own.save] : []) {
-				expect(await save(), told).toBe(true);
+				await joins[way](mine, theirs);
+			} else {
+				pull(mine);
+				expect(await own.save(), told).toBe(true);
+				expect(await own.save(), told).toBe(true);
 			}
 			for (let opening = 0; opening < 2; opening++) {
 				const opened = await mine.open();
