@@ -19,22 +19,23 @@ export async function keepModels(projectFolder: string, { versions, movedCommit 
 			completed.add(name);
 		}
 	}
-	const kept: (PlainRecord | null)[] = [];
-	for await (const { content } of readFiles(projectFolder, left)) {
-		kept.push(parseRecord(content));
+	const kept = new Map<string, PlainRecord>();
+	for await (const { name, content } of readFiles(projectFolder, left)) {
+		const record = parseRecord(content);
+		record && kept.set(name, record);
 	}
-	const news: FileNews[] = [];
+	const restored: string[] = [];
 	const places = new Set(left.map((name) => `${findPackage(name)}/*.json`));
-	for (const commit of kept.some(Boolean) ? ["HEAD", movedCommit ?? "MERGE_HEAD", "CHERRY_PICK_HEAD"] : []) {
+	for (const commit of kept.size > 0 ? ["HEAD", movedCommit ?? "MERGE_HEAD", "CHERRY_PICK_HEAD"] : []) {
 		const options = ["--raw", "--no-abbrev", "--no-renames", "--diff-filter=D", "--relative", "-z", commit];
 		const removed = await runGit(projectFolder, ["diff", ...options, "--", ...places]).catch(() => ""); // there is no such commit
 		const ids = new Map([...removed.matchAll(/ (\w+) \w+ D\0([^\0]+)/g)].map(([, id, name]) => [name!, id!]));
 		const texts = await readObjects(projectFolder, [...ids.values()]);
-		const names = findBelonging(kept, new Map([...ids].map(([name, id]) => [name, parseRecord(texts.get(id) ?? "")])));
+		const names = findBelonging([...kept.values()], new Map([...ids].map(([name, id]) => [name, parseRecord(texts.get(id) ?? "")])));
 		if (names.length > 0) {
 			await runGit(projectFolder, ["restore", "--worktree", `--source=${commit}`, "--", ...names]);
-			news.push(...names.map((name): FileNews => ({ kind: "kept", name })));
+			restored.push(...names);
 		}
 	}
-	return news;
+	return restored.length > 0 ? [...kept.keys(), ...restored].map((name) => ({ kind: "kept", name })) : [];
 }

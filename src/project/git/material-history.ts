@@ -12,7 +12,7 @@ import { readObjects, runGit } from "./git.ts";
 /** What a commit has changed, by the ids of meshes: the files before and after it, by their ids in git's object database. */
 type Commit = Map<string, { before?: string; after?: string }>;
 
-const searchedCommits = 300;
+const searchedCommits = 200;
 
 /** How the meshes of a scene (its path in the project) came to be what they are. The last entry is what nobody has committed yet. */
 export async function readMeshHistory(projectFolder: string, scene: string): Promise<Commit[]> {
