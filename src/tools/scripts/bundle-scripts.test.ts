@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -76,4 +76,35 @@ test.each(["hud.css", "hud.module.css"])("%s is shown in the game's page, with t
 	createRequire(import.meta.url)(join(projectFolder, "game.cjs"));
 	expect(styles).toHaveLength(1); // the editor's page shows none
 	vi.unstubAllGlobals();
+});
+
+/** Runs a compiled file with the modules of Node.js that a game's page has. */
+function runInPage(file: string): { default: unknown } {
+	const module = { exports: {} as { default: unknown } };
+	const require = (name: string) => {
+		if (name !== "node:path") {
+			throw new Error(`Cannot find module '${name}'`);
+		}
+		return { join };
+	};
+	new Function("module", "require", readFileSync(file, "utf8"))(module, require);
+	return module.exports;
+}
+
+test.each([
+	["has an edition for browsers", "", { exports: { node: "./index.js", default: "./page.js" } }, "page"],
+	["asks for a module that only Node.js has", 'module.exports = Object.keys(require("tty"));', {}, []],
+	["asks for a module of Node.js that the page offers", 'import { join } from "node:path"; export default join("a", "b");', {}, "a/b"],
+	["asks whether it runs in Node.js", 'module.exports = typeof process === "object" && process.versions?.node;', {}, undefined],
+	["is called like a module of Node.js", 'module.exports = "installed";', { name: "events" }, "installed"],
+	["wants its bundler's settings", "module.exports = [__VUE_OPTIONS_API__, __VUE_PROD_DEVTOOLS__];", {}, [true, false]],
+])("a game gets what it gets in a browser from a package that %s", async (_, source, manifest, expected) => {
+	const { name } = { name: "some-package", ...manifest };
+	const folder = join(projectFolder, "node_modules", name);
+	mkdirSync(folder, { recursive: true });
+	writeFileSync(join(folder, "package.json"), JSON.stringify(manifest));
+	writeFileSync(join(folder, "index.js"), source);
+	writeFileSync(join(folder, "page.js"), 'module.exports = "page";');
+	await bundle(`export { default } from "${name}";`, { hasPage: true });
+	expect(runInPage(join(projectFolder, "game.cjs")).default).toEqual(expected);
 });

@@ -3,6 +3,7 @@ import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { type BuildOptions, build, type Loader, type Plugin } from "esbuild";
 import enginePackages from "../engine-packages.json" with { type: "json" };
+import { nodeBuiltins } from "./node-builtins.ts";
 import { styleSheets } from "./style-sheets.ts";
 
 export interface BundleRequest {
@@ -15,7 +16,7 @@ export interface BundleRequest {
 	define?: Record<string, string>;
 	/** Each `await` goes through the `Promise` that the code sees, not the language's own. */
 	ownPromise?: boolean;
-	/** The code runs in a page of its own, which shows the style sheets. */
+	/** The code is a game with a page of its own, which shows the style sheets, and runs as it will in a browser. */
 	hasPage?: boolean;
 	/** To be looked through, not to be played: the decorators of every class run, and nothing of the project's packages is needed. */
 	forInspector?: boolean;
@@ -99,6 +100,14 @@ function explain(error: unknown): Error {
 	return new Error(text.replace(/Could not resolve "(?![./]|[@~]\/)[^"]+"/g, "$&. Is this package installed in the project?"));
 }
 
+/** Vue wants these settings from its bundler. Some packages look for a version of Node.js, and would take the game's page for it. */
+const browserValues = {
+	__VUE_OPTIONS_API__: "true",
+	__VUE_PROD_DEVTOOLS__: "false",
+	__VUE_PROD_HYDRATION_MISMATCH_DETAILS__: "false",
+	"process.versions": "{}",
+};
+
 /**
  * Packs a project's scripts and all that they import into one CommonJS file for the editor's page. Resolves with the
  * absolute paths of all sources. Fails with a text that names file, line and column.
@@ -112,7 +121,7 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		entryPoints: request.entryPoints,
 		outfile: request.outfile,
 		bundle: true,
-		platform: "node",
+		platform: hasPage ? "browser" : "node",
 		target: "node20",
 		format: "cjs",
 		treeShaking: !forInspector,
@@ -122,8 +131,13 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		...(existsSync(settings) ? { tsconfig: settings } : { tsconfigRaw: { compilerOptions: { experimentalDecorators: true } } }),
 		alias: scopedNames,
 		external: forInspector ? [...externalModules, "korvale-editor-tools"] : externalModules,
-		define: { ...request.define, "import.meta.dirname": "__dirname", "import.meta.env": JSON.stringify(environment) },
-		plugins: [importedFiles, styleSheets(hasPage)],
+		define: {
+			...(hasPage && browserValues),
+			...request.define,
+			"import.meta.dirname": "__dirname",
+			"import.meta.env": JSON.stringify(environment),
+		},
+		plugins: [importedFiles, styleSheets(hasPage), ...(hasPage ? [nodeBuiltins] : [])],
 		// The page loads modules at once, so an import that waits becomes a promise of what `require` gives.
 		supported: { "dynamic-import": false, "async-await": hasAwait, "async-generator": hasAwait, "for-await": hasAwait },
 		// The bundler's hooks would tell each source as it is read, and take half the time of the whole compilation.
