@@ -125,6 +125,21 @@ export function shareClasses({ page }: Sandbox): void {
 	}
 }
 
+/**
+ * Compiled functions call `__name`, which keeps the names of what they hold. Some games make a script from a function's text, mostly
+ * for a worker.
+ */
+export function keepNames({ page }: Sandbox): void {
+	const helper = 'var __name = (target, value) => Object.defineProperty(target, "name", { value, configurable: true });\n';
+	page.eval(helper);
+	page.Blob = new Proxy(page.Blob, {
+		construct(target, [parts, ...options], type) {
+			const isScript = Array.isArray(parts) && parts.some((part) => typeof part === "string" && part.includes("__name("));
+			return Reflect.construct(target, [isScript ? [helper, ...parts] : parts, ...options], type);
+		},
+	});
+}
+
 /** The editor's own, of which the application keeps a copy. A game that forgets its saves must not forget the editor's settings. */
 export function shareStorage(sandbox: Sandbox): void {
 	for (const name of ["localStorage", "sessionStorage"] as const) {
