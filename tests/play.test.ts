@@ -1,9 +1,11 @@
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
 import type { ArcRotateCamera, PlainRecord } from "korvale";
 import sharp from "sharp";
-import { afterEach, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, expect, onTestFinished, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
 import { openExportedGame } from "./support/exported-game.ts";
@@ -1143,6 +1145,38 @@ test("the project's dialog keeps what each tool for compressed textures needs", 
 	await dialog.getByRole("button", { name: "Save" }).click();
 	await editor.sees("Project preferences saved");
 	expect(editor.readJson("project.kvleditor")).toMatchObject({ compressedTexturesEnabled: true, compressedEtc2Enabled: true });
+});
+
+const delegating = `
+function greet() { function Greeter() {} postMessage(Greeter.name); }
+export function onStart() {
+	const listen = (worker: Worker) => worker.addEventListener("message", ({ data }) => console.log("worker", data));
+	listen(new Worker(new URL("./scout.worker.ts", import.meta.url), { type: "module" }));
+	listen(new Worker(URL.createObjectURL(new Blob(["(" + greet + ")()"]))));
+}`;
+
+const scout = (url: string) => `
+import { steps } from "./steps";
+const look = async (): Promise<never> => {
+	postMessage([await (await fetch("${url}")).text(), steps]);
+	throw new Error("no way");
+};
+void look();`;
+
+test("workers of a game run as in a browser, begin anew with each change, and tell their errors", async () => {
+	const server = createServer((_, response) => response.setHeader("access-control-allow-origin", "*").end("far away"));
+	await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+	onTestFinished(() => void server.close());
+	write("src/steps.ts", "export const steps: number = 3;");
+	write("src/scout.worker.ts", scout(`http://127.0.0.1:${(server.address() as AddressInfo).port}`));
+	write("src/first.ts", delegating);
+	await startGame();
+	await editor.sees("[LOG] worker Greeter");
+	await editor.sees('[LOG] worker ["far away",3]');
+	await editor.sees(/\[UNCAUGHT ERROR\] Uncaught Error: no way\s+at src\/scout\.worker\.ts:5$/);
+	write("src/steps.ts", "export const steps: number = 4;");
+	await editor.sees('[LOG] worker ["far away",4]');
+	await endGame();
 });
 
 test("the game is the same in a page of its own, with the project's packages and an ordinary bundler", async () => {

@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { pathToFileURL } from "node:url";
+import { join, relative } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { afterAll, expect, test, vi } from "vitest";
 import { type BundleRequest, bundleScripts } from "./bundle-scripts.ts";
 
@@ -22,7 +22,7 @@ test("files and settings are imported as a game's own page imports them", async 
 		writeFileSync(join(projectFolder, name), `"${name}"`);
 	}
 	mkdirSync(join(projectFolder, "node_modules/other"), { recursive: true });
-	writeFileSync(join(projectFolder, "node_modules/other/index.js"), "export const other = String(import.meta.url);");
+	writeFileSync(join(projectFolder, "node_modules/other/index.js"), "export let other; try { other = import.meta.url; } catch {}");
 	const sources = await bundle(`
 		import sky from "../sky.glsl?raw";
 		import hero from "../hero.glb?url";
@@ -33,7 +33,7 @@ test("files and settings are imported as a game's own page imports them", async 
 		export const found = [sky, hero, wood, levels, import.meta.env.DEV, import.meta.env.VITE_KEY];`);
 	const { found, address, other } = createRequire(import.meta.url)(join(projectFolder, "game.cjs"));
 	expect(address).toBe(pathToFileURL(join(projectFolder, "wood.png")).href);
-	expect(other).toBe("undefined");
+	expect(other).toBe(pathToFileURL(join(projectFolder, "node_modules/other/index.js")).href);
 	expect(found).toEqual(['"sky.glsl"', join(projectFolder, "hero.glb"), join(projectFolder, "wood.png"), "levels.json", true, undefined]);
 	expect(sources.sort()).toEqual(
 		["hero.glb", "levels.json", "node_modules/other/index.js", "sky.glsl", "src/game.ts", "wood.png"].map((name) =>
@@ -107,4 +107,45 @@ test.each([
 	writeFileSync(join(folder, "page.js"), 'module.exports = "page";');
 	await bundle(`export { default } from "${name}";`, { hasPage: true });
 	expect(runInPage(join(projectFolder, "game.cjs")).default).toEqual(expected);
+});
+
+test("the workers of a game are compiled with all that they import", async () => {
+	mkdirSync(join(projectFolder, "node_modules/korvale"), { recursive: true });
+	writeFileSync(join(projectFolder, "node_modules/korvale/index.js"), "exports.version = 7;");
+	const write = (name: string, text: string) => writeFileSync(join(projectFolder, "src", name), text);
+	write("steps.ts", "export enum Steps { One = 1 }");
+	write("inner.ts", 'import { Steps } from "./steps"; postMessage(Steps.One);');
+	write("outer.ts", 'import { version } from "korvale"; postMessage(version); new Worker(new URL("inner.ts", import.meta.url));');
+	const source = `
+		import Inner from "./inner.ts?worker";
+		// new Worker(new URL("./gone.ts", import.meta.url));
+		export default [new Worker(new URL('./outer.ts', import.meta.url), { type: "module" }), new Inner({ name: "second" })];`;
+	const sources = await bundle(source, { hasPage: true });
+	expect(sources.map((path) => relative(projectFolder, path)).sort()).toEqual([
+		"node_modules/korvale/index.js",
+		"src/game.ts",
+		"src/inner.ts",
+		"src/outer.ts",
+		"src/steps.ts",
+	]);
+
+	const said: unknown[] = [];
+	class Worker {
+		constructor(url: string | URL, options?: object) {
+			said.push(options);
+			const code = readFileSync(fileURLToPath(new URL(url, "file://")), "utf8");
+			new Function("Worker", "postMessage", "addEventListener", code)(
+				Worker,
+				(message: unknown) => said.push(message),
+				() => {},
+			);
+		}
+	}
+	vi.stubGlobal("Worker", Worker);
+	runInPage(join(projectFolder, "game.cjs"));
+	vi.unstubAllGlobals();
+	expect(said).toEqual([{ type: "module" }, 7, undefined, 1, { name: "second" }, 1]);
+
+	write("steps.ts", "export enum Steps {");
+	await expect(bundle(source, { hasPage: true })).rejects.toThrow(/^src\/steps\.ts:1:\d+: ERROR/m);
 });

@@ -1,9 +1,10 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
-import { join, resolve } from "node:path";
-import { type BuildOptions, build, type Loader, type Plugin } from "esbuild";
+import { dirname, join, relative, resolve } from "node:path";
+import type { BuildOptions, Plugin } from "esbuild";
 import enginePackages from "../engine-packages.json" with { type: "json" };
 import { nodeBuiltins } from "./node-builtins.ts";
+import { buildWithUrls, toUrl } from "./own-urls.ts";
 import { styleSheets } from "./style-sheets.ts";
 
 export interface BundleRequest {
@@ -36,13 +37,14 @@ const externalModules = [
 const scopedNames = Object.fromEntries(Object.entries(enginePackages).map(([name, scoped]) => [scoped, name]));
 
 /** Few imports end like this, and each that the bundler asks about costs time. */
-const importedFile = /\?(raw|url)$|\.(png|jpe?g|webp|avif|gif|svg|bmp|mp3|wav|ogg|flac|aac|mp4|webm|woff2?|[ot]tf|eot|cur)([?#].*)?$/i;
+const importedFile =
+	/\?(raw|url|worker)$|\.(png|jpe?g|webp|avif|gif|svg|bmp|mp3|wav|ogg|flac|aac|mp4|webm|woff2?|[ot]tf|eot|cur)([?#].*)?$/i;
 
 /**
  * Games import files as the bundlers of their pages let them: "./sky.glsl?raw" is the file's text, "./wood.png" and "./hero.glb?url"
- * are URLs. In the editor's page an absolute path is one.
+ * are URLs, "./path.ts?worker" is a worker. In the editor's page an absolute path is a URL.
  */
-const importedFiles: Plugin = {
+const importedFiles = (compileWorker: (path: string) => string): Plugin => ({
 	name: "imported-files",
 	setup({ onResolve, onLoad, resolve: find }) {
 		const isAsked = Symbol("the bundler's own answer is wanted");
@@ -50,46 +52,19 @@ const importedFiles: Plugin = {
 			if (pluginData === isAsked || !["import-statement", "require-call", "dynamic-import"].includes(kind)) {
 				return undefined;
 			}
-			const [name, query] = path.split("?") as [string, string?];
+			const [name, query = ""] = path.split("?") as [string, string?];
 			const found = await find(name, { kind, importer, resolveDir, namespace: "file", pluginData: isAsked });
 			// The bundler itself says best what is missing.
-			return found.errors.length > 0 ? undefined : { path: found.path, namespace: query === "raw" ? "text" : "address" };
+			return found.errors.length > 0 ? undefined : { path: found.path, namespace: /^(raw|worker)$/.exec(query)?.[0] ?? "url" };
 		});
-		onLoad({ filter: /./, namespace: "text" }, async ({ path }) => ({ contents: await readFile(path), loader: "text" }));
-		onLoad({ filter: /./, namespace: "address" }, ({ path }) => ({ contents: path.replaceAll("\\", "/"), loader: "text" }));
+		onLoad({ filter: /./, namespace: "raw" }, async ({ path }) => ({ contents: await readFile(path), loader: "text" }));
+		onLoad({ filter: /./, namespace: "url" }, ({ path }) => ({ contents: path.replaceAll("\\", "/"), loader: "text" }));
+		onLoad({ filter: /./, namespace: "worker" }, ({ path }) => {
+			const url = JSON.stringify(toUrl(compileWorker(path)));
+			return { contents: `export const url = ${url}; export default function (options) { return new Worker(url, options); }` };
+		});
 	},
-};
-
-const ownUrl = "__ownAddress";
-
-/**
- * `new URL("./wood.png", import.meta.url)`: a script of the project knows its own URL, which is lost in one file for all. Other
- * modules have none. Few projects ask for it, and to look into each source takes as long as to compile them all.
- */
-function withOwnUrls<T extends BuildOptions>(options: T, { projectFolder }: BundleRequest) {
-	const folder = join(projectFolder, "src").replace(/[^\w/]/g, "\\$&");
-	const plugin: Plugin = {
-		name: "own-addresses",
-		setup({ onLoad }) {
-			onLoad({ filter: new RegExp(`^${folder}.*\\.[jt]sx?$`) }, async ({ path }) => {
-				const text = await readFile(path, "utf8");
-				if (!text.includes("import.meta.url")) {
-					return undefined;
-				}
-				const url = JSON.stringify(encodeURI(path.replaceAll("\\", "/").replace(/^(?!\/)/, "/")));
-				// In front of the first line, so that all lines keep their numbers.
-				const code = `const ${ownUrl} = (globalThis.location?.origin ?? "file://") + ${url}; ${text}`;
-				return { contents: code, loader: path.split(".").at(-1) as Loader }; // one of the four above
-			});
-		},
-	};
-	return {
-		...options,
-		define: { ...options.define, "import.meta.url": ownUrl },
-		banner: { js: `var ${ownUrl};` },
-		plugins: [...(options.plugins ?? []), plugin],
-	};
-}
+});
 
 /** What a game's own development server says of itself. */
 const environment = { BASE_URL: "/", MODE: "development", DEV: true, PROD: false, SSR: false };
@@ -108,16 +83,33 @@ const browserValues = {
 	"process.versions": "{}",
 };
 
+/** A worker has its own copy of the engine. Its page only hears of errors that are thrown, not of rejected promises. */
+const forWorkers = {
+	format: "iife",
+	alias: {},
+	external: [],
+	supported: {},
+	banner: { js: 'addEventListener("unhandledrejection", ({ reason }) => reportError(reason));' },
+} satisfies BuildOptions;
+
 /**
- * Packs a project's scripts and all that they import into one CommonJS file for the editor's page. Resolves with the
- * absolute paths of all sources. Fails with a text that names file, line and column.
+ * Packs a project's scripts and all that they import into one CommonJS file for the editor's page, and each worker of a game into
+ * one of its own beside it. Resolves with the absolute paths of all sources. Fails with a text that names file, line and column.
  */
 export async function bundleScripts(request: BundleRequest): Promise<string[]> {
-	const { forInspector = false, ownPromise = false, hasPage = false } = request;
+	const { forInspector = false, ownPromise = false, hasPage = false, projectFolder } = request;
 	const hasAwait = !ownPromise;
-	const settings = join(request.projectFolder, "tsconfig.json");
+	const settings = join(projectFolder, "tsconfig.json");
+	/** Source → compiled file. */
+	const workers = new Map<string, string>();
+	const compileWorker = (path: string) => {
+		const name = relative(projectFolder, path).replace(/\.\.[\\/]/g, "_/");
+		const compiled = join(dirname(request.outfile), "workers", `${name}.js`);
+		workers.set(path, compiled);
+		return compiled;
+	};
 	const options = {
-		absWorkingDir: request.projectFolder,
+		absWorkingDir: projectFolder,
 		entryPoints: request.entryPoints,
 		outfile: request.outfile,
 		bundle: true,
@@ -137,19 +129,23 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 			"import.meta.dirname": "__dirname",
 			"import.meta.env": JSON.stringify(environment),
 		},
-		plugins: [importedFiles, styleSheets(hasPage), ...(hasPage ? [nodeBuiltins] : [])],
+		plugins: [importedFiles(compileWorker), styleSheets(hasPage), ...(hasPage ? [nodeBuiltins] : [])],
 		// The page loads modules at once, so an import that waits becomes a promise of what `require` gives.
 		supported: { "dynamic-import": false, "async-await": hasAwait, "async-generator": hasAwait, "for-await": hasAwait },
 		// The bundler's hooks would tell each source as it is read, and take half the time of the whole compilation.
 		metafile: true,
 		logLevel: "silent",
 	} satisfies BuildOptions;
-	const { metafile } = await build(options)
-		.then((result) => (result.warnings.some(({ id }) => id === "empty-import-meta") ? build(withOwnUrls(options, request)) : result))
-		.catch((error) => {
-			throw explain(error);
-		});
-	// Among them stand values that were put in, and the files that `importedFiles` has read.
-	const sources = Object.keys(metafile.inputs).filter((name) => !name.startsWith("<"));
-	return sources.map((name) => resolve(request.projectFolder, name.replace(/^(text|address):/, "")));
+	try {
+		const inputs = await buildWithUrls(options, hasPage);
+		// A worker may start others.
+		for (const [path, outfile] of forInspector ? [] : workers) {
+			inputs.push(...(await buildWithUrls({ ...options, ...forWorkers, entryPoints: [path], outfile }, true)));
+		}
+		// Among them stand values that were put in, and the files that `importedFiles` has read.
+		const sources = inputs.filter((name) => !name.startsWith("<"));
+		return [...new Set(sources.map((name) => resolve(projectFolder, name.replace(/^(raw|url|worker):/, ""))))];
+	} catch (error) {
+		throw explain(error);
+	}
 }

@@ -1,5 +1,6 @@
 import { dirname } from "node:path";
 import { build, type Plugin } from "esbuild";
+import { toUrl } from "./own-urls.ts";
 
 /** Leads to the files that lie beside the style sheet or in a package. All others are left to the game's server, which has a public folder. */
 const foundFiles: Plugin = {
@@ -21,8 +22,6 @@ const foundFiles: Plugin = {
 		});
 	},
 };
-
-const toUrl = (path: string) => encodeURI(path.replaceAll("\\", "/").replace(/^(?!\/)/, "/"));
 
 /** `import "./hud.css"` puts the style sheet into the page, unless that is the editor's; a module also gives the names of its classes. */
 export const styleSheets = (isPageOfGame: boolean): Plugin => ({

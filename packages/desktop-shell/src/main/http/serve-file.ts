@@ -63,8 +63,8 @@ export async function serveFile(
 	response.setHeader("accept-ranges", "bytes");
 	response.setHeader("etag", tag);
 	response.setHeader("cache-control", getCacheRule(isOwn && digestInName.test(path), stats.size));
-	if (workerUses.has(String(request.headers["sec-fetch-dest"]))) {
-		// Workers draw previews of projects that are not trusted yet, and whose images may have any URL.
+	if (isOwn && workerUses.has(String(request.headers["sec-fetch-dest"]))) {
+		// The application's draw previews of projects that are not trusted yet, and whose images may have any URL.
 		response.setHeader("content-security-policy", "default-src 'self' 'unsafe-inline' 'unsafe-eval' blob: data:");
 	}
 	if (!isOwn && documentUses.has(String(request.headers["sec-fetch-dest"]))) {

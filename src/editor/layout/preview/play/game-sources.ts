@@ -49,21 +49,29 @@ function findSourceLine({ mappings }: SourceMap, line: number, column: number): 
 /** Of a call stack. */
 const isEditorLine = (line: string) => line.startsWith("    at ") && line.includes(`${location.origin}/`);
 
-/** Tells the locations of a compiled game as its maker knows them: "src/door.ts:12" for "…/script.cjs:1344:11". */
+/** Tells the locations of a compiled game and its workers as its maker knows them: "src/door.ts:12" for "…/script.cjs:1344:11". */
 export class GameSources {
-	private _map: SourceMap | undefined;
+	private readonly _maps = new Map<string, SourceMap>();
 	private readonly _known = new Map<string, string>();
+	private readonly _folder: string;
+	private readonly _locations: RegExp;
 
 	constructor(
 		private readonly _projectFolder: string,
-		private readonly _bundlePath: string,
-	) {}
+		compiledPath: string,
+	) {
+		this._folder = paths.dirname(compiledPath);
+		this._locations = new RegExp(`${this._folder.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")}/[^\n:]+:\\d+:\\d+`, "g");
+	}
 
 	/** A call stack, or any other text, with the sources' own lines and without those of the editor, which say nothing to its reader. */
 	name(text: string): string {
-		const lines = text.split("\n").filter((line) => !isEditorLine(line));
-		const [first, ...others] = lines.join("\n").split(`${this._bundlePath}:`);
-		return first + others.map((rest) => rest.replace(/^\d+:\d+/, (place) => this._find(place))).join("");
+		// Workers know their files by URLs.
+		const lines = text.replaceAll(location.origin + encodeURI(this._folder), this._folder).split("\n");
+		return lines
+			.filter((line) => !isEditorLine(line))
+			.join("\n")
+			.replace(this._locations, (place) => this._find(place));
 	}
 
 	/** Where in the project's own code an error began; nothing when that was elsewhere. */
@@ -71,10 +79,9 @@ export class GameSources {
 		if (!isError(error)) {
 			return undefined;
 		}
-		const locations = (error.stack ?? "").split(`${this._bundlePath}:`).slice(1);
+		const places = error.stack?.match(this._locations) ?? [];
 		return (
-			this.findStart(error.cause) ??
-			locations.map((rest) => this._find(/^\d+:\d+/.exec(rest)?.[0] ?? "")).find((location) => !location.startsWith("node_modules/"))
+			this.findStart(error.cause) ?? places.map((place) => this._find(place)).find((location) => !location.startsWith("node_modules/"))
 		);
 	}
 
@@ -85,17 +92,18 @@ export class GameSources {
 	}
 
 	private _look(place: string): string {
-		const [line, column] = place.split(":").map((text) => Number(text) - 1);
+		const [, compiled, line, column] = /^(.*):(\d+):(\d+)$/.exec(place) as string[] as [string, string, string, string]; // see `_locations`
 		try {
-			this._map ??= JSON.parse(files.readTextSync(`${this._bundlePath}.map`)) as SourceMap; // the bundler's
-			const found = findSourceLine(this._map, line!, column!);
+			const map = this._maps.get(compiled) ?? (JSON.parse(files.readTextSync(`${compiled}.map`)) as SourceMap); // the bundler's
+			this._maps.set(compiled, map);
+			const found = findSourceLine(map, Number(line) - 1, Number(column) - 1);
 			if (found) {
-				const source = paths.join(paths.dirname(this._bundlePath), this._map.sources[found.source]!);
+				const source = paths.join(paths.dirname(compiled), map.sources[found.source]!);
 				return `${paths.relative(this._projectFolder, source)}:${found.line + 1}`;
 			}
 		} catch {
 			// Without the map the compiled file has to do.
 		}
-		return `${this._bundlePath}:${place}`;
+		return place;
 	}
 }

@@ -48,7 +48,9 @@ export function echoUncaughtErrors(sandbox: Sandbox) {
 			);
 		}
 	};
-	const tellError = ({ error, message }: ErrorEvent) => tell(error ? formatConsoleArgument(error) : message);
+	// An error of a worker comes without its call stack.
+	const tellError = ({ error, message, filename, lineno, colno }: ErrorEvent) =>
+		tell(error ? formatConsoleArgument(error) : `${message}\n    at ${filename}:${lineno}:${colno}`);
 	const tellRejection = ({ reason }: PromiseRejectionEvent) => tell(`Unhandled promise rejection: ${formatConsoleArgument(reason)}`);
 	// The browser keeps what its own console says about the editor's page, and with an error of the game all of the game's. Such an
 	// error has the classes of its own page.

@@ -1,0 +1,53 @@
+import { readFile } from "node:fs/promises";
+import { resolve } from "node:path";
+import { type BuildOptions, build, type Plugin } from "esbuild";
+
+/** In the editor's page, an absolute path is a URL. */
+export const toUrl = (path: string) => encodeURI(path.replaceAll("\\", "/").replace(/^(?!\/)/, "/"));
+
+/** `new Worker(new URL("./path.ts", import.meta.url))`: without its file, and with all that comes before. */
+const workerFile = /(\bnew\s+(?:Shared)?Worker\s*\(\s*new\s+URL\s*\(\s*)(["'`])(?!\/|\w+:)([^"'`$]+)\2(?=\s*,\s*import\.meta\.url\b)/g;
+
+const callWorker = (_: string, before: string, __: string, file: string) =>
+	`${before}require("${file.replace(/^(?!\.)/, "./")}?worker").url`;
+
+/** Absolute paths. To look for them takes as long as to compile all sources, so those of earlier compilations are remembered. */
+const askingForUrl = new Set<string>();
+
+/** As long as what it stands for, and declared at the end: errors in the source keep their location. */
+const ownUrl = "__urlOfModule()";
+
+/** Answers to `import.meta.url`, which is lost in one file for all. */
+const ownUrls = (runsWorkers: boolean): Plugin => ({
+	name: "own-urls",
+	setup({ onLoad }) {
+		const names = [...askingForUrl].map((path) => path.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"));
+		onLoad({ filter: new RegExp(`^(${names.join("|")})$`), namespace: "file" }, async ({ path }) => {
+			const source = await readFile(path, "utf8");
+			const text = runsWorkers ? source.replace(workerFile, callWorker) : source;
+			const url = `(globalThis.location?.origin ?? "file://") + ${JSON.stringify(toUrl(path))}`;
+			return { contents: `${text.replace(/\bimport\.meta\.url\b/g, ownUrl)}\nfunction ${ownUrl} { return ${url}; }`, loader: "default" };
+		});
+	},
+});
+
+/** Runs the bundler, and once more if there are modules that ask for their URL and did not get it. Answers its sources. */
+export async function buildWithUrls(
+	options: BuildOptions & { metafile: true; absWorkingDir: string },
+	runsWorkers: boolean,
+): Promise<string[]> {
+	const { metafile, warnings } = await build({
+		...options,
+		plugins: [ownUrls(runsWorkers), ...(options.plugins ?? [])],
+		// Otherwise it says nothing of packages, and of code within `try`.
+		logOverride: { "empty-import-meta": "warning" },
+	});
+	const asking = warnings
+		.filter(({ id, location }) => id === "empty-import-meta" && location)
+		.map(({ location }) => resolve(options.absWorkingDir, location!.file))
+		.filter((path) => !askingForUrl.has(path));
+	for (const path of asking) {
+		askingForUrl.add(path);
+	}
+	return asking.length > 0 ? buildWithUrls(options, runsWorkers) : Object.keys(metafile.inputs);
+}
