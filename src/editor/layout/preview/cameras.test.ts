@@ -1,6 +1,7 @@
 import {
 	FreeCamera,
 	GPUParticleSystem,
+	Mesh,
 	MeshBuilder,
 	NullEngine,
 	ParticleSystem,
@@ -37,6 +38,15 @@ function placed<T extends { position: Vector3 }>(node: T): T {
 
 test.each<{ name: string; make: () => object; moves?: boolean }>([
 	{ name: "a mesh", make: () => placed(MeshBuilder.CreateBox("box", { size: 10 }, scene)), moves: true },
+	{
+		name: "a model, whose root has no geometry",
+		make() {
+			const root = new Mesh("root", scene);
+			placed(MeshBuilder.CreateBox("body", { size: 10 }, scene)).parent = root;
+			return root;
+		},
+		moves: true,
+	},
 	{ name: "a group", make: () => placed(new TransformNode("group", scene)) },
 	{ name: "a light", make: () => new PointLight("lamp", position.clone(), scene) },
 	{ name: "another camera", make: () => new FreeCamera("other", position.clone(), scene) },
