@@ -27,4 +27,5 @@ export const describeKeys = (keys: Keys): string | undefined =>
 	keysOf(keys)
 		?.replace(/CommandOrControl|Command/, isDarwin() ? "⌘" : "CTRL")
 		.replace(/Arrow(\w+)/, (_, side: keyof typeof arrows) => arrows[side])
-		.replace("Delete", "DEL");
+		.replace("Delete", "DEL")
+		.replace("Escape", "ESC");
