@@ -27,6 +27,10 @@ describeImages<Page>("packages/korvale-gui/src/images.page.ts", ({ call, imageTe
 		expect(hidden[1]).not.toEqual(red);
 	});
 
+	imageTest("two views of different size show one interface, which is painted once", async () => {
+		expect(await call("countPaintings")).toBe(1);
+	});
+
 	imageTest("a file gives the same interface again, and its buttons tell their clicks", async () => {
 		const { difference, clicked, refused, controls, left } = await call("tryFile");
 		expect(difference).toBeLessThan(0.01);

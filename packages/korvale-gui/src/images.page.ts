@@ -97,6 +97,29 @@ export async function tryCase(name: string): Promise<{ changed: number; still: n
 	return { changed, still };
 }
 
+/** How often an interface is painted while two views of different size show it. */
+export async function countPaintings() {
+	document.body.innerHTML = '<canvas style="width:100px;height:60px"></canvas><canvas style="width:40px;height:30px"></canvas>';
+	const [main, inset] = document.querySelectorAll("canvas");
+	const scene = makeScene();
+	const { engine } = testEngine;
+	const gui = AdvancedDynamicTexture.CreateFullscreenUI("gui", true, scene);
+	gui.root.add(text());
+	let count = 0;
+	gui.update = () => void count++;
+	engine.registerView(main!);
+	engine.registerView(inset!, scene.activeCamera!);
+	const render = () => scene.render();
+	engine.runRenderLoop(render);
+	for (let frame = 0; frame < 5; frame++) {
+		await new Promise<void>((resolve) => void engine.onEndFrameObservable.addOnce(() => resolve()));
+	}
+	engine.stopRenderLoop(render);
+	engine.views = [];
+	scene.dispose();
+	return count;
+}
+
 const colorAt = (pixels: Uint8ClampedArray, x: number, y: number) => [...pixels.slice((y * width + x) * 4, (y * width + x) * 4 + 3)];
 
 /** What stands in the middle and in the corner: under a layer, without it, and before a background. */
