@@ -247,6 +247,29 @@ describe("views", () => {
 		expect(engine.views).toHaveLength(1);
 	});
 
+	const own = makeCanvas(640, 360);
+	const hidden = makeCanvas(0, 0);
+	const other = makeCanvas(100, 50);
+
+	test.each([
+		{ name: "the engine's own canvas comes last", canvas: own, views: [other], drawn: [other, own] },
+		{ name: "wherever it was registered", canvas: own, views: [own, other], drawn: [other, own] },
+		{ name: "it isn't drawn if it is on no page", canvas: hidden, views: [other], drawn: [other] },
+		{ name: "or disabled", canvas: own, views: [own, other], disabled: own, drawn: [other] },
+		{ name: "a disabled view isn't drawn", canvas: own, views: [other], disabled: other, drawn: [own] },
+	])("$name", async ({ canvas, views, disabled, drawn }) => {
+		const { engine, renderer } = makeEngine(canvas);
+		const scene = new Scene(engine);
+		new FreeCamera("camera", Vector3.Zero(), scene);
+		for (const target of views) {
+			engine.registerView(target).enabled = target !== disabled;
+		}
+		engine.runRenderLoop(() => scene.render());
+		await frames(engine, 1);
+		expect(renderer.beginView.mock.calls.map(([target]) => drawn.indexOf(target))).toEqual([...drawn.keys()]);
+		expect(engine.getRenderWidth()).toBe(drawn.at(-1)!.clientWidth);
+	});
+
 	test("one in which nothing was rendered keeps its size", async () => {
 		const { engine } = makeEngine();
 		const canvas = makeCanvas(640, 360, 10, 10);

@@ -91,6 +91,7 @@ export class Engine {
 	/** The present frame only waits for the GPU to finish the last one. */
 	private _isWaiting = false;
 	private _deltaTime = 0;
+	private _shownViews: readonly (EngineView | null)[] = [];
 	private _activeView: EngineView | null = null;
 	private _isViewPrepared = false;
 	private _initialization: Promise<void> | null = null;
@@ -408,10 +409,8 @@ export class Engine {
 		this._followScreen();
 		this.beginFrame();
 		try {
-			// The engine's own canvas comes last, because all other views are rendered on it first.
-			const views = this.views.filter((view) => view.enabled && view.target !== this._canvas);
-			views.push(...this.views.filter((view) => view.enabled && view.target === this._canvas));
-			for (const view of views.length > 0 ? views : [null]) {
+			this._shownViews = this._listShownViews();
+			for (const view of this._shownViews) {
 				this._runView(view);
 			}
 		} finally {
@@ -423,11 +422,35 @@ export class Engine {
 
 	// ── Views ──
 
-	/** The view that is being drawn; null outside of frames, and for the engine's own canvas. */
+	/** The view that is being drawn; null outside of frames, and if there are no views but the engine's own canvas. */
 	get activeView(): EngineView | null {
 		return this._activeView;
 	}
 
+	/** How many views the present frame has. */
+	get shownViewCount(): number {
+		return this._shownViews.length;
+	}
+
+	/**
+	 * The main view comes last: others may be drawn on its canvas first, and between frames, the pointer's position refers to its
+	 * size. Games add views to it without registering it.
+	 */
+	private _listShownViews(): readonly (EngineView | null)[] {
+		const { views } = this;
+		if (views.length === 0) {
+			return [null];
+		}
+		const canvas = this.getRenderingCanvas();
+		const main = views.find(({ target }) => target === canvas);
+		const shown = views.filter((view) => view.enabled && view !== main);
+		if (canvas && (main ? main.enabled : canvas.clientWidth > 0)) {
+			shown.push(main ?? { target: canvas, enabled: true });
+		}
+		return shown;
+	}
+
+	/** Shows the scene on one more canvas. In each frame, render loops run once for each view, but scenes advance only once. */
 	registerView(canvas: HTMLCanvasElement, camera?: Camera): EngineView {
 		this.unregisterView(canvas);
 		const view: EngineView = { target: canvas, camera, enabled: true };

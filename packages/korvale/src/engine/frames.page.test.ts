@@ -25,6 +25,10 @@ test("a view shows what changes while another one always has something new", asy
 	expect(await frames.call("changeBesideRestlessView")).toBeLessThan(60);
 });
 
+test("three views take turns if all of them always have something new", async () => {
+	expect(await frames.call("waitForRestlessViews")).toBeLessThan(60);
+});
+
 test("with software rendering, an edit costs one look at the scene", async () => {
 	expect(await frames.call("countLooksAtEdit")).toBe(1);
 });

@@ -156,6 +156,40 @@ export async function changeBesideRestlessView() {
 	return frames;
 }
 
+/** Frames take long, and things never stand still. After how many frames have all of three views shown two changes? */
+export async function waitForRestlessViews() {
+	document.body.innerHTML = '<canvas style="width:64px;height:64px"></canvas>'.repeat(3);
+	const canvases = [...document.querySelectorAll("canvas")];
+	await openScene(canvases[0]!);
+	for (const canvas of canvases.slice(1)) {
+		engine.registerView(canvas, scene.activeCamera!);
+	}
+	const color = (scene.getMeshByName("red")!.material as PBRMaterial).albedoColor;
+	scene.onAfterRenderObservable.add(() => {
+		color.g = (color.g + 0.05) % 1;
+		for (const start = performance.now(); performance.now() - start < 50; ) {}
+	});
+	const seen = canvases.map(() => new Set<number>());
+	let frames = 0;
+	engine.runRenderLoop(() => scene.render());
+	await new Promise<void>((resolve) => {
+		engine.onEndFrameObservable.add(() => {
+			for (const [index, canvas] of canvases.entries()) {
+				const [, green, , alpha] = readPixel(canvas, 0.5, 0.5);
+				// The engine's own canvas can only be read in the frame that draws to it.
+				if (alpha === 255) {
+					seen[index]!.add(green!);
+				}
+			}
+			if (seen.every(({ size }) => size > 2) || ++frames === 60) {
+				resolve();
+			}
+		});
+	});
+	engine.dispose();
+	return frames;
+}
+
 /** A key moves a box in a scene that lies still. How often is that scene looked at until its frame is shown? */
 export async function countLooksAtEdit() {
 	document.body.innerHTML = '<canvas style="width:64px;height:64px"></canvas>';

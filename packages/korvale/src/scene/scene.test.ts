@@ -269,6 +269,14 @@ describe("a frame", () => {
 		scene.render();
 		engine.endFrame();
 		expect([steps, frames]).toEqual([1, 2]);
+		// One that was still for the first view is so for all.
+		scene.isStill = true;
+		engine.beginFrame();
+		scene.render();
+		scene.isStill = false;
+		scene.render();
+		engine.endFrame();
+		expect(steps).toBe(1);
 	});
 
 	test("an error of a script reaches the caller, and the next frame works", () => {

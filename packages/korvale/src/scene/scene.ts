@@ -226,10 +226,13 @@ export class Scene extends SceneLists {
 	private _advance(): void {
 		const own = this[inner];
 		const { engine } = own;
-		if (this.isStill || (engine.isInFrame && own.advancedFrame === engine.frameId)) {
+		if (engine.isInFrame && own.advancedFrame === engine.frameId) {
 			return;
 		}
 		own.advancedFrame = engine.frameId;
+		if (this.isStill) {
+			return;
+		}
 		const now = engine.isInFrame ? engine.frameStart : performance.now();
 		const sinceLast = own.lastAdvance === 0 ? 0 : Math.min(1000, now - own.lastAdvance);
 		own.lastAdvance = now;

@@ -34,8 +34,8 @@ export class Canvases {
 	/** Null where all is drawn on the canvas itself. */
 	private readonly offscreen: OffscreenFrames | null;
 	private viewedFrame = -1;
-	/** The view whose frame was drawn offscreen last, and the frame in which it lets the other views go first. */
-	private last: CanvasView | null = null;
+	/** The views whose frames were drawn offscreen lately, and the frame in which they let the other ones go first. */
+	private readonly served = new Set<CanvasView>();
 	private othersFrame = -1;
 	/** A view of this frame has put off its drawing to the next one. */
 	private hasDeferred = false;
@@ -94,11 +94,10 @@ export class Canvases {
 			if (this.offscreen?.beginFrame()) {
 				this.frameCount++;
 				this.isWhole = this.isNextWhole;
-				// A view in which things never stop moving would otherwise take all frames.
-				this.othersFrame = this.engine.views.length > 1 ? this.viewedFrame + 1 : -1;
+				// Views in which things never stop moving would otherwise take all frames.
+				this.othersFrame = this.served.size < this.engine.shownViewCount ? this.viewedFrame + 1 : -1;
 			} else if (!this.areBusy && this.viewedFrame > this.othersFrame) {
-				// The canvas, and all that it has shown, may be gone since.
-				this.last = null;
+				this.served.clear();
 			}
 			this.hasDeferred = false;
 		}
@@ -107,7 +106,7 @@ export class Canvases {
 		if (this.isHurried) {
 			view.invalidate();
 		}
-		const isOthersTurn = view === this.last && this.viewedFrame === this.othersFrame;
+		const isOthersTurn = this.viewedFrame === this.othersFrame && this.served.has(view);
 		// Only the next frame shows whether it has changed meanwhile, or still lacks textures.
 		this.hasDeferred ||= isOthersTurn;
 		view.begin((isOthersTurn || this.areBusy) && !this.isHurried);
@@ -142,7 +141,7 @@ export class Canvases {
 		// WebGPU never blocks the page until a frame is finished.
 		if (isNew && this.offscreen && !this.isWebGPU && (this.offscreen.areSlow || this.isLarge) && !this.isHurried) {
 			this.offscreen.bringLater(copy, tell);
-			this.last = view;
+			this.served.add(view!); // it is new
 		} else if (isNew) {
 			this.fitCanvas();
 			this.offscreen?.show();
