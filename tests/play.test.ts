@@ -294,6 +294,21 @@ test("tree and inspector follow a game into its next scene, and it begins anew a
 	write("src/first.ts", secondLevel);
 	await startGame();
 	await editor.select("Treasure");
+	// A save needs a view of the edited scene for its preview image.
+	const isInSavedView = await viewport.editor.evaluate(async ({ layout: { preview } }) => {
+		const engine = preview.engine!;
+		const view = engine.registerView(document.createElement("canvas"), preview.camera);
+		let isIn = false;
+		preview.play!.scene!.onBeforeRenderObservable.add(() => {
+			isIn ||= engine.activeView === view;
+		});
+		for (let frame = 0; frame < 3; frame++) {
+			await new Promise<void>((resolve) => void engine.onEndFrameObservable.addOnce(() => resolve()));
+		}
+		engine.unregisterView(view.target);
+		return isIn;
+	});
+	expect(isInSavedView).toBe(false);
 	const browser = new AssetsBrowser(editor);
 	await editor.click("Assets Browser");
 	await browser.browse("assets");
@@ -1179,8 +1194,24 @@ test("workers of a game run as in a browser, begin anew with each change, and te
 	await endGame();
 });
 
+/** The right half of the page shows what another camera sees. */
+const secondView = `
+import { FreeCamera, type Scene, Vector3 } from "@korvale/core";
+export function show(scene: Scene) {
+	const camera = new FreeCamera("above", new Vector3(0, 400, -400), scene);
+	camera.setTarget(Vector3.Zero());
+	const canvas = document.createElement("canvas");
+	canvas.style.cssText = "position: fixed; left: 50%; top: 0; width: 50%; height: 100%";
+	document.body.append(canvas);
+	scene.getEngine().registerView(canvas, camera);
+}`;
+
 test("the game is the same in a page of its own, with the project's packages and an ordinary bundler", async () => {
-	write("src/first.ts", game("at home"));
+	write("src/second-view.ts", secondView);
+	write(
+		"src/first.ts",
+		`import { show } from "./second-view";${game("at home").replace("onStart() {", "onStart() { show(this.mesh.getScene());")}`,
+	);
 	await editor.select("Sphere");
 	await editor.type(inspector().getByLabel("Position y"), "300");
 	const landings = await lines("[LOG] height 50").count();

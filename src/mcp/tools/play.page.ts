@@ -30,8 +30,17 @@ async function readImage({ imageBase64, mimeType }: { imageBase64: string; mimeT
 export async function takeScreenshots() {
 	const { scene, editor } = await play();
 	const take = async (data: object) => readImage((await playHandlers.get_screenshot(scene, data, { editor })) as never);
+	// The game shows what another camera sees, too: a black box.
+	const canvas = document.createElement("canvas");
+	const camera = new FreeCamera("behind", new Vector3(0, 0, -20), scene);
+	MeshBuilder.CreateBox("box", { size: 100 }, scene).position.z = -100;
+	camera.setTarget(new Vector3(0, 0, -100));
+	scene.getEngine().registerView(canvas, camera);
 	await new Promise((resolve) => setTimeout(resolve, 500));
-	return [await take({ width: 300 }), await take({ width: 320, height: 90 })];
+	setActivity("running");
+	const images = [await take({ width: 300 }), await take({ width: 320, height: 90 })];
+	setActivity("editing");
+	return images;
 }
 
 /** How bright a fence is right after its first light has come, while many surfaces still need shaders for it. */

@@ -436,7 +436,10 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 	/** Runs once for each view in a frame: for the viewport, and for the camera preview if it is shown. */
 	private _renderFrame() {
 		if (isPlaying()) {
-			this._renderGame();
+			// While it is being prepared, nothing is drawn.
+			if (isGameRunning()) {
+				this.play?.drawGame();
+			}
 			return;
 		}
 		// When a save ends meanwhile, it resumes rendering, and each frame would advance the video's physics and particles.
@@ -449,13 +452,6 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		}
 		if (!this.state.showStatsValues) {
 			this.engine?.restWhenStill();
-		}
-	}
-
-	/** In the main view only. While the game is being prepared, nothing is drawn. */
-	private _renderGame() {
-		if (isGameRunning() && !this.engine?.activeView?.camera) {
-			this.play?.drawGame();
 		}
 	}
 

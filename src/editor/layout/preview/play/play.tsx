@@ -33,6 +33,7 @@ import { listUnsavedTabs } from "../../../unsaved-work.ts";
 import { PlayControls } from "./controls.tsx";
 import { GameCode } from "./game-code.ts";
 import { Run } from "./run.ts";
+import { isViewOfEditor } from "./sandbox/engine.ts";
 import type { EarlyFile } from "./sandbox/replace.ts";
 import { applyOverrides, restorePlayOverrides } from "./sandbox/sandbox.ts";
 import { ScriptReload } from "./script-reload.ts";
@@ -215,7 +216,9 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	/** Draws what was loaded. What the game itself has opened since, it also draws itself. */
 	drawGame(): void {
 		try {
-			this._firstScene?.render();
+			if (!isViewOfEditor(this.props.editor)) {
+				this._firstScene?.render();
+			}
 		} catch (error) {
 			this._failToDraw(error);
 		}

@@ -1,5 +1,6 @@
 import { Observable, type Observer, Scene, SceneLoader, TextureParsing } from "korvale";
 import { formatConsoleArgument } from "../../../../console-text.ts";
+import type { EditorWindow } from "../../../../editor-window.ts";
 import { type Callable, replace, type Sandbox } from "./replace.ts";
 
 // What a game changes in the engine, which the edited scene goes on using.
@@ -66,16 +67,24 @@ export function keepEngine({ engine, canvas, restore }: Sandbox): void {
 	});
 }
 
+/** The view that is being drawn shows the edited scene: a save wants its preview image also while a game runs. */
+export function isViewOfEditor({ layout: { preview } }: EditorWindow): boolean {
+	const camera = preview.engine?.activeView?.camera;
+	return camera !== undefined && camera.getScene() === preview.scene;
+}
+
 /** A game draws its further levels itself. A script that fails there ends it like one of the first level: else the picture just stands still. */
 export function watchLoops(sandbox: Sandbox): void {
-	const { control, engine } = sandbox;
+	const { editor, control, engine } = sandbox;
 	const watched = new Map<unknown, Callable>();
 	replace(sandbox, engine, "runRenderLoop", (original) => (loop) => {
 		const run =
 			watched.get(loop) ??
 			(() => {
 				try {
-					(loop as Callable)();
+					if (!isViewOfEditor(editor)) {
+						(loop as Callable)();
+					}
 				} catch (error) {
 					control.fail(error);
 				}
