@@ -15,13 +15,13 @@ export function addSpriteManager(editor: EditorWindow, parent?: Node): SpriteMan
 	return node;
 }
 
-/** What the file holds of the sprites of a manager, and what these serialized to when they were read. */
-const spritesWhenRead = new WeakMap<SpriteManager, { stored: unknown; before: unknown }>();
+/** What the file holds of a manager, and what this serialized to when it was read. */
+const managersWhenRead = new WeakMap<SpriteManager, { stored: unknown; before: unknown }>();
 
 function read(record: PlainRecord, loading: SceneLoading): SpriteManagerNode {
 	const node = readNodeOf<SpriteManagerNode>("SpriteManagerNode")(record, loading);
 	if (node.spriteManager) {
-		spritesWhenRead.set(node.spriteManager, { stored: record.spriteManager.sprites, before: node.spriteManager.serialize().sprites });
+		managersWhenRead.set(node.spriteManager, { stored: record.spriteManager, before: node.spriteManager.serialize() });
 	}
 	return node;
 }
@@ -29,9 +29,9 @@ function read(record: PlainRecord, loading: SceneLoading): SpriteManagerNode {
 function write(node: SpriteManagerNode): PlainRecord {
 	const record = node.serialize();
 	nameParent(node, record);
-	const known = node.spriteManager && spritesWhenRead.get(node.spriteManager);
+	const known = node.spriteManager && managersWhenRead.get(node.spriteManager);
 	if (known) {
-		record.spriteManager.sprites = keepUnread(known.stored, known.before, record.spriteManager.sprites);
+		record.spriteManager = keepUnread(known.stored, known.before, record.spriteManager);
 	}
 	return record;
 }

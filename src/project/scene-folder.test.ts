@@ -72,6 +72,7 @@ test("every value of every object comes back, and those of the scene itself", as
 	for (const material of scene.materials) {
 		raiseLightCount(material);
 	}
+	scene.onBeforeRenderObservable.notify(scene); // with a frame, sprite managers take the names of their nodes
 	expect(await saveScene(window.editor, project(), scenePath())).toBe(true);
 	const { scene: loaded } = await openScene();
 	const values = (scene: Scene) =>

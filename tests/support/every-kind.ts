@@ -219,6 +219,7 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 	const birds = name(new SpriteManagerNode("Birds", scene), "birds");
 	birds.buildFromImageAbsolutePath("assets/wood.png");
 	const flock = name(birds.spriteManager!, "flock");
+	flock.name = "New Sprite Manager Node"; // as files of older versions have it, where the node was renamed
 	const crow = name(new Sprite("Crow", flock), "crow");
 	crow.position.set(10, 120, 0);
 	crow.size = 40;

@@ -21,7 +21,8 @@ export function readSpriteManager(
 	if (!stored) {
 		return null;
 	}
-	const manager = SpriteManager.Parse(stored, scene, rootUrl);
+	// Scripts look for it by the name in the scene tree. Its own is the one that it was created with.
+	const manager = SpriteManager.Parse({ ...stored, name: node.name }, scene, rootUrl);
 	for (const [index, sprite] of manager.sprites.entries()) {
 		const { uniqueId, metadata } = stored.sprites[index];
 		sprite.uniqueId = uniqueId ?? sprite.uniqueId;

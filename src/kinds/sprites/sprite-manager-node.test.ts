@@ -12,7 +12,7 @@ vi.stubGlobal("fetch", async (url: string) => new Response(files[url], { status:
 
 const createNode = () => new SpriteManagerNode("Birds", new Scene(new NullEngine()));
 
-test("sprites are in the picture while their node and all above it are enabled", () => {
+test("sprites are in the picture while their node and all above it are enabled, under its present name", () => {
 	const node = createNode();
 	const scene = node.getScene();
 	const parent = new SpriteManagerNode("Above", scene);
@@ -26,7 +26,9 @@ test("sprites are in the picture while their node and all above it are enabled",
 	parent.setEnabled(false);
 	expect(isShown()).toBe(false);
 	parent.setEnabled(true);
+	node.name = "Crows";
 	expect(isShown()).toBe(true);
+	expect(node.spriteManager!.name).toBe("Crows");
 	node.dispose();
 	expect(scene.spriteManagers).toEqual([]);
 });

@@ -70,12 +70,13 @@ export class SpriteManagerNode extends AssetNode {
 		this.atlasJsonRelativePath = sheet?.atlasPath ?? null;
 	}
 
-	/** The scene draws the managers in its list. */
+	/** The scene draws the managers in its list. They have the names of their nodes. */
 	protected override _follow(): void {
 		const { manager } = this[state];
 		if (!manager) {
 			return;
 		}
+		manager.name = this.name;
 		const scene = this.getScene();
 		const isShown = this._isInScene && this.isEnabled();
 		if (isShown !== listShown(scene, "spriteManagers").includes(manager)) {
@@ -85,8 +86,8 @@ export class SpriteManagerNode extends AssetNode {
 
 	/** Without sprites, from an image of the project. It gets the settings and sprites of `stored`, a sprite manager's record. */
 	createSheet(path: string, stored?: PlainRecord | null, rootUrl = getProjectAssetsRootUrl() ?? ""): SpriteSheet {
-		const record = { ...stored, name: this.name, textureUrl: path };
-		const manager = readSpriteManager({ spriteManager: record }, this.getScene(), "")!; // there is a record
+		const record = { name: this.name, spriteManager: { ...stored, textureUrl: path } };
+		const manager = readSpriteManager(record, this.getScene(), "")!; // there is a record
 		this.getScene().removeSpriteManager(manager); // shown once the node has it
 		const texture = manager.texture!; // made from the path
 		texture.name = texture.url = path.replace(rootUrl, () => "");
