@@ -267,11 +267,12 @@ export class Engine {
 		const canvas = this._canvas;
 		// A view on another canvas only needs this one when there is something new to draw. The renderer then resizes it.
 		const isSeenElsewhere = this.renderer !== null && this._activeView !== null && this._activeView.target !== canvas;
-		if (canvas && !isSeenElsewhere && (canvas.width !== width || canvas.height !== height)) {
+		const isOutdated = canvas !== null && !isSeenElsewhere && (canvas.width !== width || canvas.height !== height);
+		if (isOutdated) {
 			canvas.width = width;
 			canvas.height = height;
 		}
-		if (width === this._width && height === this._height) {
+		if (width === this._width && height === this._height && !isOutdated) {
 			return;
 		}
 		this._width = width;

@@ -25,6 +25,10 @@ test("a view shows what changes while another one always has something new", asy
 	expect(await frames.call("changeBesideRestlessView")).toBeLessThan(60);
 });
 
+test("a view that returns to its canvas fills it, though its size has changed meanwhile", async () => {
+	expect(await frames.call("returnToLowerCanvas")).toEqual(red);
+});
+
 test("three views take turns if all of them always have something new", async () => {
 	expect(await frames.call("waitForRestlessViews")).toBeLessThan(60);
 });

@@ -156,6 +156,40 @@ export async function changeBesideRestlessView() {
 	return frames;
 }
 
+/** A view shows on another canvas for a while, as during a game, and both get lower meanwhile. What stands in its middle then. */
+export async function returnToLowerCanvas() {
+	document.body.innerHTML = '<canvas style="width:64px;height:64px"></canvas>'.repeat(2);
+	const [own, other] = document.querySelectorAll("canvas") as unknown as [HTMLCanvasElement, HTMLCanvasElement];
+	await openScene(own);
+	const view = engine.registerView(own);
+	const showOn = (canvas: HTMLCanvasElement) => {
+		view.target = canvas;
+		engine.getRenderingCanvas = () => canvas;
+	};
+	// Frames take long, and each is new.
+	engine.onEndFrameObservable.add(() => {
+		scene.clearColor.b = (scene.clearColor.b + 0.05) % 1;
+		for (const start = performance.now(); performance.now() - start < 50; ) {}
+	});
+	engine.runRenderLoop(() => scene.render());
+	await rendered(10);
+	showOn(other);
+	await rendered(10);
+	own.style.height = other.style.height = "32px";
+	await rendered(10);
+	showOn(own);
+	engine.resize();
+	let middle: Pixel = [];
+	engine.onEndFrameObservable.add(() => {
+		// The engine's own canvas can only be read in the frame that draws to it.
+		const pixel = readPixel(own, 0.5, 0.5);
+		middle = pixel[3] === 255 ? pixel : middle;
+	});
+	await rendered(10);
+	engine.dispose();
+	return middle;
+}
+
 /** Frames take long, and things never stand still. After how many frames have all of three views shown two changes? */
 export async function waitForRestlessViews() {
 	document.body.innerHTML = '<canvas style="width:64px;height:64px"></canvas>'.repeat(3);
