@@ -1163,7 +1163,7 @@ test("the project's dialog keeps what each tool for compressed textures needs", 
 });
 
 const delegating = `
-function greet() { function Greeter() {} postMessage(Greeter.name); }
+async function greet() { function Greeter() {} postMessage(await Greeter.name); }
 export function onStart() {
 	const listen = (worker: Worker) => worker.addEventListener("message", ({ data }) => console.log("worker", data));
 	listen(new Worker(new URL("./scout.worker.ts", import.meta.url), { type: "module" }));

@@ -125,17 +125,30 @@ export function shareClasses({ page }: Sandbox): void {
 	}
 }
 
-/**
- * Compiled functions call `__name`, which keeps the names of what they hold. Some games make a script from a function's text, mostly
- * for a worker.
- */
-export function keepNames({ page }: Sandbox): void {
-	const helper = 'var __name = (target, value) => Object.defineProperty(target, "name", { value, configurable: true });\n';
-	page.eval(helper);
+/** The bundler's, by which compiled functions name what they hold, and wait. */
+const helpers = `
+	var __name = (target, value) => Object.defineProperty(target, "name", { value, configurable: true });
+	var __async = (self, args, body) => new Promise((resolve, reject) => {
+		const steps = body.apply(self, args);
+		const go = (how) => (value) => {
+			try {
+				const step = steps[how](value);
+				step.done ? resolve(step.value) : Promise.resolve(step.value).then(go("next"), go("throw"));
+			} catch (error) {
+				reject(error);
+			}
+		};
+		go("next")();
+	});
+`;
+
+/** Some games make a script from the text of a function, mostly for a worker. There, the bundler's helpers are missing. */
+export function giveHelpers({ page }: Sandbox): void {
+	page.eval(helpers);
 	page.Blob = new Proxy(page.Blob, {
 		construct(target, [parts, ...options], type) {
-			const isScript = Array.isArray(parts) && parts.some((part) => typeof part === "string" && part.includes("__name("));
-			return Reflect.construct(target, [isScript ? [helper, ...parts] : parts, ...options], type);
+			const needsHelpers = Array.isArray(parts) && parts.some((part) => typeof part === "string" && /__(name|async)\(/.test(part));
+			return Reflect.construct(target, [needsHelpers ? [helpers, ...parts] : parts, ...options], type);
 		},
 	});
 }

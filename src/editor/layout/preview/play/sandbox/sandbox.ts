@@ -3,7 +3,7 @@ import type { EditorWindow } from "../../../../editor-window.ts";
 import type { GameSources } from "../game-sources.ts";
 import { echoConsole, echoUncaughtErrors } from "./console.tsx";
 import { keepEngine, keepObservers, watchLoops } from "./engine.ts";
-import { keepNames, keepWindow, openFrame, passEvents, shareClasses, shareStorage, showInFrame } from "./frame.ts";
+import { giveHelpers, keepWindow, openFrame, passEvents, shareClasses, shareStorage, showInFrame } from "./frame.ts";
 import type { EarlyFile, GameControl, Sandbox } from "./replace.ts";
 import { leadRequests, leadTextures } from "./requests.ts";
 
@@ -35,7 +35,7 @@ export async function applyOverrides(
 		keepWindow,
 		passEvents,
 		shareClasses,
-		keepNames,
+		giveHelpers,
 		shareStorage,
 		keepObservers,
 		keepEngine,
