@@ -76,7 +76,7 @@ const edits: Record<string, (scene: Scene, random: Random, number: number) => un
 		random.pick(children).parent = parent;
 	},
 	paint: (scene, random) => (random.pick(listOwnMeshes(scene)).material = random.pick(listMaterials(scene))),
-	tint: (scene, random, number) => random.pick(listMaterials(scene).flatMap((material) => getColor(material) ?? [])).set(1 / number, 0, 0),
+	tint: (scene, random, number) => random.pick(listMaterials(scene).flatMap((material) => getColor(material) ?? []))?.set(1 / number, 0, 0),
 	makeClear: (scene, random, number) => (random.pick(listMaterials(scene)).alpha = 1 / number),
 	dim: (scene, random, number) => (random.pick<Light>(listLights(scene)).intensity = 1 / number),
 	light: (scene, random, number) => (random.pick<Light>(listLights(scene)).diffuse = new Color3(1, 1 / number, 0)),
@@ -116,6 +116,7 @@ const placed = new Set(["position", "turn", "scaling"]);
 export function findLosses(before: Look, theirs: Look, ours: Look, merged: Look): { losses: string[]; contested: Set<string> } {
 	const losses: string[] = [];
 	const contested = new Set<string>();
+	const returned: string[] = [];
 	const toText = (values?: Map<string, string>) => JSON.stringify([...(values ?? [])]);
 	const hasPainted = [...ours].some(([id, values]) => id.startsWith("material ") && toText(before.get(id)) !== toText(values));
 	for (const id of new Set([...before.keys(), ...theirs.keys(), ...ours.keys(), ...merged.keys()])) {
@@ -135,6 +136,8 @@ export function findLosses(before: Look, theirs: Look, ours: Look, merged: Look)
 				contested.add(id);
 			} else if (source !== "none" && !merged.has(JSON.parse(source))) {
 				contested.add(id); // an instance of a mesh that the other has removed
+			} else if (now && then) {
+				returned.push(id);
 			} else if (Boolean(now) !== Boolean(left && !then)) {
 				losses.push(`${id} is ${now ? "back" : "gone"}`);
 			}
@@ -165,5 +168,10 @@ export function findLosses(before: Look, theirs: Look, ours: Look, merged: Look)
 			}
 		}
 	}
+	// With an object that stays, what was removed above or below it stays, too.
+	const getParent = (id: string) => before.get(id)?.get("parent");
+	const isKept = (id: string) =>
+		[...contested].some((other) => getParent(id) === JSON.stringify(other) || getParent(other) === JSON.stringify(id));
+	losses.push(...returned.filter((id) => !isKept(id)).map((id) => `${id} is back`));
 	return { losses, contested };
 }

@@ -16,7 +16,6 @@ export async function keepModels(projectFolder: string, { versions, movedCommit 
 		const isObject = name.endsWith(".json") && isAsset(findPackage(name) ?? "", "scene");
 		if (isObject && !(ours && theirs) && !completed.has(name)) {
 			left.push(name);
-			completed.add(name);
 		}
 	}
 	const kept = new Map<string, PlainRecord>();
@@ -36,6 +35,9 @@ export async function keepModels(projectFolder: string, { versions, movedCommit 
 			await runGit(projectFolder, ["restore", "--worktree", `--source=${commit}`, "--", ...names]);
 			restored.push(...names);
 		}
+	}
+	for (const name of left) {
+		completed.add(name);
 	}
 	return restored.length > 0 ? [...kept.keys(), ...restored].map((name) => ({ kind: "kept", name })) : [];
 }

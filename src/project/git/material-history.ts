@@ -54,14 +54,15 @@ export async function mergeVersions(
 		}),
 	);
 	const texts = await readObjects(projectFolder, [...new Set(changes.flatMap(({ before = [], after = [] }) => [before, after].flat()))]);
-	const find = (id = ""): PlainRecord | undefined => {
-		const { materials = [], multiMaterials = [] } = parseRecord(texts.get(id) ?? "") ?? {};
+	const find = (text: string): PlainRecord | undefined => {
+		const { materials = [], multiMaterials = [] } = parseRecord(text) ?? {};
 		return [...materials, ...multiMaterials].find(({ uniqueId }) => uniqueId === versions[0]!.record.uniqueId); // there are two at least
 	};
+	const records = new Map([...texts].map(([id, text]) => [id, find(text)]));
 	const steps = changes.map(({ version, before, after }) => ({
 		version,
-		before: find(before),
-		after: after ? find(after) : version.record, // not committed yet
+		before: records.get(before ?? ""),
+		after: after ? records.get(after) : version.record, // not committed yet
 	}));
 	const edits = steps.filter(({ before, after }) => before && after && !isSame(before, after));
 	const update = (copy: PlainRecord) =>
