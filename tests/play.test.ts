@@ -624,10 +624,14 @@ export default class {
 		document.body.innerHTML = \`
 			<div style="position: absolute; width: 100vw; height: 100vh; display: grid; place-items: center">
 				<a href="credits.html">Credits</a>
-				<button onclick="location.reload()">Again</button>
-				<button onclick="top.location.reload()">From the start</button>
-				<button onclick="window.close()">Quit</button>
+				<button>Again</button>
+				<button>From the start</button>
+				<button>Quit</button>
 			</div>\`;
+		const [again, start, quit] = document.querySelectorAll("button");
+		again.addEventListener("click", () => location.reload());
+		start.addEventListener("click", () => top.location.reload());
+		quit.addEventListener("click", () => window.close());
 		console.log("menu");
 	}
 }`;
@@ -646,6 +650,58 @@ test("a game may write its page as HTML, with links and buttons that leave it, a
 	await play().waitFor();
 	expect(await editor.page.getByRole("button", { name: "Quit" }).count()).toBe(0);
 	expect(await canvas.evaluate((element) => element.isConnected)).toBe(true);
+});
+
+/** Each would note on the editor's page that it has run. */
+const strangers = (script: string) => {
+	const note = (name: string) => `top.reached.push('${name}')`;
+	const inFrame = (html: string) => `<iframe srcdoc="${html}"></iframe>`;
+	return [
+		`<img src="nothing" onerror="${note("image")}">`,
+		inFrame(`<script>${note("frame")}</script>`),
+		inFrame(`<script src='${script}'></script>`),
+		inFrame(`<script type='module' src='${script}'></script>`),
+		`<iframe src="javascript:${note("address")}"></iframe>`,
+		`<iframe src="data:text/html,<script>parent.postMessage(0, '*')</script>"></iframe>`,
+		`<a href="javascript:${note("link")}">Free coins</a>`,
+		...["one", "two", "three"].map((name) => `<button onclick="buy('${name}')">${name}</button>`),
+	];
+};
+
+test("a stranger's text in a game can't run, also from a file of the disk; the game's own scripts and workers do", async () => {
+	const script = join(editor.application.folder, "Downloads/tool.js");
+	mkdirSync(dirname(script));
+	writeFileSync(script, "top.reached.push('file of the disk')");
+	write("public/own.js", "top.reached.push('own script')");
+	write("public/worker.js", "postMessage('file')");
+	write(
+		"src/first.ts",
+		`export async function onStart() {
+			const reached = ((window.top as never as { reached: string[] }).reached = []) as string[];
+			addEventListener("message", () => reached.push("data"));
+			const chat = document.createElement("div");
+			chat.innerHTML = ${JSON.stringify(strangers(script).join(""))};
+			document.body.append(chat);
+			chat.querySelector("a")!.click();
+			await navigator.serviceWorker.register("/worker.js").catch(() => reached.push("no service worker"));
+			const text = URL.createObjectURL(new Blob(["postMessage('text')"]));
+			for (const url of ["worker.js", text])
+				await new Promise<void>((resolve) => { new Worker(url).onmessage = ({ data }) => { reached.push(data); resolve(); }; });
+			await new Promise((resolve) => { document.head.append(Object.assign(document.createElement("script"), { src: "own.js", onload: resolve })); });
+			console.log("all read");
+		}`,
+	);
+	await startGame();
+	await editor.sees("[LOG] all read");
+	expect(await editor.page.evaluate(() => (window as never as { reached: string[] }).reached)).toEqual([
+		"no service worker",
+		"file",
+		"text",
+		"own script",
+	]);
+	expect(await lines(/a stranger's: top\.reached\.push\('image'\)\. Use addEventListener/).count()).toBe(1);
+	expect(await lines(/a stranger's: buy/).count()).toBe(1);
+	await endGame();
 });
 
 /** Ordinary lines of games, each of which was written for a page that is the game's alone. */

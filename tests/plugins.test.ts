@@ -25,17 +25,20 @@ test("a project's plug-in runs with the editor's own engine, UI framework and to
 				others: ["korvale-editor-tools", "korvale-gui", "korvale-loaders", "@recast-navigation/core", "@recast-navigation/generators"]
 					.filter((name) => Object.keys(require(name)).length === 0),
 				text: require("react-dom/server").renderToStaticMarkup(createElement("b", null, "bold")),
+				script: (await import(__dirname + "/script.mjs")).default,
 				packed: await require("korvale-editor-cli").pack(${JSON.stringify(`${dirname(projectFile)}/`)}).then(() => true, String),
 			};
 			showAlert("Hello", createElement("div", null, JSON.stringify(facts), createElement(Button, null, "Mine")), true);
 		};`,
 	);
+	writeFileSync(join(plugin, "script.mjs"), 'export { default } from "./inner.mjs";');
+	writeFileSync(join(plugin, "inner.mjs"), 'export default "loaded";');
 	writeFileSync(projectFile, JSON.stringify({ plugins: [{ nameOrPath: plugin }], packageManager: "npm" }));
 	await application.start({ args: [projectFile] });
 	const editor = await application.editor(projectFile, { trust: true });
 	await editor.sees("Hello");
 	expect(await editor.page.getByRole("alertdialog").textContent()).toContain(
-		'{"editor":true,"engine":true,"tools":"functionnumber","paths":true,"others":[],"text":"<b>bold</b>","packed":true}',
+		'{"editor":true,"engine":true,"tools":"functionnumber","paths":true,"others":[],"text":"<b>bold</b>","script":"loaded","packed":true}',
 	);
 });
 

@@ -180,6 +180,8 @@ export interface ShellRequests {
 	"window.endLoops"(patience: number): void;
 	/** The folder of a game that runs in the page. URLs that lead to no file are also looked for there. */
 	"window.showSite"(folder: string | null): void;
+	/** The folder or file of a plug-in. Its scripts may run in the page. */
+	"window.allowPlugin"(path: string): void;
 	/** The page's load event has fired. */
 	"window.loaded"(): void;
 	"window.focused"(): void;

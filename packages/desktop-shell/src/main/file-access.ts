@@ -1,4 +1,4 @@
-// Which files a window may change, and which links it may follow to read. A project may come from a stranger, who can have
+// Which files a window may change, which links it may follow to read, and which scripts it may run. A project may come from a stranger, who can have
 // replaced any folder of a path, or the file itself, by a link.
 import { existsSync, promises as fs, lstatSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
@@ -68,6 +68,8 @@ export class FileAccess {
 	/** Real paths that the user has selected in dialogs. */
 	private readonly chosen = new Set<string>();
 	private readonly namedLinks = new Set<string>();
+	/** Real paths of plug-ins. */
+	private readonly plugins = new Set<string>();
 
 	/** `onLink` is called once for each link that leads out of the project. */
 	constructor(private readonly onLink: (path: string, target: string, isRead: boolean) => void = () => {}) {}
@@ -228,6 +230,20 @@ export class FileAccess {
 			const message = `${path} is a link that leads out of the project, to ${resolvedPath}. It will only be read once you trust the project.`;
 			throw Object.assign(new Error(message), { code: "EACCES" });
 		}
+	}
+
+	/** A plug-in's scripts may run as the project's. A plug-in can also be a single file, with others beside it. */
+	async allowPlugin(path: string): Promise<void> {
+		const resolvedPath = await realPath(path);
+		this.plugins.add(lstatSync(resolvedPath, { throwIfNoEntry: false })?.isFile() ? dirname(resolvedPath) : resolvedPath);
+	}
+
+	/** Packages aren't the project's own here: some of them run what they find in a page's text, which may come from a stranger. */
+	mayRun(path: string): boolean {
+		const isOwn = [this.project, this.realProject].some(
+			(folder) => folder !== "" && isBelow(folder, path) && !isBelow(join(folder, "node_modules"), path),
+		);
+		return this.isTrusted && (isOwn || [...this.plugins].some((folder) => isBelow(folder, path)));
 	}
 
 	/** Whether files of this folder may be read without checking each of them, as long as they aren't links. */

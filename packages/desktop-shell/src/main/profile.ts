@@ -47,6 +47,16 @@ function putAsideForeignFiles(folder: string): void {
 	}
 }
 
+/**
+ * A service worker of a game answers for all windows, which then show the game. Earlier versions let games have one. What a game has
+ * stored in caches lies beside it, and stays.
+ */
+export function removeServiceWorkers(profileFolder: string): void {
+	for (const name of ["Database", "ScriptCache"]) {
+		rmSync(join(profileFolder, "Default/Service Worker", name), { recursive: true, force: true });
+	}
+}
+
 /** Where the browser keeps the local storage of all windows. */
 export function prepareProfileFolder(name: string, given?: string): string {
 	const snapFolder = isSnap(findBrowser()) ? join(homedir(), "snap/chromium/common") : undefined;

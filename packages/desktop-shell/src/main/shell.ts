@@ -1,19 +1,19 @@
 import { randomBytes } from "node:crypto";
 import { rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { fileUrl } from "../urls.ts";
 import { Browser, canHaveSandbox, endLeftOverBrowser } from "./browser/browser.ts";
 import { DebuggingPort } from "./browser/debugging-port.ts";
 import type { DevtoolsEvent } from "./browser/devtools.ts";
 import { Events } from "./events.ts";
-import { slashes } from "./file-access.ts";
+import { isBelow, slashes } from "./file-access.ts";
 import { isSameSecret, RequestAuth, sessionCookie } from "./http/request-auth.ts";
 import { PageServer, type Sender } from "./http/server.ts";
 import type { Menu } from "./menu.ts";
 import { Accelerators } from "./menu-keys.ts";
 import type { MessageBoxOptions } from "./message-box.ts";
 import { ProcessReaper } from "./process-reaper.ts";
-import { prepareProfileFolder } from "./profile.ts";
+import { prepareProfileFolder, removeServiceWorkers } from "./profile.ts";
 import { showMessageBox } from "./services/dialogs.ts";
 import { createHandlers } from "./services/index.ts";
 import { openUrl } from "./services/system.ts";
@@ -56,6 +56,8 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	});
 	private readonly server: PageServer;
 	private browser!: Browser;
+	/** The folders of the windows' pages. */
+	private readonly pageFolders = new Set<string>();
 	private lastWindowId = 0;
 	private firstWindowCreated: (window: Window) => void = () => {};
 	private readonly firstWindow = new Promise<Window>((resolve) => {
@@ -78,7 +80,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		this.handlers = new Map(Object.entries(createHandlers(this)) as [string, AnyHandler][]);
 		this.server = new PageServer({
 			auth: new RequestAuth(this.host, this.session),
-			applicationFolder: options.applicationFolder,
+			isOwn: (path) => [...this.pageFolders].some((folder) => isBelow(folder, path)),
 			findWindow: (credentials) => {
 				const [id, secret = ""] = credentials.split(".");
 				const window = this.open.get(Number(id));
@@ -97,6 +99,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 					await fileAccess.mayRead(path);
 				}
 			},
+			mayRun: (path) => this.windows().some(({ fileAccess }) => fileAccess.mayRun(path)),
 			answer: (sender, name, args) => this.answer(sender, name, args),
 		});
 	}
@@ -109,6 +112,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			this.debugging.listen(this.options.debuggingPort),
 			endLeftOverBrowser(this.profileFolder),
 		]);
+		removeServiceWorkers(this.profileFolder);
 		try {
 			await this.startBrowser(true);
 		} catch (error) {
@@ -242,6 +246,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			// When the last windows close, the application may open another one. Nothing waits for the closed ones any more.
 			return new Promise(() => {});
 		}
+		this.pageFolders.add(dirname(options.page));
 		const id = ++this.lastWindowId;
 		const secret = randomBytes(24).toString("hex");
 		const window = new Window(this.browser, {

@@ -1,6 +1,6 @@
-import { writeFileSync } from "node:fs";
-import { request } from "node:http";
-import { join } from "node:path";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { type IncomingHttpHeaders, request } from "node:http";
+import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocket } from "ws";
 import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
@@ -37,7 +37,13 @@ interface Attempt {
 	body?: string | Buffer;
 }
 
-function attempt({ method = "GET", path = file, headers = {}, body }: Attempt): Promise<{ status: number; text: string }> {
+interface Answer {
+	status: number;
+	text: string;
+	headers: IncomingHttpHeaders;
+}
+
+function attempt({ method = "GET", path = file, headers = {}, body }: Attempt): Promise<Answer> {
 	return new Promise((resolve, reject) => {
 		const all = Object.fromEntries(Object.entries({ host, cookie, ...headers }).filter(([, value]) => value !== ""));
 		const outgoing = request({ host: "127.0.0.1", port, method, path, headers: all }, (response) => {
@@ -45,7 +51,7 @@ function attempt({ method = "GET", path = file, headers = {}, body }: Attempt): 
 			response.on("data", (chunk) => {
 				text += chunk;
 			});
-			response.on("end", () => resolve({ status: response.statusCode ?? 0, text }));
+			response.on("end", () => resolve({ status: response.statusCode ?? 0, text, headers: response.headers }));
 		});
 		outgoing.on("error", reject);
 		outgoing.end(body);
@@ -64,6 +70,7 @@ test.each<[string, number, () => Attempt]>([
 	["a foreign site without an origin", 403, () => ({ headers: { "sec-fetch-site": "cross-site" } })],
 	["a file without the session's cookie", 403, () => ({ headers: { cookie: "" } })],
 	["a file with another cookie", 403, () => ({ headers: { cookie: "shell-session=0123" } })],
+	["a service worker", 403, () => ({ headers: { "service-worker": "script" } })],
 	["a request without a secret", 403, () => ({ method: "POST", path: requestPath, body: ask("files.exists", file) })],
 	[
 		"a request with the secret of another window",
@@ -88,6 +95,33 @@ test.each<[string, number, () => Attempt]>([
 	expect((await attempt(make())).status).toBe(status);
 	expect(await page.run(({ files }, path) => files.existsSync(path), file)).toBe(true);
 	expect(await page.run(({ files }, path) => files.readText(path), file)).toBe("bytes of a picture");
+});
+
+test("text of strangers in a game reaches no scripts but the game's own, and no document with the application's rights", async () => {
+	const project = join(shell.folder, "project");
+	const plugin = join(shell.folder, "plugin/index.js");
+	const own = join(dirname((page.window as Window).url), "page.js");
+	const scripts = [`${project}/public/level.js`, `${project}/node_modules/library/index.js`, plugin, `${shell.folder}/Downloads/tool.js`];
+	for (const path of scripts) {
+		mkdirSync(dirname(path), { recursive: true });
+		writeFileSync(path, "");
+	}
+	const crooked = `${dirname(own)}/..%2fDownloads/tool.js`;
+	const list = async (asker: string) => {
+		const headers = { "sec-fetch-dest": "script", referer: asker && `http://${host}${asker}` };
+		const answers = await Promise.all([...scripts, own, crooked].map((path) => attempt({ path, headers })));
+		return answers.map(({ status }) => status);
+	};
+	const game = `${project}/public/`;
+	await page.window.setProject(project);
+	expect(await list(game)).toEqual([403, 403, 403, 403, 403, 403]);
+	await page.window.trustProject();
+	expect(await list(game)).toEqual([200, 403, 403, 403, 403, 403]);
+	expect(await list("")).toEqual([200, 403, 403, 403, 403, 403]);
+	await page.run(({ currentWindow }, plugin) => currentWindow.allowPlugin(plugin), plugin);
+	await expect.poll(() => list((page.window as Window).url)).toEqual([200, 403, 200, 403, 200, 403]);
+	const frame = await attempt({ path: crooked, headers: { "sec-fetch-dest": "iframe" } });
+	expect(frame.headers["content-security-policy"]).toBe("sandbox");
 });
 
 test.each([

@@ -29,12 +29,17 @@ export class RequestAuth {
 
 	/** Why a request is refused; undefined when it isn't. */
 	refuse(request: IncomingMessage): string | undefined {
-		return this.refuseStranger(request) ?? this.refuseSession(request);
+		return this.refuseStranger(request) ?? this.refuseSession(request) ?? this.refuseServiceWorker(request);
 	}
 
 	/** The only request that a new window can make before it has its secret. The answer is only the window's own URL. */
 	refuseStranger(request: IncomingMessage): string | undefined {
 		return request.headers.host === this.host ? refuseForeignPage(request, this.host) : "Unknown host.";
+	}
+
+	/** A game's would answer for all pages of the application, and the browser would keep it for all later starts. */
+	private refuseServiceWorker({ headers }: IncomingMessage): string | undefined {
+		return headers["service-worker"] === undefined ? undefined : "No service workers.";
 	}
 
 	private refuseSession({ headers: { cookie = "" } }: IncomingMessage): string | undefined {

@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { pipeline } from "node:stream";
 import { lookup } from "mrmime";
 import { toFileTag } from "./file-tag.ts";
-import { findFile } from "./find-file.ts";
+import { candidatePaths, findFile } from "./find-file.ts";
 
 /** The first and last byte requested; null when the range is outside the file. */
 function readRange(header: string | undefined, size: number): { start: number; end: number } | null | undefined {
@@ -31,18 +31,26 @@ function getCacheRule(isImmutable: boolean, size: number): string {
 }
 
 export interface FileRules {
-	applicationFolder: string;
+	/** A built file of the application's pages. */
+	isOwn: (path: string) => boolean;
 	/** Other paths for a URL that leads to no file. */
 	findInSites?: (target: string) => string[];
 	/** Fails for a file that may not be read now. */
 	checkFile: (path: string) => Promise<void>;
+	/** A file of a project or plug-in that may run as a script. */
+	mayRun: (path: string) => boolean;
 }
 
-export async function serveFile(
-	request: IncomingMessage,
-	response: ServerResponse,
-	{ applicationFolder, findInSites = () => [], checkFile }: FileRules,
-): Promise<void> {
+/**
+ * A game may show text from strangers as HTML, which can hold a frame with scripts of any path. The application's own are only for its
+ * own pages: one of them runs whatever other pages send to it.
+ */
+function mayRunFor({ headers: { referer = "" } }: IncomingMessage, path: string, { isOwn, mayRun }: FileRules): boolean {
+	return isOwn(path) ? URL.canParse(referer) && [...candidatePaths(new URL(referer).pathname)].some(isOwn) : mayRun(path);
+}
+
+export async function serveFile(request: IncomingMessage, response: ServerResponse, rules: FileRules): Promise<void> {
+	const { findInSites = () => [], checkFile } = rules;
 	const { url = "/" } = request;
 	const found = await findFile(url, ...findInSites(url));
 	if (!found) {
@@ -50,9 +58,14 @@ export async function serveFile(
 		return;
 	}
 	const { path, stats } = found;
-	const isOwn = path.startsWith(`${applicationFolder}/`);
+	const isOwn = rules.isOwn(path);
 	if (!isOwn) {
 		await checkFile(path);
+	}
+	const use = String(request.headers["sec-fetch-dest"]);
+	if (use === "script" && !mayRunFor(request, path, rules)) {
+		response.writeHead(403, { "content-type": "text/plain" }).end("Only scripts of the project and its plug-ins run here.");
+		return;
 	}
 	const tag = toFileTag(stats);
 	const type = lookup(path) ?? "application/octet-stream";
@@ -63,11 +76,11 @@ export async function serveFile(
 	response.setHeader("accept-ranges", "bytes");
 	response.setHeader("etag", tag);
 	response.setHeader("cache-control", getCacheRule(isOwn && digestInName.test(path), stats.size));
-	if (isOwn && workerUses.has(String(request.headers["sec-fetch-dest"]))) {
+	if (isOwn && workerUses.has(use)) {
 		// The application's draw previews of projects that are not trusted yet, and whose images may have any URL.
 		response.setHeader("content-security-policy", "default-src 'self' 'unsafe-inline' 'unsafe-eval' blob: data:");
 	}
-	if (!isOwn && documentUses.has(String(request.headers["sec-fetch-dest"]))) {
+	if (!isOwn && documentUses.has(use)) {
 		// A page or SVG file of the user that is opened as a document must not get the application's rights.
 		response.setHeader("content-security-policy", "sandbox");
 	}

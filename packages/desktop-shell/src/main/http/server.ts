@@ -9,26 +9,21 @@ import type { Page } from "../windows/page.ts";
 import type { Window } from "../windows/window.ts";
 import { readBody, TooLarge } from "./read-body.ts";
 import type { RequestAuth } from "./request-auth.ts";
-import { serveFile } from "./serve-file.ts";
+import { type FileRules, serveFile } from "./serve-file.ts";
 
 export interface Sender {
 	window: Window;
 	page: Page;
 }
 
-export interface PageServerOptions {
+export interface PageServerOptions extends FileRules {
 	auth: RequestAuth;
-	applicationFolder: string;
 	/** The window with this secret. */
 	findWindow: (credentials: string) => Window | undefined;
 	/** A new window first opens a URL with its id. Resolves with the URL of its page. */
 	awaitBootstrap: (windowId: number) => Promise<string | undefined>;
 	/** The backup of the local storage, as JSON. */
 	readStorage: () => string;
-	/** Other paths for a URL that leads to no file. */
-	findInSites: (target: string) => string[];
-	/** Fails for a file that no window may read now. */
-	checkFile: (path: string) => Promise<void>;
 	/** Handles a named request. */
 	answer: (sender: Sender, name: string, args: unknown[]) => unknown;
 }

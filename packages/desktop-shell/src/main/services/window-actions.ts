@@ -27,6 +27,7 @@ export function createWindowActions(shell: RunningShell): HandlersOf<"window"> {
 		"window.showSite"({ page }, folder) {
 			page.site = folder;
 		},
+		"window.allowPlugin": ({ window }, path) => window.fileAccess.allowPlugin(path),
 		"window.loaded": ({ window }) => window.report("loaded"),
 		"window.focused": ({ window }) => {
 			if (!window.pretending) {

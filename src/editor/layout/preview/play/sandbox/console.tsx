@@ -24,6 +24,25 @@ export function echoConsole(sandbox: Sandbox) {
 	}
 }
 
+/** What page.html forbids. In HTML that a game makes of a player's name, a script would have all rights of the editor. */
+export function tellRefusals({ editor, page }: Sandbox) {
+	const told = new Set<string>();
+	listenIn(page, "securitypolicyviolation", ({ blockedURI, sample }) => {
+		const isInline = blockedURI === "inline";
+		// The rows of a list have the same handler, each with an argument of its own.
+		const refused = isInline ? sample.replace(/\(.*/s, "") : blockedURI;
+		if (told.has(refused)) {
+			return;
+		}
+		told.add(refused);
+		editor.layout.console.warn(
+			isInline
+				? `A script in the game's HTML doesn't run in the editor, since it could be a stranger's: ${sample}. Use addEventListener instead.`
+				: `The game can't load ${blockedURI} in the editor: scripts, workers and frames come only from its project there.`,
+		);
+	});
+}
+
 export function echoUncaughtErrors(sandbox: Sandbox) {
 	const { editor, page, restore, sources } = sandbox;
 	// The browser tells nobody of an answer that is no JSON: such an error has no call stack.

@@ -1,7 +1,7 @@
 import { type PageWindow, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../../../editor-window.ts";
 import type { GameSources } from "../game-sources.ts";
-import { echoConsole, echoUncaughtErrors } from "./console.tsx";
+import { echoConsole, echoUncaughtErrors, tellRefusals } from "./console.tsx";
 import { keepEngine, keepObservers, watchLoops } from "./engine.ts";
 import { giveHelpers, keepWindow, openFrame, passEvents, shareClasses, shareStorage, showInFrame } from "./frame.ts";
 import type { EarlyFile, GameControl, Sandbox } from "./replace.ts";
@@ -45,6 +45,7 @@ export async function applyOverrides(
 		watchLoops,
 		echoConsole,
 		echoUncaughtErrors,
+		tellRefusals,
 	]) {
 		part(sandbox);
 	}
