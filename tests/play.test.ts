@@ -191,6 +191,20 @@ test("what is looked up while a game runs is the game's, and the work of before 
 	const { page } = editor;
 	const warning = inspector().getByText("changes are not saved and will be lost on stop");
 	const isEdited = (name: string) => inspector().locator(`input[aria-label="Name"][value="${name}"]`).waitFor();
+	write(
+		"src/first.ts",
+		`import { visibleAsNumber } from "korvale-editor-tools";
+		export default class { @visibleAsNumber("Speed") speed = 3; }`,
+	);
+	await editor.select("Sphere");
+	const speed = inspector().getByLabel("Speed");
+	const takesKeys = () =>
+		speed.evaluate((field) => {
+			(field as HTMLElement).focus();
+			return field === document.activeElement;
+		});
+	expect(await takesKeys()).toBe(true);
+	await editor.save();
 	const saved = digestScene();
 	await editor.select("Orbit");
 	await page.getByTestId("camera-preview").waitFor();
@@ -202,6 +216,8 @@ test("what is looked up while a game runs is the game's, and the work of before 
 	await isEdited("Sphere");
 	await warning.waitFor();
 	await editor.type(inspector().getByLabel("Position x"), "77");
+	await inspector().getByText("The game read its scripts and their values").waitFor();
+	expect(await takesKeys()).toBe(false);
 	await editor.click("Preview", "Edit Camera");
 	await isEdited("Camera");
 	await warning.waitFor();

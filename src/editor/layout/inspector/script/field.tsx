@@ -2,6 +2,7 @@ import { files, paths, watchers } from "desktop-shell/page";
 import { Bug, Copy, FileCode2, Trash2 } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { askForTrust, onProjectTrustedObservable } from "../../../../project/load/trust.ts";
+import { isOfGame } from "../../../../tools/activity.ts";
 import { projectConfiguration } from "../../../../tools/project-configuration.ts";
 import { isProjectTrusted } from "../../../../tools/project-trust.ts";
 import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
@@ -88,6 +89,7 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 		onlyOwn: true,
 	});
 	const isMissing = exists === false;
+	const isFixed = isOfGame(object);
 	const isSearching = useIsSearching();
 	const isFound = useIsFound(script.key);
 
@@ -104,7 +106,7 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 		<fieldset
 			aria-label={script.key}
 			className={`flex w-full min-w-0 flex-col gap-1 rounded-md p-1.5 ${isOver ? "bg-selection outline-1 outline-ring" : "bg-muted/50"} ${isSearching && !isFound ? hiddenWithoutFields : ""}`}
-			{...handlers}
+			{...(isFixed ? {} : handlers)}
 		>
 			<div className="flex items-center gap-1" data-heading={isFound ? undefined : ""}>
 				<FileCode2 className={`size-4 shrink-0 ${script.enabled ? "" : "opacity-40"}`} />
@@ -127,17 +129,25 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 					title="Only while debugging: exported games leave it out"
 					aria-label="Debug only"
 					aria-pressed={script.debugOnly ?? false}
-					disabled={!exists}
+					disabled={!exists || isFixed}
 					onClick={toggleDebugOnly}
 				>
 					<Bug className="size-3.5" />
 				</Button>
-				<Button variant="ghost" size="icon" className="size-6" title="Remove" aria-label={`Remove ${script.key}`} onClick={onRemove}>
+				<Button
+					variant="ghost"
+					size="icon"
+					className="size-6"
+					title="Remove"
+					aria-label={`Remove ${script.key}`}
+					disabled={isFixed}
+					onClick={onRemove}
+				>
 					<Trash2 className="size-3.5" />
 				</Button>
 			</div>
 			{/* If a search finds the name of a script, all its fields are shown. */}
-			<div data-fields className="flex flex-col gap-1 empty:hidden">
+			<div data-fields inert={isFixed} className={`flex flex-col gap-1 empty:hidden ${isFixed ? "opacity-50" : ""}`}>
 				<IsSearched value={isSearching && !isFound}>
 					<EditorInspectorSwitchField label="Enabled" object={script} property="enabled" settle={redraw} />
 					<Rows rows={rows} object={script} editor={editor} />

@@ -1,3 +1,4 @@
+import { isOfGame } from "../../../../tools/activity.ts";
 import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import { getObjectKey } from "../../../../ui/object-key.ts";
 import { ReorderableList } from "../../../../ui/reorderable-list.tsx";
@@ -35,12 +36,18 @@ export function ScriptInspectorComponent({ editor, object }: { editor: EditorWin
 					/>
 				)}
 			/>
-			<div
-				className={`rounded-md border border-dashed p-3 text-center text-muted-foreground ${isOver ? "border-ring bg-selection" : "border-input"}`}
-				{...handlers}
-			>
-				Drag'n'drop a script here
-			</div>
+			{isOfGame(object) ? (
+				<p className="text-center text-muted-foreground">
+					The game read its scripts and their values when it began. Stop it to change them.
+				</p>
+			) : (
+				<div
+					className={`rounded-md border border-dashed p-3 text-center text-muted-foreground ${isOver ? "border-ring bg-selection" : "border-input"}`}
+					{...handlers}
+				>
+					Drag'n'drop a script here
+				</div>
+			)}
 		</EditorInspectorSectionField>
 	);
 }
