@@ -288,6 +288,26 @@ test("users keep the keyboard while their agent starts a game; when they start i
 	await search.fill("");
 });
 
+/** As shooters do, which move their player themselves. */
+const ownKeys = `
+import type { Mesh } from "@korvale/core";
+export function onStart(mesh: Mesh) {
+	mesh.getScene().activeCamera!.inputs.clear();
+	addEventListener("keydown", ({ key }) => console.log("pressed", key));
+}`;
+
+test("a game whose camera takes no keys gets them without a click, also when it begins anew", async () => {
+	write("src/first.ts", ownKeys);
+	await startGame();
+	await editor.keys("w");
+	await editor.sees("[LOG] pressed w");
+	await editor.click("Restart");
+	await seesGame();
+	await editor.keys("x");
+	await editor.sees("[LOG] pressed x");
+	await endGame();
+});
+
 const secondLevel = `
 import { FreeCamera, type Mesh, MeshBuilder, Scene, Vector3 } from "@korvale/core";
 export default class {
