@@ -835,6 +835,13 @@ export function onStart() {
 }
 export function onUpdate() { if (isHit) throw new Error("no road"); }`;
 
+const inventive = `
+import { Mesh, Scene } from "@korvale/core";
+Object.assign(Mesh.prototype, { hit() {}, getClassName: () => "Tank" });
+Object.assign(Scene, { levels: [{ name: "Harbour" }] });
+Object.defineProperty(Scene.prototype, "score", { configurable: true, get: () => 7 });
+export function onStart() {}`;
+
 test("nothing keeps the page of an ended game in memory, whatever its user has done last", async () => {
 	const { page } = editor;
 	const search = inspector().getByLabel("Search properties");
@@ -877,12 +884,17 @@ test("nothing keeps the page of an ended game in memory, whatever its user has d
 			await page.getByRole("option", { name: "Sphere", exact: true }).click();
 		},
 		"reached the next level": () => editor.select("Treasure"),
+		"played with new abilities of the engine": async () => {},
 		"met an error": async () => {
 			await inGame().locator("canvas").click();
 			await play().waitFor();
 		},
 	};
-	const scripts: Record<string, string> = { "reached the next level": secondLevel, "met an error": failing };
+	const scripts: Record<string, string> = {
+		"reached the next level": secondLevel,
+		"met an error": failing,
+		"played with new abilities of the engine": inventive,
+	};
 	const session = await page.context().newCDPSession(page);
 	const pages = await page.evaluateHandle(() => [] as WeakRef<Document>[]);
 	const countPages = async () => {
@@ -899,6 +911,12 @@ test("nothing keeps the page of an ended game in memory, whatever its user has d
 		}
 		await expect.poll(countPages, { message: name }).toBe(0);
 	}
+	const abilities = await viewport.editor.evaluate(({ layout: { preview } }) => {
+		const scene = preview.scene!;
+		const mesh = scene.getMeshByName("Sphere")!;
+		return [mesh.getClassName(), "hit" in mesh, "levels" in scene.constructor, "score" in scene];
+	});
+	expect(abilities).toEqual(["Mesh", false, false, false]);
 	await search.fill("");
 	await session.detach();
 });

@@ -1,9 +1,39 @@
+import * as korvale from "korvale";
 import { Observable, type Observer, Scene, SceneLoader, TextureParsing } from "korvale";
+import * as addons from "korvale-addons";
+import * as gui from "korvale-gui";
+import * as loaders from "korvale-loaders";
+import * as materials from "korvale-materials";
 import { formatConsoleArgument } from "../../../../console-text.ts";
 import type { EditorWindow } from "../../../../editor-window.ts";
 import { type Callable, replace, type Sandbox } from "./replace.ts";
 
 // What a game changes in the engine, which the edited scene goes on using.
+
+/** Classes, what their objects have in common, and tables such as `SceneLoader`. */
+function listShared(): object[] {
+	const exports = [korvale, addons, gui, loaders, materials].flatMap((namespace) => Object.values<unknown>(namespace));
+	return exports
+		.flatMap((value) => [value, (value as Partial<FunctionConstructor> | null)?.prototype])
+		.filter((one) => one instanceof Object);
+}
+
+/** `Mesh.prototype.hit = …` would still be there in the next game, and keep the page of this one in memory. */
+export function keepClasses({ page, restore }: Sandbox): void {
+	const { Function: PageFunction } = page;
+	const former = new Map(listShared().map((owner) => [owner, Object.getOwnPropertyDescriptors(owner) as PropertyDescriptorMap]));
+	restore.push(() => {
+		for (const [owner, own] of former) {
+			for (const name of Reflect.ownKeys(owner)) {
+				const { value, get, set } = Object.getOwnPropertyDescriptor(owner, name)!;
+				// Functions and plain objects have a constructor of their page.
+				if ([value?.constructor, get, set].some((part) => part instanceof PageFunction)) {
+					Object.hasOwn(own, name) ? Object.defineProperty(owner, name, own[name]!) : Reflect.deleteProperty(owner, name);
+				}
+			}
+		}
+	});
+}
 
 /** Those of the editor and the engine stay, also when the game clears the list. */
 export function keepObservers(sandbox: Sandbox): void {

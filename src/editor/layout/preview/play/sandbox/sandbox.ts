@@ -2,7 +2,7 @@ import { type PageWindow, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../../../editor-window.ts";
 import type { GameSources } from "../game-sources.ts";
 import { echoConsole, echoUncaughtErrors, tellRefusals } from "./console.tsx";
-import { keepEngine, keepObservers, watchLoops } from "./engine.ts";
+import { keepClasses, keepEngine, keepObservers, watchLoops } from "./engine.ts";
 import { giveHelpers, keepWindow, openFrame, passEvents, shareClasses, shareStorage, showInFrame } from "./frame.ts";
 import type { EarlyFile, GameControl, Sandbox } from "./replace.ts";
 import { leadRequests, leadTextures } from "./requests.ts";
@@ -37,6 +37,7 @@ export async function applyOverrides(
 		shareClasses,
 		giveHelpers,
 		shareStorage,
+		keepClasses,
 		keepObservers,
 		keepEngine,
 		showInFrame,
