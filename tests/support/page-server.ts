@@ -75,7 +75,7 @@ export default async function startPageServer(project: TestProject) {
 			response.end(page);
 		} else {
 			request.url = `${existsSync(join(folder, url)) ? folder : top}${url}`;
-			await serveFile(request, response, { isOwn: () => true, checkFile: async () => {}, mayRun: () => true });
+			await serveFile(request, response, { isOwn: () => false, checkFile: async () => {}, mayRun: () => true });
 		}
 	});
 	await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
