@@ -91,7 +91,8 @@ test("a new project is made in an empty folder, runs from its card and opens wit
 
 	// As a script's field names its scene.
 	const main = join(folder, "src/main.ts");
-	writeFileSync(main, readFileSync(main, "utf8").replace("HTMLCanvasElement)", 'HTMLCanvasElement, "example.korvale")'));
+	const code = readFileSync(main, "utf8");
+	writeFileSync(main, code.replace('"example"', '"example.korvale"'));
 	await page.getByRole("article", { name: "my game" }).hover();
 	await dashboard.click("Run");
 	await expect.poll(() => existsSync(opened), { timeout: 120_000 }).toBe(true);
@@ -104,6 +105,12 @@ test("a new project is made in an empty folder, runs from its card and opens wit
 	await expect.poll(look, { timeout: 30_000 }).not.toBe(before);
 	await game.page.screenshot({ path: join("tests/results", "new-project-game.png") });
 	expect(game.errors).toEqual([]);
+	writeFileSync(main, code.replace('"example"', '"removed"'));
+	await game.page
+		.getByRole("alert")
+		.filter({ hasText: /The scene "removed" can't be started.*there is no such file/ })
+		.waitFor();
+	await game.page.screenshot({ path: join("tests/results", "new-project-without-scene.png") });
 	await dashboard.click("Stop");
 	await expect.poll(() => fetch(url).then(String, () => "gone")).toBe("gone");
 

@@ -1,5 +1,16 @@
 import { execFileSync, spawn } from "node:child_process";
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+	chmodSync,
+	existsSync,
+	mkdirSync,
+	readdirSync,
+	readFileSync,
+	renameSync,
+	rmSync,
+	statSync,
+	symlinkSync,
+	writeFileSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -95,6 +106,21 @@ async function watchGame(browser: Browser, url: string): Promise<void> {
 	expect(errors).toEqual([]);
 }
 
+/** The user builds a scene and removes the example, until the start page names their own. */
+async function replaceExample(browser: Browser, folder: string, serve: () => Promise<Server>): Promise<Server> {
+	renameSync(join(folder, "assets/example.scene"), join(folder, "assets/city.scene"));
+	const server = await serve();
+	const game = await browser.newPage();
+	await game.goto(server.url);
+	await game.getByRole("alert").filter({ hasText: `The scene "example" can't be started.` }).waitFor({ timeout: 60_000 });
+	await game.close();
+	const pages = readdirSync(join(folder, "src"), { recursive: true, encoding: "utf8" }).map((name) => join(folder, "src", name));
+	const [page, ...others] = pages.filter((path) => statSync(path).isFile() && readFileSync(path, "utf8").includes('"example"'));
+	expect(others).toEqual([]);
+	writeFileSync(page!, readFileSync(page!, "utf8").replace('"example"', '"city"'));
+	return server;
+}
+
 /** In place of the program that its package would fetch from elsewhere: notes what its window is to show. */
 function provideElectron(folder: string) {
 	const place = join(folder, "node_modules/electron");
@@ -154,7 +180,8 @@ test.skipIf(!process.env.CI && !isThorough)("every template runs, with every pac
 			if (one.template === "electron") {
 				provideElectron(folder);
 			}
-			const { url, stop } = await serve(one, folder, env);
+			const start = () => serve(one, folder, env);
+			const { url, stop } = isThorough ? await replaceExample(browser, folder, start) : await start();
 			expect((await fetch(url)).status).toBe(200);
 			if (!isThorough) {
 				stop();

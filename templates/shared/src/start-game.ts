@@ -2,25 +2,26 @@ import { Engine, Scene } from "korvale";
 import { onFirstPicture } from "korvale-editor-tools";
 import { loadScene, scriptsMap } from "./scripts";
 
-/** Stands over the page until the scene is there. */
-function showProgress(): HTMLProgressElement {
-	const progress = document.createElement("progress");
-	progress.ariaLabel = "Loading";
-	progress.style.cssText = "position: fixed; top: 50%; left: 30%; width: 40%";
-	document.body.append(progress);
-	return progress;
+/** Stands over the page until the scene is there. If it can't be started, the reason stands there instead. */
+function showNotice(): HTMLElement {
+	const notice = document.createElement("p");
+	notice.innerHTML = '<progress aria-label="Loading" style="width: 100%"></progress>';
+	notice.style.cssText = "position: fixed; inset: 0; margin: auto; width: 70%; height: fit-content; color: black; font: 16px/1.5 sans-serif";
+	document.body.append(notice);
+	return notice;
 }
 
 /**
  * Shows an exported scene of the project on a canvas. Returns how to end it.
- * "example" is the scene assets/example.scene, as the editor writes it to public/scene at each save. A page that is open
- * already shows it when it is loaded again. Pictures, sounds and other files that are new or were renamed come with "Generate
- * Current Scene" in the editor's menu "File".
+ * The editor writes each scene of the folder "assets" to public/scene when it is saved. A page that is open already shows it when it
+ * is loaded again. Pictures, sounds and other files that are new or were renamed come with "Generate Current Scene" in the editor's
+ * menu "File".
  */
-export function startGame(canvas: HTMLCanvasElement, sceneName = "example"): () => void {
+export function startGame(canvas: HTMLCanvasElement, sceneName: string): () => void {
 	const engine = new Engine(canvas, { antialias: true, audioEngine: true, adaptToDeviceRatio: true });
 	const scene = new Scene(engine);
-	const progress = showProgress();
+	const notice = showNotice();
+	const progress = notice.querySelector("progress")!;
 	const resizing = new ResizeObserver(() => engine.resize());
 
 	async function run() {
@@ -43,12 +44,22 @@ export function startGame(canvas: HTMLCanvasElement, sceneName = "example"): () 
 		resizing.observe(canvas);
 		await new Promise<void>((resolve) => onFirstPicture(scene, resolve));
 	}
-	run()
-		.catch((error) => console.error(`The scene "${sceneName}" could not be started.`, error))
-		.finally(() => progress.remove());
+	run().then(
+		() => notice.remove(),
+		(error) => {
+			console.error(`The scene "${sceneName}" could not be started.`, error);
+			notice.role = "alert";
+			notice.style.background = "white";
+			notice.innerText = [
+				`The scene "${sceneName}" can't be started.`,
+				error instanceof Error ? error.message : error,
+				'If it was renamed or removed, name another one where the code of the game calls "startGame".',
+			].join("\n");
+		},
+	);
 
 	return () => {
-		progress.remove();
+		notice.remove();
 		resizing.disconnect();
 		scene.dispose();
 		engine.dispose();

@@ -3,6 +3,7 @@ import { startGame } from "./start-game";
 
 export function App() {
 	let canvas!: HTMLCanvasElement;
-	onMount(() => onCleanup(startGame(canvas)));
+	// The game begins with assets/example.scene, whichever scene is open in the editor. For another one, write its name here.
+	onMount(() => onCleanup(startGame(canvas, "example")));
 	return <canvas ref={canvas} />;
 }

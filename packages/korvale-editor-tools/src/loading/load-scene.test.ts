@@ -392,6 +392,8 @@ test.each([
 test("a missing file rejects; a scene that ends meanwhile is left alone; a missing asset costs only itself", async () => {
 	await expect(play()).rejects.toThrow("level.korvale");
 	files.set("/game/level.korvale", "<html>");
+	await expect(play()).rejects.toThrow('"level.korvale": there is no such file');
+	files.set("/game/level.korvale", "{");
 	await expect(play()).rejects.toThrow('"level.korvale" is not an exported scene');
 	await exportScene((scene) => {
 		const values = { weapon: { type: "asset", value: "assets/missing.json" } };

@@ -87,10 +87,14 @@ export async function loadScene(
 	});
 }
 
-/** Many servers answer with their start page when a file is missing. */
 function parseScene(bytes: ArrayBuffer, fileName: string): PlainRecord {
+	const text = new TextDecoder().decode(bytes);
+	// Many servers answer with their start page when a file is missing.
+	if (text.startsWith("<")) {
+		throw new Error(`Can't load "${fileName}": there is no such file`);
+	}
 	try {
-		return JSON.parse(new TextDecoder().decode(bytes));
+		return JSON.parse(text);
 	} catch (error) {
 		throw new Error(`"${fileName}" is not an exported scene: ${GetReason(error)}`, { cause: error });
 	}

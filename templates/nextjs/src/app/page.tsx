@@ -11,7 +11,8 @@ export default function Home() {
 		// Only in the browser: pages are also drawn on the server.
 		void import("../start-game").then(({ startGame }) => {
 			if (isShown && canvas.current) {
-				stop = startGame(canvas.current);
+				// The game begins with assets/example.scene, whichever scene is open in the editor. For another one, write its name here.
+				stop = startGame(canvas.current, "example");
 			}
 		});
 		return () => {
