@@ -21,3 +21,11 @@ test.each([
 		expect(position.asArray()[at]).toBeCloseTo(value);
 	}
 });
+
+test("small and long things lie in front of the camera, where they are drawn", () => {
+	const camera = new FreeCamera("camera", new Vector3(0, 0, -900), new Scene(new NullEngine({ renderWidth: 200, renderHeight: 100 })));
+	for (const corner of [new Vector3(0.1, 0.1, 0.1), new Vector3(1, 1, 500)]) {
+		const position = getCameraFocusPositionFor(Vector3.Zero(), camera, { minimum: corner.scale(-1), maximum: corner });
+		expect(-corner.z - position.z).toBeGreaterThanOrEqual(camera.minZ);
+	}
+});

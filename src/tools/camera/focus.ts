@@ -20,7 +20,9 @@ export function getCameraFocusPositionFor(target: Vector3, camera: Camera, { min
 	const aspect = camera.getEngine().getAspectRatio(camera);
 	const verticalDistance = size.y / 2 / Math.tan(camera.fov / 2);
 	const horizontalDistance = size.x / 2 / Math.tan((camera.fov * aspect) / 2);
-	const idealDistance = Math.max(verticalDistance, horizontalDistance) * distance;
+	// Small and long things would begin nearer than `minZ`, where nothing is drawn.
+	const minDistance = camera.minZ + size.length() / 2;
+	const idealDistance = Math.max(verticalDistance * distance, horizontalDistance * distance, minDistance);
 
 	const from = camera.globalPosition.clone();
 	// From below the ground the user would see nothing.
