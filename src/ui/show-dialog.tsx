@@ -58,8 +58,6 @@ function answerWithEnter(event: KeyboardEvent<HTMLElement>): void {
 	const answer = event.currentTarget.querySelector<HTMLElement>("[data-first]");
 	if (answer) {
 		event.preventDefault();
-		// Fields accept what was typed when they lose the focus.
-		answer.focus();
 		answer.click();
 	}
 }

@@ -55,7 +55,6 @@ export function openRenderDialog(session: CinematicSession, type: RenderType): v
 			<>
 				<AlertDialogCancel onClick={close}>Cancel</AlertDialogCancel>
 				<AlertDialogAction
-					data-first
 					onClick={() => {
 						close();
 						void renderCinematic(session, toFrames(range, last), type);
