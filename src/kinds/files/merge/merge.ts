@@ -1,6 +1,6 @@
 import type { PlainRecord } from "korvale";
 import { isRecord, joinKeys, protect } from "../unread-values.ts";
-import { findIdentity, joinOrders, sortInto } from "./lists.ts";
+import { alignLists, sortByFrame } from "./lists.ts";
 import { type MergeRules, mergeRules } from "./rules.ts";
 
 // Two people have changed one file. What only one of them has changed or removed is taken from that one, value by value.
@@ -49,18 +49,19 @@ const none: ReadonlySet<string> = new Set();
 const freeKey = "metadata";
 const noRules: MergeRules = { unordered: none, derived: none, fileNames: none, groups: [] };
 
-/** Compares JSON values without allocating: thousands of meshes may share a material. */
+/** Files may have keys such as "constructor". */
+const get = (value: unknown, key: string): unknown =>
+	typeof value === "object" && value && Object.hasOwn(value, key) ? (value as PlainRecord)[key] : undefined;
+
+/** Compares JSON values: no file holds what is undefined. Fast, since thousands of meshes may share a material. */
 export function isSame(a: unknown, b: unknown, ignored = none): boolean {
 	if (a === b || typeof a !== "object" || typeof b !== "object" || !a || !b) {
 		return a === b;
 	}
-	const has = (value: object, key: string) => Object.hasOwn(value, key) || ignored.has(key);
 	return (
 		Array.isArray(a) === Array.isArray(b) &&
-		Object.keys(b).every((key) => has(a, key)) &&
-		Object.entries(a).every(
-			([key, value]) => has(b, key) && (ignored.has(key) || isSame(value, (b as PlainRecord)[key], key === freeKey ? none : ignored)),
-		)
+		Object.entries(a).every(([key, value]) => ignored.has(key) || isSame(value, get(b, key), key === freeKey ? none : ignored)) &&
+		Object.keys(b).every((key) => ignored.has(key) || Object.hasOwn(a, key) || get(b, key) === undefined)
 	);
 }
 
@@ -71,9 +72,6 @@ export function isSame(a: unknown, b: unknown, ignored = none): boolean {
 export const isEdited = (before: unknown, now: unknown, { derived, fileNames } = mergeRules): boolean =>
 	!isSame(before, now, new Set([...derived, ...fileNames]));
 
-/** Files may have keys such as "constructor". */
-const get = (value: unknown, key: string): unknown => (isRecord(value) && Object.hasOwn(value, key) ? value[key] : undefined);
-
 /** Lists whose order means nothing keep the one that they had: when two people each append an element, git can't merge their work. */
 export function keepOrder(former: unknown, now: PlainRecord, rules = mergeRules): PlainRecord {
 	const sort = (key: string, value: unknown): unknown => {
@@ -81,7 +79,7 @@ export function keepOrder(former: unknown, now: PlainRecord, rules = mergeRules)
 			return value;
 		}
 		const known = get(former, key);
-		if (rules.unordered.has(key) && Array.isArray(value)) {
+		if (rules.unordered.has(key) && Array.isArray(value) && !isSame(known, value)) {
 			const list = known ?? [];
 			return new Merger(rules).mergeLists({ before: list, theirs: list, ours: value }, [], true) ?? value;
 		}
@@ -107,13 +105,13 @@ class Merger {
 		}
 		const { before, theirs, ours } = versions;
 		const { unordered, derived, fileNames } = this._rules;
+		if (isSame(theirs, ours)) {
+			return theirs;
+		}
 		if (unordered.has(key) && Array.isArray(theirs) && Array.isArray(ours)) {
 			return this.mergeLists(versions, path, true) ?? this._choose(versions, path);
 		}
 		const areRecords = isRecord(theirs) && isRecord(ours);
-		if (isSame(theirs, ours)) {
-			return theirs;
-		}
 		// Records keep the order of keys that they have in the file.
 		if (!areRecords && isSame(before, theirs)) {
 			return ours;
@@ -180,21 +178,15 @@ class Merger {
 		if (!Array.isArray(theirs) || !Array.isArray(ours)) {
 			return undefined;
 		}
-		const identify = findIdentity([Array.isArray(before) ? before : [], theirs, ours], isUnordered);
-		if (!identify) {
-			return undefined;
-		}
-		const toMap = (list: unknown[]) => new Map(list.map((element, index) => [identify(element, index), element]));
-		const [then, there] = [toMap(Array.isArray(before) ? before : []), toMap(theirs)];
-		// Both may have added a button, and each new one is called "Button".
-		const isNamesake = (key: string | number, element: unknown) =>
-			!then.has(key) && get(element, "name") === key && get(element, "id") === undefined && !isSame(there.get(key) ?? element, element);
-		const here = new Map([...toMap(ours)].map(([key, element]) => [isNamesake(key, element) ? `${key} (ours)` : key, element]));
-		const added = [...here.keys()].filter((key) => !there.has(key));
-		const keys = isUnordered ? sortInto([...there.keys()], added) : joinOrders([...then.keys()], [...there.keys()], [...here.keys()]);
-		const elements = keys.map((key) =>
-			this.merge({ before: then.get(key), theirs: there.get(key), ours: here.get(key) }, [...path, String(key)]),
-		);
-		return elements.filter((element) => element !== undefined);
+		const rows = alignLists([Array.isArray(before) ? before : [], theirs, ours], isUnordered);
+		const merged = rows?.flatMap(({ label, isGuess, before, theirs, ours }) => {
+			const inside = label ? [...path, label] : path;
+			if (isGuess && theirs && ours) {
+				this._choose({ before, theirs, ours }, inside); // a conflict if both have edited it, since these may be two elements
+			}
+			// For the same reason, what one has removed may not be what the other has made.
+			return this.merge({ before, theirs, ours }, inside) ?? (isGuess ? theirs : undefined) ?? [];
+		});
+		return merged && sortByFrame(merged, theirs, ours);
 	}
 }
