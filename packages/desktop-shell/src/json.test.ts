@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { chooseFirstVersion, parseJson } from "./json.ts";
+import { chooseFirstVersion, chooseLastVersion, parseJson } from "./json.ts";
 
 test("a file that git left in conflict is called so; of others the fault is told", () => {
 	const conflict = '{\n<<<<<<< HEAD\n\t"a": 1\n=======\n\t"a": 2\n>>>>>>> main\n}';
@@ -12,6 +12,7 @@ test.each([
 	["with what was there before", "<<<<<<< HEAD\r\n1\r\n||||||| 5626abf\r\n0\r\n=======\r\n2\r\n>>>>>>> main\r\n"],
 	["in a file that both have renamed", "<<<<<<<< HEAD:a.json\n1\n========\n2\n>>>>>>>> main:b.json\n"],
 	["within another conflict", "<<<<<<< HEAD\n<<<<<<<<< A\n1\n=========\n3\n>>>>>>>>> B\n=======\n2\n>>>>>>> main\n"],
-])("of %s the first one counts", (_, conflict) => {
-	expect(JSON.parse(chooseFirstVersion(`[\n0,\n${conflict}]`))).toEqual([0, 1]);
+])("of %s each can be had", (_, conflict) => {
+	const read = (choose: (text: string) => string) => JSON.parse(choose(`[\n0,\n${conflict}]`));
+	expect([read(chooseFirstVersion), read(chooseLastVersion)]).toEqual([[0, 1], [0, 2]]); // biome-ignore format: one line
 });

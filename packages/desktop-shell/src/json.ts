@@ -16,26 +16,31 @@ export function parseJsonFile(path: string, text: string): unknown {
 	}
 }
 
+/** A file that contains two versions after a merge, with the first one everywhere. */
+export const chooseFirstVersion = (text: string): string => chooseVersion(text, "<");
+
+export const chooseLastVersion = (text: string): string => chooseVersion(text, "=");
+
 /**
- * A file that contains two versions after a merge, with the first one everywhere. Marks are longer than seven characters where git has
- * also renamed the file, or merged in several steps: then some stand within others.
+ * `start`: the mark before that version. Marks are longer than seven characters where git has also renamed the file, or merged in
+ * several steps: then some stand within others.
  */
-export function chooseFirstVersion(text: string): string {
+function chooseVersion(text: string, start: "<" | "="): string {
 	if (!/^<{7,} /m.test(text)) {
 		return text;
 	}
-	const open: { size: number; isFirst: boolean }[] = [];
+	const open: { size: number; start: string }[] = [];
 	const lines = text.split(/(?<=\n)/).filter((line) => {
 		const [mark = ""] = /^([<|=>])\1{6,}(?=\s|$)/.exec(line) ?? [];
 		const conflict = open.at(-1);
 		if (mark.startsWith("<")) {
-			open.push({ size: mark.length, isFirst: true });
+			open.push({ size: mark.length, start: "<" });
 		} else if (mark === "" || mark.length !== conflict?.size) {
-			return open.every(({ isFirst }) => isFirst);
+			return open.every((conflict) => conflict.start === start);
 		} else if (mark.startsWith(">")) {
 			open.pop();
 		} else {
-			conflict.isFirst = false;
+			conflict.start = mark[0]!;
 		}
 		return false;
 	});

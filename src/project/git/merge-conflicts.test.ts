@@ -158,6 +158,21 @@ test.each<[how: string, join: (mine: Clone) => unknown]>([
 	expect(await readFile(`${project()}/trash/torch.json`, "utf8")).toContain("Their torch");
 });
 
+test("of a value that each kept when they merged each other's work, one's own stays, and the user hears of it", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit((scene) => Object.assign(getTorch(scene), { intensity: 0.25 }));
+	await mine.edit((scene) => Object.assign(getTorch(scene), { intensity: 0.5 }));
+	mine.git("branch", "mine");
+	mine.git("pull", "-q", "--no-rebase", "--no-edit", "-X", "ours", "origin", "main");
+	theirs.git("pull", "-q", "--no-rebase", "--no-edit", "-X", "ours", "origin", "mine");
+	await theirs.edit((scene) => Object.assign(getTorch(scene), { range: 70 }));
+	expect(() => pull(mine)).toThrow();
+	const { scene, lines } = await mine.open();
+	expect([getTorch(scene).intensity, getTorch(scene).range]).toEqual([0.5, 70]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/git could not merge.*torch\.json\): intensity$/)]);
+	expect(await readFile(join(project(), "trash/torch.json"), "utf8")).toContain("0.25");
+});
+
 test("a mesh gets another material while a colleague renames the texture of the one that it had", async () => {
 	const [mine, theirs] = await startTwoClones();
 	await writeFile(join(project(), "assets/wood.png"), "An image");

@@ -1,9 +1,9 @@
-import { chooseFirstVersion, parseJson } from "desktop-shell/json";
+import { chooseFirstVersion, chooseLastVersion, parseJson } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import { listDataNames } from "../../kinds/files/merge/data-digests.ts";
-import { isEdited, merge, nameValues, type Versions } from "../../kinds/files/merge/merge.ts";
+import { isEdited, joinAncestors, merge, nameValues, type Versions } from "../../kinds/files/merge/merge.ts";
 import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { consolePanel } from "../../tools/console-lines.ts";
 import { withLineEndsOf } from "../../tools/line-ends.ts";
@@ -108,12 +108,13 @@ async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, O
 		const texts = await readObjects(projectFolder, wanted);
 		for (const [name, present] of batch) {
 			const ids = unmerged.get(name)!; // it was listed there
-			const parse = (id = "") => {
+			const parse = (id = "", choose = chooseFirstVersion) => {
 				const text = texts.get(id);
-				return text && parseJson(replaceMovedPaths(chooseFirstVersion(text), moves));
+				return text && parseJson(replaceMovedPaths(choose(text), moves));
 			};
 			try {
-				const versions: Versions = { before: parse(ids.before), ours: parse(ids.ours), theirs: parse(ids.theirs) };
+				const before = joinAncestors(parse(ids.before), parse(ids.before, chooseLastVersion));
+				const versions: Versions = { before, ours: parse(ids.ours), theirs: parse(ids.theirs) };
 				const news =
 					isRecord(versions.ours) && isRecord(versions.theirs)
 						? await mergeFile(projectFolder, name, withLineEndsOf(present, texts.get(ids.ours!)!), versions)

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isEdited, keepOrder, merge, nameValues } from "./merge.ts";
+import { isEdited, joinAncestors, keepOrder, merge, nameValues } from "./merge.ts";
 import { dataDigestKey } from "./rules.ts";
 
 type Case = [what: string, before: unknown, theirs: unknown, ours: unknown, merged: unknown, conflicts?: string[]];
@@ -221,6 +221,13 @@ test("a merged file keeps the order of keys that is on the disk, with new ones w
 	expect(JSON.stringify(value)).toBe('{"c":1,"x":1,"a":2,"b":1}');
 	const fog = { before: { fog: { end: 1, start: 0 } }, theirs: { fog: { end: 1, start: 0 } }, ours: { fog: { start: 5, end: 1 } } };
 	expect(JSON.stringify(merge(fog).value)).toBe('{"fog":{"end":1,"start":5}}');
+});
+
+test("of two common ancestors, only what differs between them is unknown", () => {
+	const [title, hint] = [{ name: "Title", size: 1, top: 0 }, { name: "Hint" }]; // biome-ignore format: one line
+	const before = joinAncestors({ texts: [title, hint] }, { texts: [{ ...title, size: 2 }, hint] });
+	const result = merge({ before, theirs: { texts: [{ ...title, size: 2, top: 5 }] }, ours: { texts: [title, hint] } });
+	expect(result).toEqual({ value: { texts: [{ ...title, top: 5 }] }, conflicts: [["texts", "Title", "size"]] });
 });
 
 test("metadata is work of the user, whatever its values are called", () => {

@@ -34,6 +34,24 @@ export function merge(versions: Versions, rules: MergeRules = mergeRules): Merge
 export const keepUnread = (stored: unknown, before: unknown, now: unknown): unknown =>
 	protect(merge({ before, theirs: stored, ours: now }, noRules).value);
 
+/** Equals no value of a file. */
+const unknown = Symbol("unknown");
+
+/**
+ * After two people have merged each other's work, there may be two common ancestors. Where these differ, it is unknown what was there
+ * before, so both sides count as changed.
+ */
+export function joinAncestors(one: unknown, other: unknown): unknown {
+	if (one === undefined || other === undefined || isSame(one, other)) {
+		return one === undefined ? other : one;
+	}
+	if (isRecord(one) && isRecord(other)) {
+		return Object.fromEntries(joinKeys(one, other).map((key) => [key, joinAncestors(get(one, key), get(other, key))]));
+	}
+	const rows = Array.isArray(one) && Array.isArray(other) ? alignLists([one, other, one], true) : null;
+	return rows ? rows.map(({ before, theirs }) => joinAncestors(before, theirs)) : unknown;
+}
+
 const geometryKeys = /^(dataDigest|_binaryInfo|delayLoadingFile|geometry(Unique)?Id)$/;
 const isNumber = (part: string) => /^(\d+|[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12})$/.test(part);
 
