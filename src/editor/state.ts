@@ -1,7 +1,8 @@
+import { defaultProjectSettings, type ProjectSettings } from "../project/project-settings.ts";
 import { tryGetExperimentalFeaturesEnabledFromLocalStorage } from "../tools/local-storage.ts";
 
 /** What the parts of one editor window share. Only settings and switches; the scene itself lives in the viewport. */
-export interface EditorState {
+export interface EditorState extends ProjectSettings {
 	/** Package names or folder paths of the project's plug-ins. */
 	plugins: string[];
 	/** The scene folder shown in the viewport; saving writes this scene. */
@@ -10,15 +11,6 @@ export interface EditorState {
 	projectPath: string | null;
 	/** Absent until the project is loaded. */
 	packageManager?: "npm" | "yarn" | "pnpm" | "bun";
-
-	compressedTextureSoftware: "PVRTexTool" | "Khronos KTX-Software";
-	/** Compressed variants are made at export. */
-	compressedTexturesEnabled: boolean;
-	/** The viewport shows compressed variants that were made before. */
-	compressedTexturesEnabledInPreview: boolean;
-	compressedEtc2Enabled: boolean;
-	compressedPvrtcEnabled: boolean;
-	compressedTextureQuality: string;
 
 	enableExperimentalFeatures: boolean;
 	/** Which of the tabs that the menus tick are in the layout. */
@@ -39,12 +31,7 @@ export function createEditorState(projectPath: string | null): EditorState {
 		plugins: [],
 		lastOpenedScenePath: null,
 		projectPath,
-		compressedTextureSoftware: "PVRTexTool",
-		compressedTexturesEnabled: false,
-		compressedTexturesEnabledInPreview: false,
-		compressedEtc2Enabled: false,
-		compressedPvrtcEnabled: false,
-		compressedTextureQuality: "very-fast",
+		...defaultProjectSettings,
 		enableExperimentalFeatures: tryGetExperimentalFeaturesEnabledFromLocalStorage(),
 		openedTabs: [],
 		assistantOpen: false,

@@ -8,6 +8,7 @@ import { finishReplacements, removeDrafts } from "../drafts.ts";
 import { readMerged } from "../git/merge-conflicts.ts";
 import { type CheckDependenciesOptions, checkDependencies, installingReason } from "../install/check-dependencies.ts";
 import { findNotedScene, findScene, noteOpenScene } from "../open-scene.ts";
+import { pickProjectSettings } from "../project-settings.ts";
 import { listPlugins, readProjectFile } from "../read-project-file.ts";
 import { noteStoredSettings } from "../save/project-file.ts";
 import { loadProjectPlugins } from "./plugins.ts";
@@ -23,8 +24,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	);
 	removeDrafts(directory).catch((error) => console.warn(`Half-written files of an earlier session stay: ${reasonOf(error)}`));
 	const packageManager = (project.packageManager ?? "yarn") as NonNullable<EditorWindow["state"]["packageManager"]>; // any other text means yarn
-	// Values that this version doesn't offer stay in the file.
-	const software = (project.compressedTextureSoftware ?? "PVRTexTool") as EditorWindow["state"]["compressedTextureSoftware"];
+	const settings = pickProjectSettings(project);
 	const { lastOpenedScene } = project;
 	// The scene may not exist, for instance on another git branch. Then no scene is open, and the next save creates one if the
 	// user has added objects.
@@ -38,12 +38,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 				projectPath: path,
 				plugins: listPlugins(project).map(({ nameOrPath }) => nameOrPath),
 				lastOpenedScenePath: scenePath,
-				compressedTextureSoftware: software,
-				compressedTexturesEnabled: project.compressedTexturesEnabled ?? false,
-				compressedTexturesEnabledInPreview: project.compressedTexturesEnabledInPreview ?? false,
-				compressedEtc2Enabled: project.compressedEtc2Enabled ?? false,
-				compressedPvrtcEnabled: project.compressedPvrtcEnabled ?? false,
-				compressedTextureQuality: project.compressedTextureQuality ?? "very-fast",
+				...settings,
 			},
 			resolve,
 		),
@@ -53,7 +48,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	// The previous project may have been trusted, unlike this one.
 	editor.layout.preview?.setState({ playEnabled: false, playDisabledReason: installingReason });
 	editor.layout.preview?.updateGizmoSnapPreferences(gizmoSnap);
-	projectConfiguration.compressedTexturesEnabled = project.compressedTexturesEnabled ?? false;
+	projectConfiguration.compressedTexturesEnabled = settings.compressedTexturesEnabled;
 
 	// Neither waits for the other: the scene needs no packages.
 	prepareToRun(editor, { directory, path, packageManager }).catch((error) =>

@@ -10,23 +10,18 @@ import { toast } from "../../ui/toaster.tsx";
 import { readMerged } from "../git/merge-conflicts.ts";
 import { parseRecord } from "../load/read-files.ts";
 import { findScene, noteOpenScene } from "../open-scene.ts";
+import { type ProjectSettings, pickProjectSettings } from "../project-settings.ts";
 import { listPlugins } from "../read-project-file.ts";
 import { replaceOthers } from "../replace-others.ts";
 
 /** The project file: what the editor remembers of a project as a whole. */
-export interface ProjectFile {
+export interface ProjectFile extends Partial<ProjectSettings> {
 	/** Package names, or paths of plug-in folders: those in the project begin with "./", others are absolute. */
 	plugins: { nameOrPath: string }[];
 	version?: string;
 	packageManager?: string;
 	/** In the project, beginning with "/". */
 	lastOpenedScene?: string;
-	compressedTextureSoftware?: string;
-	compressedTexturesEnabled?: boolean;
-	compressedTexturesEnabledInPreview?: boolean;
-	compressedEtc2Enabled?: boolean;
-	compressedPvrtcEnabled?: boolean;
-	compressedTextureQuality?: string;
 	gizmoSnap?: Partial<GizmoSnapPreferences>;
 }
 
@@ -49,12 +44,7 @@ function getSettings({ state, layout }: EditorWindow): ProjectFile {
 		version: application.version,
 		packageManager: state.packageManager,
 		lastOpenedScene: undefined, // added by each save, if the scene still exists
-		compressedTextureSoftware: state.compressedTextureSoftware,
-		compressedTexturesEnabled: state.compressedTexturesEnabled,
-		compressedTexturesEnabledInPreview: state.compressedTexturesEnabledInPreview,
-		compressedEtc2Enabled: state.compressedEtc2Enabled,
-		compressedPvrtcEnabled: state.compressedPvrtcEnabled,
-		compressedTextureQuality: state.compressedTextureQuality,
+		...pickProjectSettings(state),
 		gizmoSnap: layout.preview?.state.gizmoSnap,
 	};
 }

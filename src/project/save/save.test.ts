@@ -46,6 +46,31 @@ test("a save keeps what the window knows nothing of", async () => {
 	expect(await readProject(path)).toMatchObject({ packageManager: "yarn", lastOpenedScene: "/assets/main.scene", isWebGPU: true, mine: 1 });
 });
 
+/** Of the same kind, and different. */
+function change(value: unknown): unknown {
+	if (Array.isArray(value)) {
+		return [...value.map(change), { nameOrPath: "waves" }];
+	}
+	if (typeof value === "object" && value !== null) {
+		return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, change(part)]));
+	}
+	return typeof value === "boolean" ? !value : typeof value === "number" ? value + 1 : `other ${value}`;
+}
+
+test("a project opens with every setting that a save writes", async () => {
+	const { editor, path, opening } = await openProject({});
+	await opening;
+	await saveProject(editor);
+	const { version, ...settings } = await readProject(path);
+	const changed = change(settings);
+	const again = await openProject(changed as object);
+	await again.opening;
+	// Otherwise the save would leave there what the window doesn't know.
+	await rm(path);
+	await saveProject(again.editor);
+	expect(await readProject(path)).toEqual({ ...(changed as object), version });
+});
+
 test("a save writes only the settings that were changed here, plug-ins one by one", async () => {
 	const settings = {
 		plugins: [{ nameOrPath: "a" }, { nameOrPath: "b" }],

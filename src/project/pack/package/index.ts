@@ -4,6 +4,7 @@ import type { EditorWindow } from "../../../editor/editor-window.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { askMainProcess } from "../../../tools/window-messages.ts";
 import { executeSimpleWorker, loadWorker } from "../../../tools/worker.ts";
+import { type ProjectSettings, pickProjectSettings } from "../../project-settings.ts";
 import { readProjectFile } from "../../read-project-file.ts";
 import { packProject } from "../pack.ts";
 import { uploadGame } from "../upload/upload-game.ts";
@@ -54,7 +55,7 @@ export const s3: Operations["s3"] = async (path, options = {}) => {
 };
 
 /** Prints what the editor shows on its console, and its settings are those of the project file. */
-function createConsoleWindow(projectPath: string, settings: object): EditorWindow {
+function createConsoleWindow(projectPath: string, project: Partial<ProjectSettings>): EditorWindow {
 	const progress = async (message: unknown) => {
 		console.log(String(message));
 		return { setState: ({ message, error }: { message?: string; error?: boolean }) => (error ? console.error(message) : undefined) };
@@ -69,6 +70,6 @@ function createConsoleWindow(projectPath: string, settings: object): EditorWindo
 			progress,
 		},
 	};
-	const state = { compressedTextureQuality: "very-fast", ...settings, plugins: [], projectPath, lastOpenedScenePath: null };
+	const state = { ...pickProjectSettings(project), plugins: [], projectPath, lastOpenedScenePath: null };
 	return { state, props: {}, layout } as unknown as EditorWindow; // what packing uses
 }
