@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { type IncomingHttpHeaders, request } from "node:http";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
 import { linkPath, requestPath, windowHeader } from "../../urls.ts";
@@ -139,6 +139,22 @@ test.each([
 	socket.on("error", () => {});
 	await new Promise((resolve) => socket.once("close", resolve));
 	expect(answers).toEqual([]);
+});
+
+test("a page on a busy machine may take minutes until it introduces itself", async () => {
+	vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+	onTestFinished(() => void vi.useRealTimers());
+	const socket = new WebSocket(`ws://127.0.0.1:${port}${linkPath}`, { headers: { host, cookie, origin: `http://${host}` } });
+	onTestFinished(() => socket.terminate());
+	await new Promise((resolve) => socket.once("open", resolve));
+	vi.advanceTimersByTime(4 * 60_000);
+	socket.send(credentials(other));
+	socket.send(JSON.stringify([["request", 1, "files.exists", [file]]]));
+	const answer = await new Promise((resolve, reject) => {
+		socket.once("message", (data) => resolve(String(data)));
+		socket.once("close", () => reject(new Error("The link was closed.")));
+	});
+	expect(answer).toBe('[["reply",1,true]]');
 });
 
 test("the debugging port answers this machine's own tools only", async () => {

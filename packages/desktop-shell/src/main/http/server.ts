@@ -29,7 +29,8 @@ export interface PageServerOptions extends FileRules {
 }
 
 const maxBlockingRequest = 64 * 1024 * 1024;
-const timeToIntroduce = 10_000;
+/** Milliseconds. On a busy machine, a page can wait long for its turn once it is connected. */
+const timeToIntroduce = 5 * 60_000;
 const farewellTimeout = 1000;
 
 /** Serves all windows: files by their paths, synchronous requests, and a web socket (the "link") for each page. */
