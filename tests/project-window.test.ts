@@ -101,6 +101,17 @@ test("an unreadable project file is named in an alert, and the dashboard shows",
 	await application.window("editor");
 });
 
+test("where the browser can't draw, a project's window says why it stays empty", async () => {
+	const application = new TestApplication();
+	const projectFile = application.copyFixture("every-kind");
+	await application.start({ args: [projectFile], env: { KORVALE_CHROMIUM_FLAGS: "--disable-3d-apis" } });
+	const editor = await application.window("editor");
+	await editor.page
+		.getByRole("alertdialog")
+		.getByText(/WebGL 2 isn't available.*Update the graphics driver/)
+		.waitFor();
+});
+
 test("quitting asks window after window and stops at the first refusal", async () => {
 	const first = await openFixture("empty");
 	const { application } = first;

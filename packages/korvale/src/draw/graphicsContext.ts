@@ -30,9 +30,7 @@ export async function openContext(canvas: AnyCanvas, user: object, options: Cont
 	newest.set(canvas, user);
 	const context = (canvas as HTMLCanvasElement).getContext("webgl2", { alpha: true, depth: true, ...options }); // both kinds have it
 	if (!context) {
-		throw new Error(
-			"This canvas can't be drawn on with WebGL 2: the browser has it switched off, or the canvas already has another context.",
-		);
+		throw new Error("WebGL 2 isn't available: the browser has it switched off, or the canvas already has another context.");
 	}
 	if (context.isContextLost()) {
 		await callBack(canvas, context);

@@ -22,6 +22,7 @@ import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapS
 import { initializePhysics } from "../../../tools/scene/physics.ts";
 import { waitUntil } from "../../../tools/tools.ts";
 import { cn } from "../../../ui/class-names.ts";
+import { showAlert } from "../../../ui/dialog.tsx";
 import { hasGpu } from "../../../ui/gpu.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { GraphObject } from "../../graph-object.ts";
@@ -390,7 +391,13 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				this._startPhysicsWhenIdle();
 			}
 		} catch (error) {
-			editor.layout.console.error(`The viewport could not be started: ${reasonOf(error)}`);
+			const reason = reasonOf(error);
+			editor.layout.console.error(`The viewport could not be started: ${reason}`);
+			// Nothing else shows either: a project is only opened where its scene can be drawn.
+			showAlert(
+				"The project can't be shown",
+				`${reason} Update the graphics driver and the browser, then start the editor again. The browser's page chrome://gpu tells what is missing.`,
+			);
 		} finally {
 			this._isStarting = false;
 		}
