@@ -1,4 +1,4 @@
-import { Observable } from "korvale";
+import { Observable, onWiresLostObservable } from "korvale";
 
 export interface ConsoleLine {
 	level: "log" | "warn";
@@ -12,3 +12,5 @@ export const consolePanel = {
 	log: (text: string): void => onConsoleLineObservable.notify({ level: "log", text }),
 	warn: (text: string): void => onConsoleLineObservable.notify({ level: "warn", text }),
 };
+
+onWiresLostObservable.add(consolePanel.warn);

@@ -18,6 +18,7 @@ export {
 	GraphBlock,
 	GraphError,
 	GraphRisk,
+	onWiresLostObservable,
 	readBlocks,
 } from "./graphs/graphBlock.ts";
 export * from "./instrumentation/index.ts";

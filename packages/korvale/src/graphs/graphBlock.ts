@@ -3,8 +3,10 @@ import { Matrix } from "../maths/matrix.ts";
 import { Vector2 } from "../maths/vector2.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { Vector4 } from "../maths/vector4.ts";
+import { Observable } from "../misc/observable.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
+import { WarnOnce } from "../misc/warnOnce.ts";
 
 /** Files keep the numbers. */
 export const BlockValueTypes = {
@@ -155,19 +157,32 @@ export abstract class GraphBlock {
 /** The name of a block's class, as its record says it. */
 export const classNameOfBlock = ({ customType }: PlainRecord): string => String(customType).replace(/^KORVALE\./, "");
 
-/** The blocks of a graph's record with their connections. Fails where they don't fit together. */
+/** Told of wires that were left out when a graph was read. */
+export const onWiresLostObservable = new Observable<string>();
+
+/**
+ * The blocks of a graph's record with their connections. Fails where they don't fit together. Wires from blocks that are gone are left
+ * out: one person may have connected a block that another has removed.
+ */
 export function readBlocks<B extends GraphBlock>(record: PlainRecord, read: (block: PlainRecord) => B): B[] {
 	const records: PlainRecord[] = record.blocks ?? [];
 	const blocks = records.map(read);
 	const byId = new Map(blocks.map((block) => [block.id, block]));
+	const lost: string[] = [];
 	for (const [index, { inputs }] of records.entries()) {
 		for (const { name, blockId, output } of (inputs ?? []) as PlainRecord[]) {
 			const from = byId.get(blockId);
-			if (!from) {
-				throw new GraphError(`the block "${blocks[index]!.name}" is connected to one that isn't there`, blocks[index]);
+			if (from) {
+				blocks[index]!.connect(name, from, output);
+			} else {
+				lost.push(`"${name}" of "${blocks[index]!.name}"`);
 			}
-			blocks[index]!.connect(name, from, output);
 		}
+	}
+	if (lost.length > 0) {
+		const text = `The graph "${record.name}" lacks blocks that it was connected to, as after a merge. Connect these anew: ${lost.join(", ")}.`;
+		WarnOnce(text);
+		onWiresLostObservable.notify(text);
 	}
 	refuseCycles(blocks);
 	return blocks;

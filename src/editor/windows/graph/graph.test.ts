@@ -148,7 +148,6 @@ const spoiled: [name: string, spoil: (record: PlainRecord, blocks: PlainRecord[]
 	["another class", (record) => void (record["customType"] = "KORVALE.PBRMaterial"), /"KORVALE.PBRMaterial"/],
 	["no class", (record) => void delete record["customType"], /without a class/],
 	["an unknown block", (_, blocks) => void (blocks[1]!["customType"] = "KORVALE.HologramBlock"), /"HologramBlock"/],
-	["a lost connection", (_, blocks) => void blocks.pop(), /"AddBlock" is connected to one that isn't there/],
 	["no colour for a pixel", (_, blocks) => void blocks.shift(), /no block "Fragment Output"/],
 	[
 		"a circle",

@@ -82,7 +82,6 @@ test.each([
 		"depends on itself",
 	],
 	["an unknown block", (blocks: PlainRecord[]) => blocks.push({ customType: "KORVALE.Dream", id: 99 }), "Dream"],
-	["a lost connection", (blocks: PlainRecord[]) => void (blocks[1]!["inputs"][0].blockId = 99), "isn't there"],
 	["no pixel", (blocks: PlainRecord[]) => void blocks.pop(), "colour of a pixel"],
 ])("a file with %s isn't read, and says why; the graph that was there stays", (_name, spoil, reason) => {
 	const report = vi.spyOn(console, "error").mockImplementation(() => {});
@@ -98,6 +97,18 @@ test.each([
 	expect(graph.serialize()).toEqual(before);
 	expect(scene.textures).toEqual([]);
 	report.mockRestore();
+});
+
+test("a graph from which somebody has removed a connected block is read without that wire, and says which it was", () => {
+	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+	const record = graph.serialize();
+	const material = Material.Parse({ ...record, name: "Rock", blocks: record["blocks"].slice(1) }, scene) as NodeMaterial;
+	expect(material.attachedBlocks.map(({ name, connections }) => [name, [...connections.keys()]])).toEqual([
+		["Light", []],
+		["Pixel", ["rgb"]],
+	]);
+	expect(warn.mock.calls).toEqual([[expect.stringMatching(/"Rock".*"color" of "Light"/)]]);
+	warn.mockRestore();
 });
 
 test("a block takes only connections that it has", () => {

@@ -159,7 +159,6 @@ test.each(systemKinds)("a %s that can't be built leaves nothing in the scene", a
 
 test.each<[string, (blocks: PlainRecord[]) => void, string]>([
 	["an unknown block", (blocks) => void blocks.push({ customType: "KORVALE.Dream", id: 99 }), "Dream"],
-	["a lost connection", (blocks) => void (blocks.at(-1)!["inputs"][0].blockId = 99_999), "isn't there"],
 	[
 		"a colour where a number belongs",
 		(blocks) => void blocks.at(-1)!["inputs"].push({ ...blocks.at(-1)!["inputs"][2], name: "size" }),
