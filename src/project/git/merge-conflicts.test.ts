@@ -175,6 +175,21 @@ test("of a value that each kept when they merged each other's work, one's own st
 	expect(await readFile(join(project(), "trash/torch.json"), "utf8")).toContain("0.25");
 });
 
+test("a script stays one when one renames its file and the other changes its values", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const getScripts = (scene: Scene) => getMesh(scene, "box").metadata!["scripts"];
+	await mkdir(join(project(), "src"));
+	await writeFile(join(project(), "src/turn.ts"), "export default class Turn {}");
+	mine.commit();
+	theirs.git("pull", "-q", "origin", "main");
+	theirs.git("mv", "src/turn.ts", "src/rotate.ts");
+	await theirs.edit((scene) => Object.assign(getScripts(scene)[0], { key: "rotate.ts" }));
+	await mine.edit((scene) => Object.assign(getScripts(scene)[0], { enabled: false }));
+	expect(() => pull(mine)).toThrow();
+	const { scene, lines } = await mine.open();
+	expect([getScripts(scene), trouble(lines)]).toEqual([[{ key: "rotate.ts", enabled: false }], []]);
+});
+
 test("a graph to which one connects a block that the other removes is shown without it, and the console panel says what to do", async () => {
 	const lines: string[] = [];
 	onTestFinished(listen(onConsoleLineObservable, ({ text }) => void lines.push(text)));
