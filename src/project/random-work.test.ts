@@ -163,7 +163,7 @@ class Work {
 		expect(sort(this._base)).toEqual(sort(see(this.disk, this._listHidden())));
 	}
 
-	/** The folder after a save: objects that the window's user has touched are as there, all others as they were. */
+	/** The folder after a save: what the window's user has changed is as there, all else as it was. */
 	private _join(base: Things, now: Things): Things {
 		const joined = new Map(this.disk);
 		for (const id of new Set([...base.keys(), ...now.keys()])) {
@@ -174,11 +174,9 @@ class Work {
 			if (text === undefined) {
 				joined.delete(id);
 			} else {
-				const thing = toThing(text);
-				// Nobody has taken it from its parent, which is only missing.
-				const { parent } = toThing(this.disk.get(id) ?? text);
-				const isParted = thing.parent === null && base.has(id) && toThing(base.get(id)!).parent === null;
-				joined.set(id, JSON.stringify({ ...thing, parent: isParted ? parent : thing.parent }));
+				const before: Partial<Thing> = base.has(id) ? toThing(base.get(id)!) : {};
+				const changes = Object.entries(toThing(text)).filter(([key, value]) => value !== before[key as keyof Thing]);
+				joined.set(id, JSON.stringify({ ...toThing(this.disk.get(id) ?? text), ...Object.fromEntries(changes) }));
 			}
 		}
 		return joined;
