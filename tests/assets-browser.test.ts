@@ -132,6 +132,11 @@ test("cells are selected as files are everywhere", async () => {
 	await page.mouse.up();
 	await browser.grid.click({ position: { x: 9, y: 5 } });
 	await expect.poll(count).toBe(0);
+	await browser.grid.click({ position: { x: 9, y: 5 }, button: "right" });
+	const menu = page.getByRole("menu");
+	await menu.waitFor();
+	await window.keys("Escape");
+	await menu.waitFor({ state: "detached" });
 	await window.keys("Control+a");
 	await expect.poll(count).toBe(26);
 

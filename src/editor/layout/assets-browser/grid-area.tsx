@@ -13,11 +13,11 @@ import { exportRows } from "./work/export-rows.ts";
 
 /** Where the cells are: takes what is dropped from the system, the keys and the right click. */
 export function GridArea({ browser, folder, ref }: { browser: EditorAssetsBrowser; folder: string; ref: Ref<AssetGridHandle> }) {
-	const isPointerHere = useRef(false);
+	const area = useRef<HTMLDivElement>(null);
 	useEffect(() => {
 		const selectAll = (event: globalThis.KeyboardEvent) => {
 			const isAsked = event.key.toLowerCase() === "a" && (event.ctrlKey || event.metaKey);
-			if (isAsked && isPointerHere.current && !isDomTextInputFocused()) {
+			if (isAsked && area.current!.matches(":hover, :focus-within") && !isDomTextInputFocused()) {
 				event.preventDefault();
 				browser.selectAll();
 			}
@@ -53,10 +53,9 @@ export function GridArea({ browser, folder, ref }: { browser: EditorAssetsBrowse
 	return (
 		<AssetsContextMenu browser={browser}>
 			<div
+				ref={area}
 				className="min-h-0 flex-1 transition-colors data-[drag-over]:bg-foreground/10"
 				onKeyDown={renameByKey}
-				onPointerMove={() => void (isPointerHere.current = true)}
-				onPointerLeave={() => void (isPointerHere.current = false)}
 				onDragOver={acceptDrag}
 				onDragLeave={({ currentTarget }) => currentTarget.removeAttribute("data-drag-over")}
 				onDrop={drop}
