@@ -21,7 +21,9 @@ interface GameOutcome {
 	isComplete: boolean;
 }
 
-interface GameNote extends SourceStates, GameOutcome {
+interface GameNote extends Omit<SourceStates, "scenes">, GameOutcome {
+	/** Null: the exported scene wasn't the one in the files. */
+	scenes: SourceStates["scenes"] | null;
 	/** In the project. */
 	scenePath: string;
 	/** Of the game itself. */
@@ -72,10 +74,7 @@ export async function removeGoneGames(projectFolder: string, present: readonly s
 	}
 }
 
-/**
- * Makes the game count as outdated, because the exported scene wasn't the one in the files. The note stays: it tells to which
- * scene the game belongs, when that is removed.
- */
+/** The game counts as outdated from now on. The note stays: it tells to which scene the game belongs, when that is removed. */
 export async function outdateGame(projectFolder: string, scenePath: string): Promise<void> {
 	const name = getNoteName(getExportedName(scenePath));
 	const note = await readNote<GameNote>(projectFolder, name);
@@ -103,7 +102,7 @@ export async function keepGames(projectFolder: string): Promise<{ note: FileStat
 		async end() {
 			beforeRewriting = null;
 			for (const [name, note] of await readNotes(projectFolder)) {
-				if (!games.has(name)) {
+				if (!games.has(name) && note.scenes !== null) {
 					const scenePath = paths.join(projectFolder, note.scenePath);
 					const { scenes, shared } = await states.describe(scenePath);
 					const game = await describeGame(projectFolder, scenePath, note.extracted);

@@ -17,6 +17,7 @@ import { findOwnNode } from "../../tools/scene/contents.ts";
 import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, undo } from "../../tools/undoredo.ts";
 import { exportProject } from "../export/export.ts";
+import { keepGames } from "../export/outdated-games.ts";
 import { packOutdatedScenes } from "./outdated-scenes.ts";
 import { packProject } from "./pack.ts";
 import { overrideWorkerMethods, s3 } from "./package/index.ts";
@@ -169,6 +170,9 @@ test.each(["before", "while"])(
 		const [property, oldValue] = ["position.x", box.position.x];
 		const move = () => registerSimpleUndoRedo({ object: box, property, oldValue, newValue: 77, executeRedo: true });
 		const findBox = async () => (await readExported("main")).meshes.find(({ id }: PlainRecord) => id === "box").position[0];
+		// Meanwhile the paths of moved assets are replaced in the project's files.
+		expect(await pack()).toEqual([]);
+		const { end } = await keepGames(project());
 		if (moment === "before") {
 			move();
 		} else {
@@ -177,6 +181,7 @@ test.each(["before", "while"])(
 		expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
 		expect(await findBox()).toBe(77);
 		shell.beforeChange = () => {};
+		await end();
 		undo();
 		expect(await pack()).toEqual([]);
 		expect(await findBox()).toBe(oldValue);
