@@ -43,7 +43,8 @@ export async function detectExternalChanges(
 		// A file that can't be read can't be one that this window has written.
 		const digest = content instanceof Error ? Number.NaN : digestFile(name, content);
 		for (const digests of [known.digests, known.theirs]) {
-			if (!(content instanceof Error) && known.isOnlyRenamed(name, content, digests.get(name))) {
+			const former = digests.get(name) ?? digest;
+			if (former !== digest && !(content instanceof Error) && known.isOnlyRenamed(content, former)) {
 				digests.set(name, digest);
 			}
 		}

@@ -1,7 +1,8 @@
 import type { FileInfo } from "desktop-shell/page";
 import type { PlainRecord, Scene } from "korvale";
 import type { AssetCopies, SceneMemory, StoredData } from "../kinds/files/scene-file-kind.ts";
-import { digestFile } from "../tools/digest.ts";
+import { digestText } from "../tools/digest.ts";
+import { withOwnLineEnds } from "../tools/line-ends.ts";
 import { type MovedPath, replaceMovedPaths } from "./moves/rewrite/replace-paths.ts";
 
 /**
@@ -58,11 +59,11 @@ export class SceneFiles implements SceneMemory {
 	nameByPresentPaths = (text: string): string => this._moves.reduce(replaceMovedPaths, text);
 
 	/** Whether only the paths of moved assets were replaced in a file since it had this digest, as the editor does it in all files. */
-	isOnlyRenamed = (name: string, content: Uint8Array, former: number | null | undefined): boolean => {
-		let text = new TextDecoder().decode(content);
+	isOnlyRenamed = (content: Uint8Array, former: number): boolean => {
+		let text = new TextDecoder().decode(withOwnLineEnds(content));
 		return this._returns.some((moves) => {
 			text = replaceMovedPaths(text, moves);
-			return digestFile(name, new TextEncoder().encode(text)) === former;
+			return digestText(text) === former;
 		});
 	};
 

@@ -3,6 +3,7 @@ import { findPackage, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isStartingGame } from "../../tools/activity.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { wait } from "../../tools/tools.ts";
 import { getExportFolder } from "../export/exported-scene.ts";
 import { toState } from "../export/file-states.ts";
 import { keepGames } from "../export/outdated-games.ts";
@@ -18,13 +19,22 @@ import { type LastSearch, searchFiles } from "./search-files.ts";
 // After assets were moved, references to them are updated in all files of the project, in the background. Until then, the list in
 // asset-moves.ts translates old paths.
 
+/** How many callers in this window wait for the references, such as a save. */
+let waiting = 0;
+
 /** Only one run at a time, in all windows. */
-const withLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> =>
-	navigator.locks.request(`references in ${projectFolder}`, work);
+async function withLock<T>(projectFolder: string, isAwaited: boolean, work: () => Promise<T>): Promise<T> {
+	waiting += Number(isAwaited);
+	try {
+		return await navigator.locks.request(`references in ${projectFolder}`, work);
+	} finally {
+		waiting -= Number(isAwaited);
+	}
+}
 
 /** Returns whether all references were updated. `isAwaited`: the user waits for the result, so all processors are used. */
 export const rewriteReferences = (editor: EditorWindow, projectFolder: string, isAwaited = true): Promise<boolean> =>
-	withLock(projectFolder, async () => {
+	withLock(projectFolder, isAwaited, async () => {
 		try {
 			const moves = await findMovedPaths(projectFolder);
 			return moves.length === 0 || (await new Rewriting(editor, projectFolder, moves, isAwaited).run());
@@ -36,6 +46,9 @@ export const rewriteReferences = (editor: EditorWindow, projectFolder: string, i
 
 /** In milliseconds. While the user renames one file after the other, no files are rewritten. */
 const pause = 500;
+
+/** In milliseconds. Another window may wait for the references, too, and some games never begin. */
+const longestPause = 10_000;
 
 /** Leaves the other processors to the user's work. */
 const threadsInBackground = 2;
@@ -58,7 +71,7 @@ export function rewriteSoon(editor: EditorWindow, projectFolder: string): void {
 /** Call it before reading exported games: until they are rewritten, they contain the old paths of moved assets. */
 export async function waitForRewriting(projectFolder: string): Promise<void> {
 	await coming?.start(true);
-	await withLock(projectFolder, async () => {});
+	await withLock(projectFolder, true, async () => {});
 }
 
 /** Updates all remaining references before a save, and then clears the list of moves. It is kept if a file can't be updated. */
@@ -84,6 +97,7 @@ class Rewriting {
 	/** By file or scene folder. */
 	private readonly _failures = new Map<string, string>();
 	private _games: Awaited<ReturnType<typeof keepGames>> | null = null;
+	private _paused = 0;
 
 	constructor(
 		private readonly _editor: EditorWindow,
@@ -111,7 +125,15 @@ class Rewriting {
 		}
 	}
 
+	/** Both would take twice as long beside each other. */
+	private async _letGameStart(): Promise<void> {
+		for (const step = 50; waiting === 0 && isStartingGame() && this._paused < longestPause; this._paused += step) {
+			await wait(step);
+		}
+	}
+
 	private async _rewriteFolder(folder: string): Promise<void> {
+		await this._letGameStart();
 		const request = { projectFolder: this._projectFolder, moves: this._moves };
 		const { rewritten: found, failures } = await searchFiles(lastSearch, folder, request, (trial) => this._replacers.run(trial));
 		this._noteFailures(failures);
@@ -134,6 +156,7 @@ class Rewriting {
 		}
 		await this._rewrite(others);
 		for (const [scenePath, names] of scenes) {
+			await this._letGameStart();
 			// Loads and saves wait for one scene at most.
 			await withSceneLock(scenePath, () => this._rewriteScene(scenePath, names)).catch((error) =>
 				this._noteFailures([{ path: scenePath, message: reasonOf(error) }]),
