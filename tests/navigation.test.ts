@@ -459,9 +459,9 @@ test("of a damaged folder the sound part is shown, and the rest is named", async
 	}
 	await openFolder("half");
 	await expect.poll(overlays).toHaveLength(2);
-	// As a merge leaves it.
+	// As an interrupted copy leaves it.
 	const configuration = readFileSync(pathOf("assets/half.navmesh/config.json"), "utf8");
-	const tear = () => writeFileSync(pathOf("assets/half.navmesh/config.json"), `<<<<<<< HEAD\n${configuration}`);
+	const tear = () => writeFileSync(pathOf("assets/half.navmesh/config.json"), configuration.slice(0, -20));
 	await editor.tells(/"half\.navmesh", and it can't be shown/, async () => tear());
 	await saveNavMesh();
 	expect(readFileSync(pathOf("assets/half.navmesh/config.json"), "utf8")).toBe(configuration);
