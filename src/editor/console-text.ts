@@ -23,6 +23,34 @@ export function formatConsoleArgument(argument: unknown): string {
 	return json.length > maxLength ? `${json.slice(0, maxLength)}…` : json;
 }
 
+/**
+ * What the console panel shows of a console call. As in browsers, the first text may say where the other arguments go; the style
+ * that belongs to "%c" is left out.
+ */
+export function formatConsoleCall(args: readonly unknown[]): string {
+	const [first, ...others] = args;
+	if (typeof first !== "string" || others.length === 0) {
+		return args.map(formatConsoleArgument).join(" ");
+	}
+	const text = first.replace(/%[sdifoOc%]/g, (place) => {
+		if (place === "%%") {
+			return "%";
+		}
+		if (others.length === 0) {
+			return place;
+		}
+		const argument = formatConsoleArgument(others.shift());
+		if (place === "%d" || place === "%i") {
+			return String(Number.parseInt(argument, 10));
+		}
+		if (place === "%f") {
+			return String(Number.parseFloat(argument));
+		}
+		return place === "%c" ? "" : argument;
+	});
+	return [text, ...others.map(formatConsoleArgument)].join(" ");
+}
+
 /** Nothing for cycles, and for objects that have no JSON. */
 function tryToJson(value: object): string | undefined {
 	try {

@@ -1,5 +1,5 @@
 import { listenIn } from "desktop-shell/page";
-import { formatConsoleArgument } from "../../../../console-text.ts";
+import { formatConsoleArgument, formatConsoleCall } from "../../../../console-text.ts";
 import { replace, type Sandbox } from "./replace.ts";
 
 // What a game says stands in the console panel, too.
@@ -15,7 +15,7 @@ export function echoConsole(sandbox: Sandbox) {
 				panel[level](
 					<>
 						<b>[{name.toUpperCase()}] </b>
-						{sandbox.sources.name(args.map(formatConsoleArgument).join(" "))}
+						{sandbox.sources.name(formatConsoleCall(args))}
 					</>,
 				);
 				return original.apply(owner, args);
