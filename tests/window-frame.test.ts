@@ -352,8 +352,18 @@ test("the console keeps the last thousand lines, and the place to which the user
 		}
 	});
 	await window.click("Console");
-	const newest = window.page.getByText("behind 99", { exact: true });
-	await expect.poll(() => newest.evaluate((line) => line.getBoundingClientRect().bottom <= innerHeight)).toBe(true);
+	const isInView = (line: string) =>
+		window.page.getByText(line, { exact: true }).evaluate((line) => {
+			const view = line.closest(".overflow-auto")!;
+			return line.getBoundingClientRect().bottom <= view.getBoundingClientRect().bottom;
+		});
+	await expect.poll(() => isInView("behind 99")).toBe(true);
+
+	await root.evaluate(({ layout }) => {
+		document.querySelector("[data-testid=console]")!.closest<HTMLElement>(".overflow-auto")!.style.height = "50%";
+		layout.console.log("in a lower panel");
+	});
+	await expect.poll(() => isInView("in a lower panel")).toBe(true);
 });
 
 test("whatever scripts log, the console shows it among the other lines, and no job waits for its line for ever", async () => {

@@ -36,6 +36,8 @@ const levelClasses: Record<ConsoleLevel, string> = {
 	error: "text-danger",
 };
 
+const describeSize = ({ clientWidth, clientHeight }: Element): string => `${clientWidth} × ${clientHeight}`;
+
 function appendLimited<T>(list: T[], item: T): T[] {
 	return [...(list.length >= maximumCount ? list.slice(list.length - maximumCount + 1) : list), item];
 }
@@ -81,6 +83,8 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 	private readonly _view = createRef<HTMLDivElement>();
 	/** The newest line is visible, so the next one must be scrolled into view, too. */
 	private _isAtEnd = true;
+	/** The panel's size when that was last true or false. */
+	private _size = "";
 	/** A hidden tab can't be scrolled: this happens when the panel is shown again. */
 	private readonly _sizes = new ResizeObserver(() => this._follow());
 
@@ -177,14 +181,19 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 
 	private readonly _noteScrolling = () => {
 		const view = this._view.current;
-		if (view && view.clientHeight > 0) {
+		// In a panel that has just become smaller, the newest line is out of view, but nobody has scrolled away from it.
+		if (view && view.clientHeight > 0 && describeSize(view) === this._size) {
 			this._isAtEnd = view.scrollTop >= view.scrollHeight - view.clientHeight - 10;
 		}
 	};
 
 	private _follow() {
 		const view = this._view.current;
-		if (view && this._isAtEnd) {
+		if (!view) {
+			return;
+		}
+		this._size = describeSize(view);
+		if (this._isAtEnd) {
 			view.scrollTop = view.scrollHeight;
 		}
 	}
