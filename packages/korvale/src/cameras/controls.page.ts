@@ -60,7 +60,6 @@ export function stopTaps() {
 	scene.onPointerTapObservable.add(({ event }) => event.stopImmediatePropagation());
 }
 
-/** What a program sends that plays the game: untrusted events with a pointer that doesn't exist. */
 /** Waits until so many more frames were drawn; a busy machine takes its time. */
 export async function draw(count: number) {
 	for (let drawn = 0; drawn < count; drawn++) {
@@ -68,6 +67,7 @@ export async function draw(count: number) {
 	}
 }
 
+/** What a program sends that plays the game: untrusted events with a pointer that doesn't exist. */
 export async function sendMadeUpEvents() {
 	const common = { bubbles: true, cancelable: true, pointerId: 1, pointerType: "mouse", clientX: 200, clientY: 150 };
 	canvas.dispatchEvent(new PointerEvent("pointerdown", { ...common, buttons: 1 }));
