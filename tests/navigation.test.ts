@@ -26,6 +26,7 @@ const yard: Record<string, Placed> = {
 	ramp: { size: [600, 10, 300], position: [9000, 60, 1200], rotation: 0.2 },
 	car: { size: [400, 150, 200], position: [8300, 75, -700] },
 	crate: { size: [300, 100, 1800], position: [9000, 50, 0] },
+	stage: { size: [400, 20, 400], position: [8300, 10, 700] },
 };
 
 /** As the menu adds boxes, and the user then names, sizes and places them. Answers all ids by name. */
@@ -163,7 +164,6 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 
 	const rows = editor.page.getByTestId("graph").getByRole("treeitem");
 	expect(await rows.filter({ hasText: /navmesh|obstacleClone/ }).count()).toBe(0);
-	// From above: seen aslant at a low resolution, what lies on the ground shines through low things.
 	await lookFrom([9000, 4500, -200], [9000, 0, 0]);
 	// Frames come some time after a change.
 	const look = async () => [
@@ -174,6 +174,13 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 	];
 	await expect.poll(look).toEqual([true, true, false, true]);
 	await editor.screenshot("navigation");
+
+	// The ground's doesn't shine through what is low.
+	await lookFrom([8300, 500, -500], [8300, 0, 700]);
+	const lookLow = async () => [isMagenta(await viewport.color([8300, 20, 700])), isMagenta(await viewport.color([8300, 0, 400]))];
+	await expect.poll(lookLow).toEqual([false, true]);
+	await editor.screenshot("navigation-low");
+	await lookFrom([9000, 4500, -200], [9000, 0, 0]);
 
 	// A click goes through it.
 	await editor.click(await viewport.toPage([9900, 0, -300]));

@@ -28,12 +28,11 @@ import { AssetFileProblem } from "../../asset-file/asset-file-notes.tsx";
 import { type PackageContent, packageFolder } from "../../asset-file/formats.ts";
 import { lookForUnsavedWork } from "../../unsaved-work.ts";
 import { createNavMeshConfiguration, readNavMeshConfiguration } from "./configuration.ts";
-import { showOverlay } from "./display.ts";
+import { showNavMesh } from "./display.ts";
 import { type GenerationProgress, generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate/generate-nav-mesh.ts";
 import { navigationLibrary, onNavigationRestarted, restartNavigation } from "./library.ts";
 import { getStaticMeshes, indexMeshes } from "./meshes.ts";
 import { type DebugObstacle, placeObstacles } from "./obstacles.ts";
-import { createOverlayMaterial, navMeshColor } from "./overlay-material.ts";
 import { NavMeshEditorPanels } from "./panels.tsx";
 import { initializeRecast } from "./recast.ts";
 
@@ -369,7 +368,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		this._disposeDebugNavMesh();
 		const mesh = scene && this._isOwnScene() ? this.plugin?.createDebugMesh(scene) : null;
 		if (scene && mesh) {
-			this._debugNavMesh = showOverlay(mesh, createOverlayMaterial(scene, "navmesh-debug-material", navMeshColor, 0.35));
+			this._debugNavMesh = showNavMesh(mesh);
 		}
 		void this.createDebugObstacles();
 	}
