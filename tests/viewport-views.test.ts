@@ -260,6 +260,15 @@ test("an icon goes with its object and leaves the gizmo's handles to the pointer
 	await editor.click(editor.page.getByRole("radio", { name: "Select mode" }));
 });
 
+test("in a new scene, the letters of the axes come with them", async () => {
+	const letter = editor.page.getByTestId("preview").getByText("X", { exact: true });
+	await letter.waitFor();
+	const { x, y, height } = (await letter.boundingBox())!;
+	const picture = await editor.page.screenshot({ clip: { x: Math.floor(x) - 2, y: Math.floor(y + height / 2), width: 1, height: 1 } });
+	const [red, green, blue] = await sharp(picture).removeAlpha().raw().toBuffer();
+	expect([red, green, blue]).toEqual([0xff, 0x44, 0x66]);
+});
+
 test("the axes in the corner turn with the view; a click on an end looks along it", async () => {
 	await add("Box Mesh");
 	for (const [name, direction] of [

@@ -455,7 +455,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		}
 		this.scene.render();
 		if (!this.engine?.activeView?.camera) {
-			this.axis?.scene?.render();
+			this.axis?.draw();
 		}
 		if (!this.state.showStatsValues) {
 			this.engine?.restWhenStill();

@@ -16,6 +16,7 @@ import { Component, createRef } from "react";
 import { Tween } from "../../../../tools/animation/tween.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
 import { waitUntil } from "../../../../tools/tools.ts";
+import { cn } from "../../../../ui/class-names.ts";
 import { steerView } from "../../../edits/flight.ts";
 import type { Editor } from "../../../main.tsx";
 import { findPivot, isViewLocked } from "../cameras.ts";
@@ -40,9 +41,16 @@ const lookBack: [axis: Vector3, rotation: Vector3][] = [
 ];
 
 /** The small axes in the corner of the viewport; a click on one of their ends looks along that axis. */
-export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden: boolean }> {
+export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden: boolean }, { isSeen: boolean }> {
 	scene: Scene | null = null;
 
+	/** The canvas shows the axes, so their letters may be shown, too. */
+	override state = { isSeen: false };
+
+	/** The shaders of the axes are built. */
+	private _isReady = false;
+	/** How many frames the canvas had shown when the axes were first drawn. */
+	private _firstFrame: number | null = null;
 	private _root: TransformNode | null = null;
 	private _hovered: AbstractMesh | null = null;
 	/** The last view for which the axes were drawn, since it usually hasn't changed. */
@@ -64,17 +72,31 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 		if (this.scene || !preview.engine) {
 			return;
 		}
-		this.scene = new Scene(preview.engine);
-		this.scene.autoClear = false;
-		this._build(this.scene);
-		this.scene.onBeforeRenderObservable.add(() => this._update());
-		this.scene.onPointerTapObservable.add(({ event }) => this._tap(event));
+		const scene = new Scene(preview.engine);
+		this.scene = scene;
+		scene.autoClear = false;
+		this._build(scene);
+		scene.onBeforeRenderObservable.add(() => this._update());
+		scene.onPointerTapObservable.add(({ event }) => this._tap(event));
 		this.forceUpdate();
+		void scene.whenReadyAsync().then(() => {
+			this._isReady ||= scene === this.scene;
+		});
+	}
+
+	/** Over the edited scene. */
+	draw(): void {
+		if (this._isReady) {
+			this.scene?.render();
+		}
 	}
 
 	stop(): void {
 		this.scene?.dispose();
 		this.scene = null;
+		this._isReady = false;
+		this._firstFrame = null;
+		this.setState({ isSeen: false });
 		this._root = null;
 		this._hovered = null;
 		this._ends.clear();
@@ -89,7 +111,11 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 
 	override render() {
 		return (
-			<div ref={this._labels} hidden={this.props.hidden || !this.enabled} className="pointer-events-none absolute inset-0 overflow-hidden">
+			<div
+				ref={this._labels}
+				hidden={this.props.hidden || !this.enabled}
+				className={cn("pointer-events-none absolute inset-0 overflow-hidden", !this.state.isSeen && "invisible")}
+			>
 				{axes.map(({ name }) => (
 					<span key={name} className="absolute top-0 left-0 font-semibold text-black/50 text-xs">
 						{name}
@@ -141,6 +167,12 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 		if (!rotation) {
 			return;
 		}
+		// With software rendering, a frame comes to the canvas up to a second later.
+		const frameCount = engine.renderer?.frameCount ?? 0;
+		this._firstFrame ??= frameCount;
+		if (!this.state.isSeen && frameCount > this._firstFrame) {
+			this.setState({ isSeen: true });
+		}
 		const size = cornerSize / engine.hardwareScalingLevel;
 		const width = engine.getRenderWidth();
 		const height = engine.getRenderHeight();
@@ -186,7 +218,8 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 	private _tap(event: PointerEvent) {
 		const edited = this.props.editor.layout.preview.scene;
 		const camera = edited?.activeCamera as TargetCamera | null | undefined;
-		if (this.scene) {
+		// Before they are drawn, the axes don't know yet where they stand.
+		if (this.scene && this._firstFrame !== null) {
 			// A fast second click arrives before the next frame.
 			this._hover(this.scene);
 		}
