@@ -175,10 +175,18 @@ test("a local plug-in gets the editor and is loaded again once after a burst of 
 
 test("a package plug-in comes from the project's installed packages; anything else is refused before it runs", async () => {
 	write({
-		"node_modules/@acme/grass/package.json": '{ "main": "lib/main.js" }',
-		"node_modules/@acme/grass/lib/main.js": "exports.main = (editor) => { editor.seen.push('grass'); Promise.reject(new Error('late')); };",
+		"../grass/package.json": '{ "main": "lib/main.js" }',
+		"../grass/lib/main.js": `exports.main = async (editor) => {
+			editor.seen.push((await import(__dirname + "/name.mjs")).default);
+			Promise.reject(new Error("late"));
+		};`,
+		"../grass/lib/name.mjs": "export default 'grass';",
 		"escape.js": "exports.main = (editor) => { editor.seen.push('escaped'); };",
 	});
+	mkdirSync(pathOf("node_modules/@acme"), { recursive: true });
+	symlinkSync(pathOf("../grass"), pathOf("node_modules/@acme/grass")); // as package managers install a folder
+	await page.window.setProject(dirname(project));
+	await page.window.trustProject();
 	await takeLines();
 	await run(({ requirePlugin, editor }, project) => {
 		editor.seen = [];
@@ -188,7 +196,7 @@ test("a package plug-in comes from the project's installed packages; anything el
 		.poll(() => run(({ lines }) => lines))
 		.toEqual([
 			'Loaded plugin "@acme/grass@1.2.0"',
-			`error: A plugin has failed: late (${pathOf("node_modules/@acme/grass/lib/main.js")}:1)`,
+			`error: A plugin has failed: late (${pathOf("../grass/lib/main.js")}:3)`,
 		]);
 	for (const name of ["a/../../escape", "-g", "--eval", "", "..", "grass;ls"]) {
 		await expect(run(({ requirePlugin }, name, project) => requirePlugin(name, project), name, project)).rejects.toThrow("Invalid plugin.");

@@ -100,8 +100,7 @@ export async function requirePlugin(editor: EditorWindow, options: RequirePlugin
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" is neither a folder nor the name of a package.`);
 	}
 	reportUncaughtErrors(editor);
-	// The packages that an installed one needs lie beside it.
-	currentWindow.allowPlugin(found.isLocal ? found.path : paths.join(paths.dirname(projectPath), "node_modules"));
+	await currentWindow.allowPlugin(found.path);
 	const plugin = await runPlugin(() => modules.require(found.path, projectPath) as EditorPlugin); // the contract of plug-ins
 	if (typeof plugin?.main !== "function") {
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" exports no function "main".`);

@@ -1,5 +1,5 @@
-// Which files a window may change, which links it may follow to read, and which scripts it may run. A project may come from a stranger, who can have
-// replaced any folder of a path, or the file itself, by a link.
+// Which files a window may change, which links it may follow to read, and which scripts it may run. A project may come from a
+// stranger, who can have replaced any folder of a path, or the file itself, by a link.
 import { existsSync, promises as fs, lstatSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
@@ -157,8 +157,7 @@ export class FileAccess {
 
 	/** On Windows, a path can refer to another machine. Reading it would tell that machine who the user is. */
 	isElsewhere(path: string): boolean {
-		const isOwn = isBelow(this.project, path) || isBelow(this.realProject, path);
-		return process.platform === "win32" && /^[\\/]{2}/.test(path) && this.project !== "" && !this.isTrusted && !isOwn;
+		return process.platform === "win32" && /^[\\/]{2}/.test(path) && this.project !== "" && !this.isTrusted && !this.isNamedInProject(path);
 	}
 
 	/**
@@ -176,6 +175,11 @@ export class FileAccess {
 			return homedir();
 		}
 		throw Object.assign(new Error(`No program starts in ${folder} until you trust the project.`), { code: "EACCES" });
+	}
+
+	/** Going by the path alone: the file itself may be a link. */
+	private isNamedInProject(path: string, folder = ""): boolean {
+		return this.project !== "" && [this.project, this.realProject].some((project) => isBelow(join(project, folder), path));
 	}
 
 	private isOfProject(path: string): boolean {
@@ -217,12 +221,11 @@ export class FileAccess {
 		if (this.isElsewhere(path)) {
 			throw Object.assign(new Error(`${path} is on another machine. It will only be read once you trust the project.`), { code: "EACCES" });
 		}
-		const { project, realProject } = this;
-		if (project === "" || !(isBelow(project, path) || isBelow(realProject, path))) {
+		if (!this.isNamedInProject(path)) {
 			return;
 		}
 		const resolvedPath = await fs.realpath(path);
-		if (isBelow(realProject, resolvedPath)) {
+		if (isBelow(this.realProject, resolvedPath)) {
 			return;
 		}
 		this.name(path, resolvedPath);
@@ -232,17 +235,18 @@ export class FileAccess {
 		}
 	}
 
-	/** A plug-in's scripts may run as the project's. A plug-in can also be a single file, with others beside it. */
+	/** From now on, scripts in the folder of a plug-in may run. A plug-in can also be a single file, with others beside it. */
 	async allowPlugin(path: string): Promise<void> {
 		const resolvedPath = await realPath(path);
 		this.plugins.add(lstatSync(resolvedPath, { throwIfNoEntry: false })?.isFile() ? dirname(resolvedPath) : resolvedPath);
 	}
 
-	/** Packages aren't the project's own here: some of them run what they find in a page's text, which may come from a stranger. */
+	/**
+	 * Whether a page may run this file as a script. Not those of the project's packages: some of them run what they find in a page's
+	 * text, which may come from a stranger.
+	 */
 	mayRun(path: string): boolean {
-		const isOwn = [this.project, this.realProject].some(
-			(folder) => folder !== "" && isBelow(folder, path) && !isBelow(join(folder, "node_modules"), path),
-		);
+		const isOwn = this.isNamedInProject(path) && !this.isNamedInProject(path, "node_modules");
 		return this.isTrusted && (isOwn || [...this.plugins].some((folder) => isBelow(folder, path)));
 	}
 

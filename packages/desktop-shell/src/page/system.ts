@@ -88,8 +88,8 @@ export const currentWindow = {
 		send("window.showSite", folder);
 		return () => send("window.showSite", null);
 	},
-	/** Lets the page load scripts by their URLs from the folder of a plug-in, or from beside its file. Those of the project it may load anyway. */
-	allowPlugin: (path: string): void => send("window.allowPlugin", path),
+	/** The page may load the scripts of the project by their URLs, and from now on those in the folder of this plug-in, too. */
+	allowPlugin: (path: string): Promise<void> => request("window.allowPlugin", path),
 	/**
 	 * Terminates scripts that block the page for longer than `patience` seconds, and calls `onEnded`. Of several callers, the
 	 * shortest time counts, and all are notified. Call the returned function to stop.

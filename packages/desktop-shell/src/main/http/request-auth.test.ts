@@ -119,7 +119,7 @@ test("text of strangers in a game reaches no scripts but the game's own, and no 
 	expect(await list(game)).toEqual([200, 403, 403, 403, 403, 403]);
 	expect(await list("")).toEqual([200, 403, 403, 403, 403, 403]);
 	await page.run(({ currentWindow }, plugin) => currentWindow.allowPlugin(plugin), plugin);
-	await expect.poll(() => list((page.window as Window).url)).toEqual([200, 403, 200, 403, 200, 403]);
+	expect(await list((page.window as Window).url)).toEqual([200, 403, 200, 403, 200, 403]);
 	const frame = await attempt({ path: crooked, headers: { "sec-fetch-dest": "iframe" } });
 	expect(frame.headers["content-security-policy"]).toBe("sandbox");
 });
