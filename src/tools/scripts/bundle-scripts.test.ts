@@ -6,7 +6,7 @@ import { fileURLToPath, pathToFileURL } from "node:url";
 import { afterAll, expect, test, vi } from "vitest";
 import { type BundleRequest, bundleScripts } from "./bundle-scripts.ts";
 
-const projectFolder = realpathSync(mkdtempSync(join(tmpdir(), "bundle test-")));
+const projectFolder = realpathSync(mkdtempSync(join(tmpdir(), "bundle #1 test-")));
 afterAll(() => rmSync(projectFolder, { recursive: true, force: true }));
 
 function bundle(source: string, options: Partial<BundleRequest> = {}): Promise<string[]> {
@@ -65,7 +65,7 @@ test.each(["hud.css", "hud.module.css"])("%s is shown in the game's page, with t
 	for (const text of [
 		"/theme.css",
 		"round.eot?#iefix",
-		`${encodeURI(projectFolder)}/round.woff2?v=4.7.0`,
+		`${pathToFileURL(projectFolder).pathname}/round.woff2?v=4.7.0`,
 		"/heart.svg",
 		"/api/pointer",
 		`.${title} {`,

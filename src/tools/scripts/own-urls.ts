@@ -1,9 +1,11 @@
 import { readFile } from "node:fs/promises";
-import { resolve } from "node:path";
+import { resolve, sep } from "node:path";
+import { fileUrl } from "desktop-shell/urls";
 import { type BuildOptions, build, type Plugin } from "esbuild";
+import { escapePattern } from "../escape-pattern.ts";
 
-/** In the editor's page, an absolute path is a URL. */
-export const toUrl = (path: string) => encodeURI(path.replaceAll("\\", "/").replace(/^(?!\/)/, "/"));
+/** Under which the editor's page gets a file. */
+export const toUrl = (path: string) => fileUrl(path.replaceAll(sep, "/"));
 
 /** `new Worker(new URL("./path.ts", import.meta.url))`: without its file, and with all that comes before. */
 const workerFile = /(\bnew\s+(?:Shared)?Worker\s*\(\s*new\s+URL\s*\(\s*)(["'`])(?!\/|\w+:)([^"'`$]+)\2(?=\s*,\s*import\.meta\.url\b)/g;
@@ -21,8 +23,7 @@ const ownUrl = "__urlOfModule()";
 const ownUrls = (runsWorkers: boolean): Plugin => ({
 	name: "own-urls",
 	setup({ onLoad }) {
-		const names = [...askingForUrl].map((path) => path.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"));
-		onLoad({ filter: new RegExp(`^(${names.join("|")})$`), namespace: "file" }, async ({ path }) => {
+		onLoad({ filter: new RegExp(`^(${[...askingForUrl].map(escapePattern).join("|")})$`), namespace: "file" }, async ({ path }) => {
 			const source = await readFile(path, "utf8");
 			const text = runsWorkers ? source.replace(workerFile, callWorker) : source;
 			const url = `(globalThis.location?.origin ?? "file://") + ${JSON.stringify(toUrl(path))}`;

@@ -1,9 +1,10 @@
+import { escapePattern } from "../../../tools/escape-pattern.ts";
+
 /** A moved asset: its old path in the project, and where it is now. */
 export type MovedPath = [oldPath: string, newPath: string];
 
 /** The text as it is written between quotes in a JSON file. */
 const escapeForJson = (text: string) => JSON.stringify(text).slice(1, -1);
-const escapeForPattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&");
 
 interface Branch {
 	isEnd?: true;
@@ -23,7 +24,7 @@ function toPattern(texts: Iterable<string>): string {
 		branch.isEnd = true;
 	}
 	const write = ({ isEnd, next }: Branch): string => {
-		const branches = [...next].map(([letter, branch]) => escapeForPattern(letter) + write(branch));
+		const branches = [...next].map(([letter, branch]) => escapePattern(letter) + write(branch));
 		if (branches.length === 0) {
 			return "";
 		}

@@ -41,13 +41,8 @@ export interface FileRules {
 	mayRun: (path: string) => boolean;
 }
 
-/**
- * A game may show text from strangers as HTML, which can hold a frame with scripts of any path. The application's own are only for its
- * own pages: one of them runs whatever other pages send to it.
- */
-function mayRunFor({ headers: { referer = "" } }: IncomingMessage, path: string, { isOwn, mayRun }: FileRules): boolean {
-	return isOwn(path) ? URL.canParse(referer) && [...candidatePaths(new URL(referer).pathname)].some(isOwn) : mayRun(path);
-}
+const isFromOwnPage = ({ headers: { referer = "" } }: IncomingMessage, { isOwn }: FileRules): boolean =>
+	URL.canParse(referer) && [...candidatePaths(new URL(referer).pathname)].some(isOwn);
 
 export async function serveFile(request: IncomingMessage, response: ServerResponse, rules: FileRules): Promise<void> {
 	const { findInSites = () => [], checkFile } = rules;
@@ -63,7 +58,9 @@ export async function serveFile(request: IncomingMessage, response: ServerRespon
 		await checkFile(path);
 	}
 	const use = String(request.headers["sec-fetch-dest"]);
-	if (use === "script" && !mayRunFor(request, path, rules)) {
+	// A game may show text from strangers as HTML, and a frame in it can ask for any script. The application's own are for its own
+	// pages only: some of them run what other pages send to them.
+	if (use === "script" && !(isOwn ? isFromOwnPage(request, rules) : rules.mayRun(path))) {
 		response.writeHead(403, { "content-type": "text/plain" }).end("Only scripts of the project and its plug-ins run here.");
 		return;
 	}

@@ -1,4 +1,6 @@
 import { files, paths } from "desktop-shell/page";
+import { fileUrl } from "desktop-shell/urls";
+import { escapePattern } from "../../../../tools/escape-pattern.ts";
 import { isError } from "../../../../tools/reason.ts";
 
 const digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
@@ -61,13 +63,13 @@ export class GameSources {
 		compiledPath: string,
 	) {
 		this._folder = paths.dirname(compiledPath);
-		this._locations = new RegExp(`${this._folder.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")}/[^\n:]+:\\d+:\\d+`, "g");
+		this._locations = new RegExp(`${escapePattern(this._folder)}/[^\n:]+:\\d+:\\d+`, "g");
 	}
 
 	/** A call stack, or any other text, with the sources' own lines and without those of the editor, which say nothing to its reader. */
 	name(text: string): string {
 		// Workers know their files by URLs.
-		const lines = text.replaceAll(location.origin + encodeURI(this._folder), this._folder).split("\n");
+		const lines = text.replaceAll(location.origin + fileUrl(this._folder), this._folder).split("\n");
 		return lines
 			.filter((line) => !isEditorLine(line))
 			.join("\n")
