@@ -330,21 +330,8 @@ test("tree and inspector follow a game into its next scene, and it begins anew a
 	write("src/first.ts", secondLevel);
 	await startGame();
 	await editor.select("Treasure");
-	// A save needs a view of the edited scene for its preview image.
-	const isInSavedView = await viewport.editor.evaluate(async ({ layout: { preview } }) => {
-		const engine = preview.engine!;
-		const view = engine.registerView(document.createElement("canvas"), preview.camera);
-		let isIn = false;
-		preview.play!.scene!.onBeforeRenderObservable.add(() => {
-			isIn ||= engine.activeView === view;
-		});
-		for (let frame = 0; frame < 3; frame++) {
-			await new Promise<void>((resolve) => void engine.onEndFrameObservable.addOnce(() => resolve()));
-		}
-		engine.unregisterView(view.target);
-		return isIn;
-	});
-	expect(isInSavedView).toBe(false);
+	const preview = readFileSync(pathOf("assets/main.scene/preview.png"));
+	await editor.save();
 	const browser = new AssetsBrowser(editor);
 	await editor.click("Assets Browser");
 	await browser.browse("assets");
@@ -354,6 +341,8 @@ test("tree and inspector follow a game into its next scene, and it begins anew a
 	await editor.click("Restart");
 	await expect.poll(() => lines("[LOG] second level").count()).toBe(2);
 	await editor.select("Treasure");
+	// It goes on showing the edited scene.
+	expect(preview.equals(readFileSync(pathOf("assets/harbour.scene/preview.png")))).toBe(true);
 	await endGame();
 	await editor.click("Assets Browser");
 	await browser.rename("harbour.scene", "main.scene");

@@ -11,17 +11,15 @@ import * as resizablePanels from "react-resizable-panels";
 import * as surface from "../export.ts";
 import * as commandLinePackage from "../project/pack/package/index.ts";
 import { getApplicationFolder } from "../tools/application-folder.ts";
+import { enginePackages } from "./engine-packages.ts";
 
 // Plug-ins, games and agents' scripts run in this page. When they import these modules, they get the instances that the editor
 // itself uses, never copies from the project's folder. Import this file for its side effects before the editor starts.
 
-/** The engine, its sibling packages and the runtime of games. New ones are included automatically. */
-const sources = import.meta.glob<object>("../../packages/korvale*/src/index.ts", { eager: true });
-
 /** Any path inside these packages returns the whole package. */
 const packages = new Map<string, object>([
 	["korvale-editor", surface],
-	...Object.entries(sources).map(([path, exports]) => [path.split("/").at(-3)!, exports] as const),
+	...Object.entries(enginePackages).map(([path, exports]) => [path.split("/").at(-3)!, exports] as const),
 	["korvale-editor-cli", commandLinePackage],
 ]);
 

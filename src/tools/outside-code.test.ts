@@ -194,10 +194,7 @@ test("a package plug-in comes from the project's installed packages; anything el
 	}, project);
 	await expect
 		.poll(() => run(({ lines }) => lines))
-		.toEqual([
-			'Loaded plugin "@acme/grass@1.2.0"',
-			`error: A plugin has failed: late (${pathOf("../grass/lib/main.js")}:3)`,
-		]);
+		.toEqual(['Loaded plugin "@acme/grass@1.2.0"', `error: A plugin has failed: late (${pathOf("../grass/lib/main.js")}:3)`]);
 	for (const name of ["a/../../escape", "-g", "--eval", "", "..", "grass;ls"]) {
 		await expect(run(({ requirePlugin }, name, project) => requirePlugin(name, project), name, project)).rejects.toThrow("Invalid plugin.");
 	}

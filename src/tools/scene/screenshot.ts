@@ -1,6 +1,7 @@
 import { files } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import { toast } from "../../ui/toaster.tsx";
+import { isPlaying } from "../activity.ts";
 import { saveSingleFileDialog } from "../dialog.ts";
 import { listen } from "../listen.ts";
 import { reasonOf } from "../reason.ts";
@@ -66,7 +67,7 @@ function hideHelpers(scene: Scene): () => void {
 export async function captureView(scene: Scene): Promise<HTMLCanvasElement | null> {
 	const engine = scene.getEngine();
 	const camera = scene.activeCamera;
-	if (!engine.ownCanvas || !camera) {
+	if (!engine.ownCanvas || !camera || isPlaying()) {
 		return null;
 	}
 	const [width, height] = [engine.getRenderWidth(), engine.getRenderHeight()];
@@ -93,9 +94,9 @@ export async function captureView(scene: Scene): Promise<HTMLCanvasElement | nul
 					bringBack?.();
 					bringBack = undefined;
 				}),
-				// A game may have begun before this view had its turn: from then on, frames don't show the scene.
+				// From then on, frames don't show the scene: a game has begun before this view had its turn, or a video is rendered.
 				listen(engine.onEndFrameObservable, () => {
-					if (engine.frameStart - lastRendered > startTimeout) {
+					if (isPlaying() || engine.frameStart - lastRendered > startTimeout) {
 						giveUp();
 					}
 				}),

@@ -33,7 +33,6 @@ import { listUnsavedTabs } from "../../../unsaved-work.ts";
 import { PlayControls } from "./controls.tsx";
 import { GameCode } from "./game-code.ts";
 import { Run } from "./run.ts";
-import { isViewOfEditor } from "./sandbox/engine.ts";
 import type { EarlyFile } from "./sandbox/replace.ts";
 import { applyOverrides, restorePlayOverrides } from "./sandbox/sandbox.ts";
 import { ScriptReload } from "./script-reload.ts";
@@ -216,9 +215,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	/** Draws what was loaded. What the game itself has opened since, it also draws itself. */
 	drawGame(): void {
 		try {
-			if (!isViewOfEditor(this.props.editor)) {
-				this._firstScene?.render();
-			}
+			this._firstScene?.render();
 		} catch (error) {
 			this._failToDraw(error);
 		}

@@ -1,19 +1,14 @@
-import * as korvale from "korvale";
 import { Observable, type Observer, Scene, SceneLoader, TextureParsing } from "korvale";
-import * as addons from "korvale-addons";
-import * as gui from "korvale-gui";
-import * as loaders from "korvale-loaders";
-import * as materials from "korvale-materials";
 import { formatConsoleArgument } from "../../../../console-text.ts";
-import type { EditorWindow } from "../../../../editor-window.ts";
+import { enginePackages } from "../../../../engine-packages.ts";
 import { type Callable, replace, type Sandbox } from "./replace.ts";
 
 // What a game changes in the engine, which the edited scene goes on using.
 
 /** Classes, what their objects have in common, and tables such as `SceneLoader`. */
 function listShared(): object[] {
-	const exports = [korvale, addons, gui, loaders, materials].flatMap((namespace) => Object.values<unknown>(namespace));
-	return exports
+	return Object.values(enginePackages)
+		.flatMap((exports) => Object.values(exports))
 		.flatMap((value) => [value, (value as Partial<FunctionConstructor> | null)?.prototype])
 		.filter((one) => one instanceof Object);
 }
@@ -64,7 +59,9 @@ export function keepEngine({ engine, canvas, restore }: Sandbox): void {
 	const loops = [...engine.activeRenderLoops];
 	// A game that disposes all scenes means its own.
 	const scenes = engine.scenes.splice(0);
-	const views = new Set(engine.views);
+	// A save that waits for the scene's preview image has one of its own, in which the game would be drawn.
+	const views = engine.views.filter(({ target }) => target === canvas);
+	engine.views = [...views];
 	const { maxFPS, renderEvenInBackground, leaveContextMenuAlone, hardwareScalingLevel } = engine;
 	const { devicePixelRatio } = globalThis;
 	const { parser } = TextureParsing;
@@ -80,8 +77,7 @@ export function keepEngine({ engine, canvas, restore }: Sandbox): void {
 		for (const loop of loops) {
 			engine.runRenderLoop(loop);
 		}
-		// Some of the editor's may have ended meanwhile.
-		engine.views = [...views].filter((view) => view.target === canvas || engine.views.includes(view));
+		engine.views = views;
 		// The window may stand on a finer screen by now.
 		const scale = devicePixelRatio / globalThis.devicePixelRatio;
 		Object.assign(engine, { maxFPS, renderEvenInBackground, leaveContextMenuAlone, hardwareScalingLevel: hardwareScalingLevel * scale });
@@ -97,24 +93,16 @@ export function keepEngine({ engine, canvas, restore }: Sandbox): void {
 	});
 }
 
-/** The view that is being drawn shows the edited scene: a save wants its preview image also while a game runs. */
-export function isViewOfEditor({ layout: { preview } }: EditorWindow): boolean {
-	const camera = preview.engine?.activeView?.camera;
-	return camera !== undefined && camera.getScene() === preview.scene;
-}
-
 /** A game draws its further levels itself. A script that fails there ends it like one of the first level: else the picture just stands still. */
 export function watchLoops(sandbox: Sandbox): void {
-	const { editor, control, engine } = sandbox;
+	const { control, engine } = sandbox;
 	const watched = new Map<unknown, Callable>();
 	replace(sandbox, engine, "runRenderLoop", (original) => (loop) => {
 		const run =
 			watched.get(loop) ??
 			(() => {
 				try {
-					if (!isViewOfEditor(editor)) {
-						(loop as Callable)();
-					}
+					(loop as Callable)();
 				} catch (error) {
 					control.fail(error);
 				}
