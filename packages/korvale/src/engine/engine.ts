@@ -91,7 +91,6 @@ export class Engine {
 	/** The present frame only waits for the GPU to finish the last one. */
 	private _isWaiting = false;
 	private _deltaTime = 0;
-	private _shownViews: readonly (EngineView | null)[] = [];
 	private _activeView: EngineView | null = null;
 	private _isViewPrepared = false;
 	private _initialization: Promise<void> | null = null;
@@ -410,8 +409,7 @@ export class Engine {
 		this._followScreen();
 		this.beginFrame();
 		try {
-			this._shownViews = this._listShownViews();
-			for (const view of this._shownViews) {
+			for (const view of this._listShownViews()) {
 				this._runView(view);
 			}
 		} finally {
@@ -426,11 +424,6 @@ export class Engine {
 	/** The view that is being drawn; null outside of frames, and if there are no views but the engine's own canvas. */
 	get activeView(): EngineView | null {
 		return this._activeView;
-	}
-
-	/** How many views the present frame has. */
-	get shownViewCount(): number {
-		return this._shownViews.length;
 	}
 
 	/**

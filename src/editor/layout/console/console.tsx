@@ -83,7 +83,7 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 	private readonly _view = createRef<HTMLDivElement>();
 	/** The newest line is visible, so the next one must be scrolled into view, too. */
 	private _isAtEnd = true;
-	/** The panel's size when that was last true or false. */
+	/** The panel's size when it last followed the newest line. */
 	private _size = "";
 	/** A hidden tab can't be scrolled: this happens when the panel is shown again. */
 	private readonly _sizes = new ResizeObserver(() => this._follow());

@@ -34,6 +34,8 @@ export class Canvases {
 	/** Null where all is drawn on the canvas itself. */
 	private readonly offscreen: OffscreenFrames | null;
 	private viewedFrame = -1;
+	/** The views that the present frame has begun; at its start, those of the last one. */
+	private viewCount = 0;
 	/** The views whose frames were drawn offscreen lately, and the frame in which they let the other ones go first. */
 	private readonly served = new Set<CanvasView>();
 	private othersFrame = -1;
@@ -95,12 +97,14 @@ export class Canvases {
 				this.frameCount++;
 				this.isWhole = this.isNextWhole;
 				// Views in which things never stop moving would otherwise take all frames.
-				this.othersFrame = this.served.size < this.engine.shownViewCount ? this.viewedFrame + 1 : -1;
+				this.othersFrame = this.served.size < this.viewCount ? this.viewedFrame + 1 : -1;
 			} else if (!this.areBusy && this.viewedFrame > this.othersFrame) {
 				this.served.clear();
 			}
 			this.hasDeferred = false;
+			this.viewCount = 0;
 		}
+		this.viewCount++;
 		// Other canvases keep their copy.
 		this.isHurried = canvas === this.engine.ownCanvas && this.shown !== view;
 		if (this.isHurried) {
