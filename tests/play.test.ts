@@ -377,7 +377,7 @@ test("a game's cover stays until the game is seen with all its textures", async 
 		({ layout: { preview } }) =>
 			new Promise<number[]>((resolve) => {
 				const engine = preview.engine!;
-				// As after a save that still waits for its preview image.
+				// Another view is drawn in the same frames.
 				const { target } = engine.registerView(document.createElement("canvas"), preview.camera);
 				const copy = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
 				let { frameCount } = engine.renderer!;

@@ -44,7 +44,7 @@ const importedFile =
  * Games import files as the bundlers of their pages let them: "./sky.glsl?raw" is the file's text, "./wood.png" and "./hero.glb?url"
  * are URLs, "./path.ts?worker" is a worker. In the editor's page an absolute path is a URL.
  */
-const importedFiles = (compileWorker: (path: string) => string): Plugin => ({
+const importedFiles = (addWorker: (path: string) => string): Plugin => ({
 	name: "imported-files",
 	setup({ onResolve, onLoad, resolve: find }) {
 		const isAsked = Symbol("the bundler's own answer is wanted");
@@ -60,7 +60,7 @@ const importedFiles = (compileWorker: (path: string) => string): Plugin => ({
 		onLoad({ filter: /./, namespace: "raw" }, async ({ path }) => ({ contents: await readFile(path), loader: "text" }));
 		onLoad({ filter: /./, namespace: "url" }, ({ path }) => ({ contents: path.replaceAll("\\", "/"), loader: "text" }));
 		onLoad({ filter: /./, namespace: "worker" }, ({ path }) => {
-			const url = JSON.stringify(toUrl(compileWorker(path)));
+			const url = JSON.stringify(toUrl(addWorker(path)));
 			return { contents: `export const url = ${url}; export default function (options) { return new Worker(url, options); }` };
 		});
 	},
@@ -102,7 +102,7 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 	const settings = join(projectFolder, "tsconfig.json");
 	/** Source → compiled file. */
 	const workers = new Map<string, string>();
-	const compileWorker = (path: string) => {
+	const addWorker = (path: string) => {
 		const name = relative(projectFolder, path).replace(/\.\.[\\/]/g, "_/");
 		const compiled = join(dirname(request.outfile), "workers", `${name}.js`);
 		workers.set(path, compiled);
@@ -129,7 +129,7 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 			"import.meta.dirname": "__dirname",
 			"import.meta.env": JSON.stringify(environment),
 		},
-		plugins: [importedFiles(compileWorker), styleSheets(hasPage), ...(hasPage ? [nodeBuiltins] : [])],
+		plugins: [importedFiles(addWorker), styleSheets(hasPage), ...(hasPage ? [nodeBuiltins] : [])],
 		// The page loads modules at once, so an import that waits becomes a promise of what `require` gives.
 		supported: { "dynamic-import": false, "async-await": hasAwait, "async-generator": hasAwait, "for-await": hasAwait },
 		// The bundler's hooks would tell each source as it is read, and take half the time of the whole compilation.

@@ -83,7 +83,7 @@ function run(module: Module, source: string, globals: Record<string, unknown> = 
 	// Node's globals are parameters of an outer function, so that a module can redeclare them.
 	const text = source.replace(/^\uFEFF?(#!.*)?/, "");
 	const outer = { process, Buffer, global: page, setImmediate, ...globals };
-	const code = `(function (${Object.keys(outer).join(", ")}) { return function (exports, require, module, __filename, __dirname) {${text}\n}; })\n//# sourceURL=${nameInStacks(path)}`;
+	const code = `(function (${Object.keys(outer).join(", ")}) { return function (exports, require, module, __filename, __dirname) {${text}\n}; })\n//# sourceURL=${nameInStacks(path, page)}`;
 	// Running code from outside is what this loader is for. Indirect: the code sees the page's globals, nothing of ours.
 	const evaluate = () => page.eval(code);
 	const wrapped = parse(path, evaluate, () => findSyntaxError(code))(...Object.values(outer));

@@ -72,8 +72,15 @@ test("a plug-in works with the page's own objects, its packages and Node's modul
 
 test("call stacks name the file, also with blanks in its path", async () => {
 	const folder = write({ "my project/play.cjs": "\n\nmodule.exports = () => new Error('here').stack;" });
-	const stack = await page.run(({ modules }, path) => (modules.require(path) as () => string)(), `${folder}/my project/play.cjs`);
-	expect(stack).toContain(`${folder}/my project/play.cjs:3:`);
+	const stacks = await page.run(({ modules }, path) => {
+		const frame = document.body.appendChild(document.createElement("iframe")).contentWindow as Window & typeof globalThis;
+		const call = (fail: unknown) => (fail as () => string)();
+		// In a frame, errors may also come from outside.
+		return [call(modules.requireAnew(path, { Error }, frame)), call(modules.requireAnew(path, {}, frame)), call(modules.require(path))];
+	}, `${folder}/my project/play.cjs`);
+	for (const stack of stacks) {
+		expect(stack).toContain(`${folder}/my project/play.cjs:3:`);
+	}
 });
 
 test("a file is loaded once, until it is forgotten", async () => {

@@ -69,7 +69,7 @@ export class GameSources {
 	/** A call stack, or any other text, with the sources' own lines and without those of the editor, which say nothing to its reader. */
 	name(text: string): string {
 		// Workers know their files by URLs.
-		const lines = text.replaceAll(location.origin + fileUrl(this._folder), this._folder).split("\n");
+		const lines = text.replaceAll(location.origin + fileUrl(this._folder), () => this._folder).split("\n");
 		return lines
 			.filter((line) => !isEditorLine(line))
 			.join("\n")

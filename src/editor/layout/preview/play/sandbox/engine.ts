@@ -59,9 +59,7 @@ export function keepEngine({ engine, canvas, restore }: Sandbox): void {
 	const loops = [...engine.activeRenderLoops];
 	// A game that disposes all scenes means its own.
 	const scenes = engine.scenes.splice(0);
-	// A save that waits for the scene's preview image has one of its own, in which the game would be drawn.
-	const views = engine.views.filter(({ target }) => target === canvas);
-	engine.views = [...views];
+	const views = new Set(engine.views);
 	const { maxFPS, renderEvenInBackground, leaveContextMenuAlone, hardwareScalingLevel } = engine;
 	const { devicePixelRatio } = globalThis;
 	const { parser } = TextureParsing;
@@ -77,7 +75,8 @@ export function keepEngine({ engine, canvas, restore }: Sandbox): void {
 		for (const loop of loops) {
 			engine.runRenderLoop(loop);
 		}
-		engine.views = views;
+		// Some of the editor's may have ended meanwhile.
+		engine.views = [...views].filter((view) => view.target === canvas || engine.views.includes(view));
 		// The window may stand on a finer screen by now.
 		const scale = devicePixelRatio / globalThis.devicePixelRatio;
 		Object.assign(engine, { maxFPS, renderEvenInBackground, leaveContextMenuAlone, hardwareScalingLevel: hardwareScalingLevel * scale });
