@@ -274,7 +274,7 @@ test("what one has removed from a scene stays away, though the other has renamed
 	).toEqual([]);
 });
 
-test("a scene that one has renamed and the other removed stays as it is", async () => {
+test("a scene that one has renamed and the other removed stays as it is, and a notice says so", async () => {
 	const [mine, theirs] = await startTwoClones();
 	theirs.git("rm", "-r", "-q", "assets/main.scene");
 	theirs.commit();
@@ -285,7 +285,7 @@ test("a scene that one has renamed and the other removed stays as it is", async 
 	mine.commit();
 	expect(() => pull(mine)).toThrow();
 	const { lines } = await renamed.open();
-	expect(trouble(lines)).toEqual([]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/removed.*: assets\/mine\.scene\/config\.json$/)]);
 	expect(Object.keys(await readFolder(renamed.pathOf("")))).toEqual(Object.keys(saved));
 });
 

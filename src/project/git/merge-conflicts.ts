@@ -16,7 +16,7 @@ import { describeNews, type FileNews, reportNews } from "../report-external-chan
 import { withoutMaterials } from "../save/others-versions.ts";
 import { chooseData } from "./choose-data.ts";
 import { readObjects, runGit } from "./git.ts";
-import { keepModels } from "./keep-models.ts";
+import { keepEdited } from "./keep-edited.ts";
 
 // Git merges files line by line. If two people have changed neighbouring lines, it writes both versions into the file, between
 // conflict marks. Its index still has the two complete versions and their common ancestor. Here these are merged value by value,
@@ -201,8 +201,8 @@ export async function readMerged(path: string, projectFolder: string, log: Log =
 	return files.readText(path);
 }
 
-/** Objects of the present merge whose models are complete. What the user removes of these, until it is committed, stays away. */
-const completed = new Set<string>();
+/** Files of the present merge that were told of. What the user removes of their models, until it is committed, stays away. */
+const told = new Set<string>();
 
 /**
  * Resolves merge conflicts in the project's files. Without git, or in a project that the user doesn't trust, they stay, and the
@@ -212,11 +212,14 @@ export async function mergeConflicts(projectFolder: string, console: Log): Promi
 	try {
 		const unmerged = await listUnmerged(projectFolder);
 		if (unmerged.versions.size === 0) {
-			completed.clear();
+			told.clear();
 			return;
 		}
 		const news = await mergeFiles(projectFolder, unmerged.versions, console);
-		news.push(...(await keepModels(projectFolder, unmerged, completed)));
+		const isLeft = (ids: ObjectIds) => ids.before !== undefined && !isWhole(ids);
+		const left = [...unmerged.versions].flatMap(([name, ids]) => (isLeft(ids) && isOwnFormat(name) && !told.has(name) ? name : []));
+		news.push(...(await keepEdited(projectFolder, left, unmerged)));
+		left.forEach((name) => void told.add(name));
 		reportNews(console, await describeNews(projectFolder, news));
 		await chooseData(projectFolder, unmerged);
 	} catch (error) {

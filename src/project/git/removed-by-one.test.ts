@@ -2,8 +2,8 @@ import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { CreateGroundVertexData, Mesh, MeshBuilder, type Scene, TransformNode } from "korvale";
 import { expect, test, vi } from "vitest";
-import { startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
-import { pull, startTwoClones } from "../../../tests/support/two-clones.ts";
+import { readFolder, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import { type Clone, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -88,3 +88,31 @@ test.each([
 	const again = await mine.open();
 	expect([again.scene.getMeshById("door"), trouble(again.lines)]).toEqual([null, []]);
 });
+
+test.each<[what: string, remove: (clone: Clone) => unknown, told: RegExp]>([
+	["a light", (clone) => clone.edit((scene) => scene.getLightById("torch")!.dispose()), /removed.*: Torch \(/],
+	[
+		"a scene",
+		(clone) => {
+			clone.git("rm", "-r", "-q", "assets/main.scene");
+			clone.commit();
+		},
+		/removed.*: assets\/main\.scene\/config\.json$/,
+	],
+])(
+	"%s that a colleague has removed, and in which something was edited here, stays as a whole, and a notice says so once",
+	async (_, remove, told) => {
+		const [mine, theirs] = await startTwoClones();
+		await remove(theirs);
+		await mine.edit((scene) => Object.assign(scene.getLightById("torch")!, { intensity: 0.25 }));
+		const before = Object.keys(await readFolder());
+		expect(() => pull(mine)).toThrow();
+		const { scene, lines } = await mine.open();
+		expect([scene.getLightById("torch")?.intensity, Object.keys(await readFolder()), trouble(lines)]).toEqual([
+			0.25,
+			before,
+			[expect.stringMatching(told)],
+		]);
+		expect(trouble((await mine.open()).lines)).toEqual([]);
+	},
+);

@@ -1,0 +1,52 @@
+import { paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
+import { findPackage } from "../../assets/index.ts";
+import { findBelonging } from "../belonging-files.ts";
+import { parseRecord, readFiles } from "../load/read-files.ts";
+import { findMovesInGit } from "../moves/moves-in-git.ts";
+import type { FileNews } from "../report-external-changes.ts";
+import { settingsName } from "../save/settings.ts";
+import { readObjects, runGit } from "./git.ts";
+import type { Unmerged } from "./merge-conflicts.ts";
+
+const isSettings = (name: string) => paths.basename(name) === settingsName;
+
+/** Scenes that somebody has removed as a whole, and not renamed. */
+async function findRemovedScenes(projectFolder: string, removed: string[]): Promise<ReadonlySet<string>> {
+	const scenes = new Set(removed.filter(isSettings).map(paths.dirname));
+	const moves = scenes.size > 0 ? await findMovesInGit(projectFolder) : [];
+	for (const [oldPath] of moves) {
+		scenes.delete(oldPath);
+	}
+	return scenes;
+}
+
+/**
+ * If one side has removed what the other has edited, git leaves only the edited files (`left`). This brings back the rest of their
+ * models, and of scenes that were removed as a whole.
+ */
+export async function keepEdited(projectFolder: string, left: string[], { movedCommit }: Unmerged): Promise<FileNews[]> {
+	const kept = new Map<string, PlainRecord>();
+	for await (const { name, content } of readFiles(projectFolder, left)) {
+		const record = parseRecord(content);
+		record && kept.set(name, record);
+	}
+	const restored: string[] = [];
+	const places = new Set([...kept.keys()].flatMap((name) => findPackage(name) ?? []).map((scene) => `${scene}/*.json`));
+	for (const commit of places.size > 0 ? ["HEAD", movedCommit ?? "MERGE_HEAD", "CHERRY_PICK_HEAD"] : []) {
+		const options = ["--raw", "--no-abbrev", "--no-renames", "--diff-filter=D", "--relative", "-z", commit];
+		const removed = await runGit(projectFolder, ["diff", ...options, "--", ...places]).catch(() => ""); // there is no such commit
+		const ids = new Map([...removed.matchAll(/ (\w+) \w+ D\0([^\0]+)/g)].map(([, id, name]) => [name!, id!]));
+		const texts = await readObjects(projectFolder, [...ids.values()]);
+		const belonging = findBelonging([...kept.values()], new Map([...ids].map(([name, id]) => [name, parseRecord(texts.get(id) ?? "")])));
+		const scenes = await findRemovedScenes(projectFolder, [...ids.keys()]);
+		const names = [...ids.keys()].filter((name) => scenes.has(findPackage(name)!) || belonging.includes(name)); // all lie in scenes
+		if (names.length > 0) {
+			await runGit(projectFolder, ["restore", "--worktree", `--source=${commit}`, "--", ...names]);
+			restored.push(...names);
+		}
+	}
+	const all = [...kept.keys(), ...restored];
+	const scenes = new Set(all.filter(isSettings).map(paths.dirname));
+	return all.filter((name) => isSettings(name) || !scenes.has(findPackage(name)!)).map((name) => ({ kind: "kept", name }));
+}
