@@ -8,6 +8,7 @@ import { parseRecord } from "./load/read-files.ts";
 const messages = {
 	merged: "Merged what git could not",
 	contested: "Two people have changed the same, and git could not merge it. Your version stays, and files with both are in the trash",
+	vertices: "Two people have changed the vertices. Your version stays, and the other one is in git's history",
 	kept: "One person has removed these, and another has edited them or a part of them, so all of it stays",
 	left: "Changed by another program and not here, so that version stays; open the scene again to see it",
 	joined: "Changed here and by another program. Both were saved; open the scene again to see it",

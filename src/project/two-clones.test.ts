@@ -287,7 +287,7 @@ test.each([
 		expect(() => pull(mine)).toThrow();
 		const first = await mine.open();
 		const rebuilt = ids.map(() => expect.stringMatching(/^warn: .*post" is gone, as after a merge. It was built anew/));
-		expect(trouble(first.lines)).toEqual(isTrusted ? [] : rebuilt);
+		expect(trouble(first.lines)).toEqual(isTrusted ? [expect.stringMatching(/removed.*: post .*, twin post /)] : rebuilt);
 		expect(await first.save()).toBe(true);
 		const { scene, lines } = await mine.open();
 		expect(trouble(lines)).toEqual([]);

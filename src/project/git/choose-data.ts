@@ -2,6 +2,7 @@ import { files, paths, system } from "desktop-shell/page";
 import { binaryMorphArrays, type PlainRecord } from "korvale";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import { getGeometrySize } from "../../kinds/mesh/merged-geometry.ts";
+import { isShape } from "../../kinds/mesh/shapes.ts";
 import { parseRecord, readFiles } from "../load/read-files.ts";
 import { runGit } from "./git.ts";
 import type { Unmerged } from "./merge-conflicts.ts";
@@ -17,21 +18,29 @@ const getDataSize = (record: PlainRecord): number =>
 		? getGeometrySize(record._binaryInfo)
 		: Math.max(...binaryMorphArrays.map((key) => (record[`${key}Offset`] ?? 0) + 4 * (record[`${key}Count`] ?? 0)));
 
-/** The sizes that data files must have according to the records that refer to them. */
-async function readSizes(projectFolder: string, names: string[]): Promise<Map<string, Set<number>>> {
-	const sizes = new Map(names.map((name) => [name, new Set<number>()]));
+interface DataUsers {
+	/** The sizes that a data file must have according to the records that refer to it. */
+	sizes: Set<number>;
+	/** The files with these records, except those of primitives, which are built from their values. */
+	files: Set<string>;
+}
+
+async function findUsers(projectFolder: string, names: string[]): Promise<Map<string, DataUsers>> {
+	const users = new Map(names.map((name): [string, DataUsers] => [name, { sizes: new Set(), files: new Set() }]));
 	const scenes = new Set(names.map((name) => `${findPackage(name)}/*.json`));
 	const search = ["grep", "--files-with-matches", "--untracked", "-z", "--fixed-strings", "-f", "-", "--", ...scenes];
 	const basenames = names.map((name) => paths.basename(name)).join("\n");
 	const found = names.length > 0 ? await runGit(projectFolder, search, basenames).catch(() => "") : ""; // it fails when there is none
-	for await (const { name, content } of readFiles(projectFolder, found.split("\0").filter(Boolean))) {
+	for await (const { name: file, content } of readFiles(projectFolder, found.split("\0").filter(Boolean))) {
 		const { meshes = [], targets = [] } = parseRecord(content) ?? {}; // the loader reports damaged files
 		for (const record of [...meshes, ...targets].filter(({ delayLoadingFile }) => delayLoadingFile)) {
-			const data = paths.join(findPackage(name)!, ...record.delayLoadingFile.split("/").slice(-2)); // all lie in scene folders
-			sizes.get(data)?.add(getDataSize(record));
+			const data = paths.join(findPackage(file)!, ...record.delayLoadingFile.split("/").slice(-2)); // all lie in scene folders
+			const known = users.get(data);
+			known?.sizes.add(getDataSize(record));
+			!isShape(record.metadata) && known?.files.add(file);
 		}
 	}
-	return sizes;
+	return users;
 }
 
 /** The sizes of files in git's object database; NaN for those that it doesn't have. */
@@ -40,12 +49,15 @@ async function readObjectSizes(projectFolder: string, objects: string[]): Promis
 	return output.split("\n").map(Number);
 }
 
-/** Where both sides have changed data, takes the version whose size is that of its records. Replaced files go to the trash. */
-export async function chooseData(projectFolder: string, { versions, movedCommit }: Unmerged): Promise<void> {
+/**
+ * Where both sides have changed data, takes the version whose size is that of its records. Replaced files go to the trash. Returns the
+ * names of files for whose records both versions would do.
+ */
+export async function chooseData(projectFolder: string, { versions, movedCommit }: Unmerged): Promise<string[]> {
 	const contested = [...versions].flatMap(([name, { ours, theirs }]) =>
 		isAsset(findPackage(name) ?? "", "scene") && isData(name) && ours && theirs ? { name, ours, theirs } : [],
 	);
-	const wanted = await readSizes(
+	const users = await findUsers(
 		projectFolder,
 		contested.map(({ name }) => name),
 	);
@@ -53,16 +65,21 @@ export async function chooseData(projectFolder: string, { versions, movedCommit 
 		projectFolder,
 		contested.flatMap(({ ours, theirs }) => [ours, theirs]),
 	);
-	for (const [index, { name, theirs }] of contested.entries()) {
+	const undecided: string[] = [];
+	for (const [index, { name, ours, theirs }] of contested.entries()) {
+		const { sizes: wanted, files: userNames } = users.get(name)!; // looked up for all of them
 		const path = paths.join(projectFolder, name);
 		const status = await files.stat(path);
-		const side = [0, 1].find((side) => wanted.get(name)!.has(sizes[2 * index + side]!));
+		const fitting = [0, 1].filter((side) => wanted.has(sizes[2 * index + side]!));
+		const [side] = fitting;
 		// What git has left there is the version that it takes for the user's.
 		const isTheirs = async () => movedCommit && side === 0 && (await runGit(projectFolder, ["hash-object", name])).trim() === theirs;
-		if (status && side !== undefined && (!wanted.get(name)!.has(status.size) || (await isTheirs())) && system.trash([path])) {
+		if (status && side !== undefined && (!wanted.has(status.size) || (await isTheirs())) && system.trash([path])) {
 			await runGit(projectFolder, ["checkout", (side === 0) === Boolean(movedCommit) ? "--theirs" : "--ours", "--", name]);
 		}
+		ours !== theirs && fitting.length > 1 && undecided.push(...userNames);
 	}
+	return undecided;
 }
 
 const searchedCommits = 30;
@@ -79,8 +96,8 @@ export async function restoreData(projectFolder: string, names: string[]): Promi
 		projectFolder,
 		names.flatMap((name) => sources.map((source) => `${source}:./${name}`)),
 	);
-	const wanted = await readSizes(projectFolder, names);
-	const isIn = (source: number, index: number) => wanted.get(names[index]!)!.has(sizes[index * sources.length + source]!);
+	const users = await findUsers(projectFolder, names);
+	const isIn = (source: number, index: number) => users.get(names[index]!)!.sizes.has(sizes[index * sources.length + source]!);
 	const chosen = names.map((_, index) => sources.findIndex((_, source) => isIn(source, index)));
 	for (const [source, name] of sources.entries()) {
 		const found = names.filter((_, index) => chosen[index] === source);

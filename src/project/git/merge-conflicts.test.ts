@@ -128,7 +128,7 @@ test.each<[how: string, join: (mine: Clone) => unknown]>([
 			pull(mine);
 		},
 	],
-])("after %s one's own name of an object counts, and one's own vertices", async (_, join) => {
+])("after %s one's own name of an object counts, and one's own vertices, and notices say so", async (_, join) => {
 	const [mine, theirs] = await startTwoClones();
 	const moveVertex = (scene: Scene, x: number) => {
 		const { geometry } = getMesh(scene, "skinned");
@@ -146,11 +146,13 @@ test.each<[how: string, join: (mine: Clone) => unknown]>([
 	});
 	await mine.edit((scene) => Object.assign(getTorch(scene), { range: 50 }));
 	expect(() => join(mine)).toThrow();
-	const check = async () => {
-		const { scene, save } = await mine.open();
+	const check = async (...told: RegExp[]) => {
+		const { scene, save, lines } = await mine.open();
 		expect([getTorch(scene).name, getMesh(scene, "skinned").getVerticesData("position")![0]]).toEqual(["My torch", 2]);
+		expect(trouble(lines)).toEqual(told.map((text) => expect.stringMatching(text)));
 		expect(await save()).toBe(true);
 	};
+	await check(/My torch \(.*: name$/, /vertices.*: Skinned \(/);
 	await check();
 	if (existsSync(`${mine.folder}/.git/rebase-merge`)) {
 		mine.git("add", "-A");

@@ -219,9 +219,12 @@ export async function mergeConflicts(projectFolder: string, console: Log): Promi
 		const isLeft = (ids: ObjectIds) => ids.before !== undefined && !isWhole(ids);
 		const left = [...unmerged.versions].flatMap(([name, ids]) => (isLeft(ids) && isOwnFormat(name) && !told.has(name) ? name : []));
 		news.push(...(await keepEdited(projectFolder, left, unmerged)));
-		left.forEach((name) => void told.add(name));
+		const undecided = (await chooseData(projectFolder, unmerged)).filter((name) => !told.has(name));
+		news.push(...undecided.map((name): FileNews => ({ kind: "vertices", name })));
+		for (const name of [...left, ...undecided]) {
+			told.add(name);
+		}
 		reportNews(console, await describeNews(projectFolder, news));
-		await chooseData(projectFolder, unmerged);
 	} catch (error) {
 		console.warn(`What git could not merge stays as it is: ${reasonOf(error)}`);
 	}
