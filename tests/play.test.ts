@@ -686,6 +686,7 @@ const strangers = (script: string) => {
 		inFrame(`<script>${note("frame")}</script>`),
 		inFrame(`<script src='${script}'></script>`),
 		inFrame(`<script type='module' src='${script}'></script>`),
+		inFrame("<script src='own.js'></script>"),
 		`<iframe src="javascript:${note("address")}"></iframe>`,
 		`<iframe src="data:text/html,<script>parent.postMessage(0, '*')</script>"></iframe>`,
 		`<a href="javascript:${note("link")}">Free coins</a>`,

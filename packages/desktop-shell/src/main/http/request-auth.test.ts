@@ -120,8 +120,11 @@ test("text of strangers in a game reaches no scripts but the game's own, and no 
 	expect(await list("")).toEqual([200, 403, 403, 403, 403, 403]);
 	await page.run(({ currentWindow }, plugin) => currentWindow.allowPlugin(plugin), plugin);
 	expect(await list((page.window as Window).url)).toEqual([200, 403, 200, 403, 200, 403]);
-	const frame = await attempt({ path: crooked, headers: { "sec-fetch-dest": "iframe" } });
-	expect(frame.headers["content-security-policy"]).toBe("sandbox");
+	const frame = (path: string, asker: string) =>
+		attempt({ path, headers: { "sec-fetch-dest": "iframe", referer: `http://${host}${asker}` } });
+	expect((await frame(crooked, game)).headers["content-security-policy"]).toBe("sandbox");
+	expect((await frame((page.window as Window).url, game)).status).toBe(403);
+	expect((await frame((page.window as Window).url, own)).status).toBe(200);
 });
 
 test.each([

@@ -16,7 +16,7 @@ function readRange(header: string | undefined, size: number): { start: number; e
 	return start <= end && start < size ? { start, end } : null;
 }
 
-const documentUses = new Set(["document", "iframe", "frame", "embed", "object"]);
+const frameUses = new Set(["iframe", "frame", "embed", "object"]);
 
 const workerUses = new Set(["worker", "sharedworker"]);
 
@@ -58,10 +58,11 @@ export async function serveFile(request: IncomingMessage, response: ServerRespon
 		await checkFile(path);
 	}
 	const use = String(request.headers["sec-fetch-dest"]);
-	// A game may show text from strangers as HTML, and a frame in it can ask for any script. The application's own are for its own
-	// pages only: some of them run what other pages send to them.
-	if (use === "script" && !(isOwn ? isFromOwnPage(request, rules) : rules.mayRun(path))) {
-		response.writeHead(403, { "content-type": "text/plain" }).end("Only scripts of the project and its plug-ins run here.");
+	// A game may show text from strangers as HTML, and a frame in it can ask for any file. The application's scripts and pages are for
+	// its own pages only: some scripts run what other pages send to them, and in a hidden page the user would click on its settings.
+	const isForOwnPages = isOwn && (use === "script" || frameUses.has(use));
+	if (isForOwnPages ? !isFromOwnPage(request, rules) : use === "script" && !rules.mayRun(path)) {
+		response.writeHead(403, { "content-type": "text/plain" }).end("Only files of the project and its plug-ins run here.");
 		return;
 	}
 	const tag = toFileTag(stats);
@@ -77,7 +78,7 @@ export async function serveFile(request: IncomingMessage, response: ServerRespon
 		// The application's draw previews of projects that are not trusted yet, and whose images may have any URL.
 		response.setHeader("content-security-policy", "default-src 'self' 'unsafe-inline' 'unsafe-eval' blob: data:");
 	}
-	if (!isOwn && documentUses.has(use)) {
+	if (!isOwn && (use === "document" || frameUses.has(use))) {
 		// A page or SVG file of the user that is opened as a document must not get the application's rights.
 		response.setHeader("content-security-policy", "sandbox");
 	}
