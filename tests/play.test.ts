@@ -1265,7 +1265,10 @@ test("the project's dialog keeps what each tool for compressed textures needs", 
 const delegating = `
 async function greet() { function Greeter() {} postMessage(await Greeter.name); }
 export function onStart() {
-	const listen = (worker: Worker) => worker.addEventListener("message", ({ data }) => console.log("worker", data));
+	const listen = (worker: Worker) => {
+		worker.addEventListener("message", ({ data }) => console.log("worker", data));
+		worker.addEventListener("error", () => console.log("worker has failed"));
+	};
 	listen(new Worker(new URL("./scout.worker.ts", import.meta.url), { type: "module" }));
 	listen(new Worker(URL.createObjectURL(new Blob(["(" + greet + ")()"]))));
 }`;
@@ -1273,6 +1276,7 @@ export function onStart() {
 const scout = (url: string) => `
 import { steps } from "./steps";
 const look = async (): Promise<never> => {
+	console.warn("looking %s", "around", { steps }, () => {});
 	postMessage([await (await fetch("${url}")).text(), steps]);
 	throw new Error("no way");
 };
@@ -1288,7 +1292,10 @@ test("workers of a game run as in a browser, begin anew with each change, and te
 	await startGame();
 	await editor.sees("[LOG] worker Greeter");
 	await editor.sees('[LOG] worker ["far away",3]');
-	await editor.sees(/\[UNCAUGHT ERROR\] Uncaught Error: no way\s+at src\/scout\.worker\.ts:5$/);
+	await editor.sees(/\[UNCAUGHT ERROR\] Unhandled promise rejection: Error: no way\s+at look \(src\/scout\.worker\.ts:6\)/);
+	await editor.sees('[WARN] looking around {"steps":3}');
+	// In a browser, only the console tells of a rejected promise.
+	expect(await lines("[LOG] worker has failed").count()).toBe(0);
 	write("src/steps.ts", "export const steps: number = 4;");
 	await editor.sees('[LOG] worker ["far away",4]');
 	await endGame();

@@ -134,11 +134,9 @@ test("the workers of a game are compiled with all that they import", async () =>
 		constructor(url: string | URL, options?: object) {
 			said.push(options);
 			const code = readFileSync(fileURLToPath(new URL(url, "file://")), "utf8");
-			new Function("Worker", "postMessage", "addEventListener", code)(
-				Worker,
-				(message: unknown) => said.push(message),
-				() => {},
-			);
+			const postMessage = (message: unknown) => said.push(message);
+			const scope = { Worker, postMessage, addEventListener: () => {}, BroadcastChannel: class {}, console: {} };
+			new Function(...Object.keys(scope), code)(...Object.values(scope));
 		}
 	}
 	vi.stubGlobal("Worker", Worker);
@@ -147,5 +145,6 @@ test("the workers of a game are compiled with all that they import", async () =>
 	expect(said).toEqual([{ type: "module" }, 7, undefined, 1, { name: "second" }, 1]);
 
 	write("steps.ts", "export enum Steps {");
-	await expect(bundle(source, { hasPage: true })).rejects.toThrow(/^src\/steps\.ts:1:\d+: ERROR/m);
+	await expect(bundle(`export const isNewer = true;${source}`, { hasPage: true })).rejects.toThrow(/^src\/steps\.ts:1:\d+: ERROR/m);
+	expect(readFileSync(join(projectFolder, "game.cjs"), "utf8")).not.toContain("isNewer"); // it would run with the former workers
 });

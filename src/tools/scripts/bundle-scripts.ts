@@ -1,11 +1,12 @@
 import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
 import type { BuildOptions, Plugin } from "esbuild";
 import enginePackages from "../engine-packages.json" with { type: "json" };
 import { nodeBuiltins } from "./node-builtins.ts";
 import { buildWithUrls, toUrl } from "./own-urls.ts";
 import { styleSheets } from "./style-sheets.ts";
+import { tellPanel } from "./worker-console.ts";
 
 export interface BundleRequest {
 	/** Absolute paths of the sources to start from. */
@@ -83,14 +84,8 @@ const browserValues = {
 	"process.versions": "{}",
 };
 
-/** A worker has its own copy of the engine. Its page only hears of errors that are thrown, not of rejected promises. */
-const forWorkers = {
-	format: "iife",
-	alias: {},
-	external: [],
-	supported: {},
-	banner: { js: 'addEventListener("unhandledrejection", ({ reason }) => reportError(reason));' },
-} satisfies BuildOptions;
+/** A worker has its own copy of the engine. */
+const forWorkers = { format: "iife", alias: {}, external: [], supported: {} } satisfies BuildOptions;
 
 /**
  * Packs a project's scripts and all that they import into one CommonJS file for the editor's page, and each worker of a game into
@@ -134,16 +129,23 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		supported: { "dynamic-import": false, "async-await": hasAwait, "async-generator": hasAwait, "for-await": hasAwait },
 		// The bundler's hooks would tell each source as it is read, and take half the time of the whole compilation.
 		metafile: true,
+		write: false,
 		logLevel: "silent",
 	} satisfies BuildOptions;
 	try {
-		const inputs = await buildWithUrls(options, hasPage);
+		const results = [await buildWithUrls(options, hasPage)];
 		// A worker may start others.
 		for (const [path, outfile] of forInspector ? [] : workers) {
-			inputs.push(...(await buildWithUrls({ ...options, ...forWorkers, entryPoints: [path], outfile }, true)));
+			const banner = { js: tellPanel(request.outfile) };
+			results.push(await buildWithUrls({ ...options, ...forWorkers, banner, entryPoints: [path], outfile }, true));
+		}
+		// Only now: after a mistake in a worker, a game that begins anew would have its former workers.
+		for (const { path, contents } of results.flatMap(({ outputFiles }) => outputFiles)) {
+			await mkdir(dirname(path), { recursive: true });
+			await writeFile(path, contents);
 		}
 		// Among them stand values that were put in, and the files that `importedFiles` has read.
-		const sources = inputs.filter((name) => !name.startsWith("<"));
+		const sources = results.flatMap(({ metafile }) => Object.keys(metafile.inputs)).filter((name) => !name.startsWith("<"));
 		return [...new Set(sources.map((name) => resolve(projectFolder, name.replace(/^(raw|url|worker):/, ""))))];
 	} catch (error) {
 		throw explain(error);

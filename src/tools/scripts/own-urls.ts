@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { resolve, sep } from "node:path";
 import { fileUrl } from "desktop-shell/urls";
-import { type BuildOptions, build, type Plugin } from "esbuild";
+import { type BuildOptions, type BuildResult, build, type Plugin } from "esbuild";
 import { escapePattern } from "../escape-pattern.ts";
 
 /** Under which the editor's page gets a file. */
@@ -32,23 +32,22 @@ const ownUrls = (runsWorkers: boolean): Plugin => ({
 	},
 });
 
-/** Runs the bundler, and once more if there are modules that ask for their URL and did not get it. Answers its sources. */
-export async function buildWithUrls(
-	options: BuildOptions & { metafile: true; absWorkingDir: string },
-	runsWorkers: boolean,
-): Promise<string[]> {
-	const { metafile, warnings } = await build({
+type Options = BuildOptions & { metafile: true; write: false; absWorkingDir: string };
+
+/** Runs the bundler, and once more if there are modules that ask for their URL and did not get it. */
+export async function buildWithUrls(options: Options, runsWorkers: boolean): Promise<BuildResult<Options>> {
+	const result = await build({
 		...options,
 		plugins: [ownUrls(runsWorkers), ...(options.plugins ?? [])],
 		// Otherwise it says nothing of packages, and of code within `try`.
 		logOverride: { "empty-import-meta": "warning" },
 	});
-	const asking = warnings
+	const asking = result.warnings
 		.filter(({ id, location }) => id === "empty-import-meta" && location)
 		.map(({ location }) => resolve(options.absWorkingDir, location!.file))
 		.filter((path) => !askingForUrl.has(path));
 	for (const path of asking) {
 		askingForUrl.add(path);
 	}
-	return asking.length > 0 ? buildWithUrls(options, runsWorkers) : Object.keys(metafile.inputs);
+	return asking.length > 0 ? buildWithUrls(options, runsWorkers) : result;
 }

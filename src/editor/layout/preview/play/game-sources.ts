@@ -60,7 +60,7 @@ export class GameSources {
 
 	constructor(
 		private readonly _projectFolder: string,
-		compiledPath: string,
+		readonly compiledPath: string,
 	) {
 		this._folder = paths.dirname(compiledPath);
 		this._locations = new RegExp(`${escapePattern(this._folder)}/[^\n:]+:\\d+:\\d+`, "g");

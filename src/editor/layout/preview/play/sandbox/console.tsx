@@ -1,4 +1,5 @@
 import { listenIn } from "desktop-shell/page";
+import { getWorkerChannel } from "../../../../../tools/scripts/worker-console.ts";
 import { formatConsoleArgument, formatConsoleCall } from "../../../../console-text.ts";
 import { replace, type Sandbox } from "./replace.ts";
 
@@ -6,22 +7,33 @@ import { replace, type Sandbox } from "./replace.ts";
 
 const levels = { log: "log", info: "log", warn: "warn", error: "error" } as const;
 
+type Level = keyof typeof levels;
+
+function hearWorkers<T>({ sources, restore }: Sandbox, kind: Parameters<typeof getWorkerChannel>[0], listener: (message: T) => void) {
+	const channel = new BroadcastChannel(getWorkerChannel(kind, sources.compiledPath));
+	channel.onmessage = ({ data }) => listener(data);
+	restore.push(() => channel.close());
+}
+
 export function echoConsole(sandbox: Sandbox) {
 	const panel = sandbox.editor.layout.console;
+	const echo = (name: Level, args: unknown[]) =>
+		panel[levels[name]](
+			<>
+				<b>[{name.toUpperCase()}] </b>
+				{sandbox.sources.name(formatConsoleCall(args))}
+			</>,
+		);
 	// The engine speaks in the editor's own.
 	for (const owner of [console, sandbox.page.console]) {
-		for (const [name, level] of Object.entries(levels)) {
+		for (const name of Object.keys(levels) as Level[]) {
 			replace(sandbox, owner, name, (original) => (...args) => {
-				panel[level](
-					<>
-						<b>[{name.toUpperCase()}] </b>
-						{sandbox.sources.name(formatConsoleCall(args))}
-					</>,
-				);
+				echo(name, args);
 				return original.apply(owner, args);
 			});
 		}
 	}
+	hearWorkers<[Level, unknown[]]>(sandbox, "console", (message) => echo(...message));
 }
 
 /** What page.html forbids. In HTML that a game makes of a player's name, a script would have all rights of the editor. */
@@ -70,7 +82,8 @@ export function echoUncaughtErrors(sandbox: Sandbox) {
 	// An error of a worker comes without its call stack.
 	const tellError = ({ error, message, filename, lineno, colno }: ErrorEvent) =>
 		tell(error ? formatConsoleArgument(error) : `${message}\n    at ${filename}:${lineno}:${colno}`);
-	const tellRejection = ({ reason }: PromiseRejectionEvent) => tell(`Unhandled promise rejection: ${formatConsoleArgument(reason)}`);
+	const tellRejection = ({ reason }: Pick<PromiseRejectionEvent, "reason">) =>
+		tell(`Unhandled promise rejection: ${formatConsoleArgument(reason)}`);
 	// The browser keeps what its own console says about the editor's page, and with an error of the game all of the game's. Such an
 	// error has the classes of its own page.
 	const keepOffConsole = (event: Event, thrown: unknown) => thrown instanceof Object || event.preventDefault();
@@ -80,4 +93,5 @@ export function echoUncaughtErrors(sandbox: Sandbox) {
 	window.addEventListener("unhandledrejection", tellRejection, { signal });
 	listenIn(page, "error", tellError);
 	listenIn(page, "unhandledrejection", tellRejection);
+	hearWorkers(sandbox, "rejection", tellRejection);
 }
