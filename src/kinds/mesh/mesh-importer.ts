@@ -11,6 +11,7 @@ import {
 	type PlainRecord,
 	ReadBinaryGeometry,
 	type Scene,
+	Skeleton,
 	type VertexData,
 } from "korvale";
 import { raiseLightCount } from "../../tools/material/lights.ts";
@@ -104,6 +105,7 @@ export async function loadMeshes(entries: readonly string[], loading: SceneLoadi
 		}
 	}
 	importer.importMerged();
+	await importer.restoreSkeletons();
 	importer.agreeOnShapes();
 	await importer.agreeOnMaterials();
 }
@@ -120,6 +122,8 @@ class MeshImporter {
 	private readonly _users = new Map<string, number>();
 	/** Primitives whose vertices don't belong to their values, and what has become of these. */
 	private readonly _merged = new Map<MeshFile, string>();
+	/** Meshes without the skeleton that their files name, by its id. */
+	private readonly _boneless = new Map<string, Mesh[]>();
 
 	private readonly _scene: Scene;
 
@@ -219,6 +223,33 @@ class MeshImporter {
 			this._loading.rememberData(loaded.geometry, { name, version: "" }, content);
 		}
 		return loaded;
+	}
+
+	/** A clone shares the skeleton of its original. If a colleague has removed both, git still has them. */
+	async restoreSkeletons(): Promise<void> {
+		const { _loading: loading, _boneless: boneless } = this;
+		const names = [...boneless.keys()].map((id) => `skeletons/${id}.json`);
+		for await (const { name, content } of loading.read(names)) {
+			const disposeNewer = markLists(loading.lists);
+			try {
+				const skeleton = loading.make(() => Skeleton.Parse(loading.parse(name, content), this._scene));
+				for (const mesh of boneless.get(skeleton.id) ?? []) {
+					mesh.skeleton = skeleton;
+				}
+				boneless.delete(skeleton.id);
+				loading.claim(name);
+				loading.add(skeleton);
+			} catch {
+				disposeNewer(); // those that are damaged were reported before
+			}
+		}
+		for (const [id, meshes] of boneless) {
+			for (const mesh of meshes) {
+				rememberMissingReference(mesh, (record) => {
+					record.skeletonId ??= id;
+				});
+			}
+		}
 	}
 
 	agreeOnShapes(): void {
@@ -404,9 +435,7 @@ class MeshImporter {
 	/** Remembers a skeleton or morph targets that could not be read, so that the mesh finds them once they are repaired. */
 	private _rememberMissing(mesh: Mesh, entry: PlainRecord) {
 		if (entry.skeletonId && !mesh.skeleton) {
-			rememberMissingReference(mesh, (record) => {
-				record.skeletonId ??= entry.skeletonId;
-			});
+			this._boneless.set(entry.skeletonId, [...(this._boneless.get(entry.skeletonId) ?? []), mesh]);
 		}
 		if (entry.morphTargetManagerId) {
 			rememberMissingReference(mesh, (record) => {

@@ -12,6 +12,9 @@ import type { Unmerged } from "./merge-conflicts.ts";
 
 export const isData = (name: string) => /\.korvalebinary\w+$/.test(name);
 
+/** Whether a file belongs to all objects that use it, and not only to the one for which it was made. */
+export const isShared = (name: string) => isData(name) || name.startsWith("skeletons/");
+
 /** In bytes. */
 const getDataSize = (record: PlainRecord): number =>
 	record._binaryInfo
@@ -85,10 +88,10 @@ export async function chooseData(projectFolder: string, { versions, movedCommit 
 const searchedCommits = 30;
 
 /**
- * Brings back data that was removed together with the object for which it was made, though others still refer to it: in the newest
- * version whose size is that of their records. Fails while another git command is running, since that may be about to write it.
+ * Brings back data and skeletons that were removed together with the object for which they were made, though others still refer to them:
+ * in the newest version, for data one whose size is that of their records. Fails while another git command is running, since that may be about to write it.
  */
-export async function restoreData(projectFolder: string, names: string[]): Promise<void> {
+export async function restoreShared(projectFolder: string, names: string[]): Promise<void> {
 	const options = ["--ignore-missing", "--since=1.year.ago", `-${searchedCommits}`, "--format=%H", "HEAD", "MERGE_HEAD"];
 	const commits = (await runGit(projectFolder, ["log", ...options, "--", ...names])).split("\n").filter(Boolean);
 	const sources = ["HEAD", ...commits.flatMap((commit) => [commit, `${commit}^`])];
@@ -97,7 +100,10 @@ export async function restoreData(projectFolder: string, names: string[]): Promi
 		names.flatMap((name) => sources.map((source) => `${source}:./${name}`)),
 	);
 	const users = await findUsers(projectFolder, names);
-	const isIn = (source: number, index: number) => users.get(names[index]!)!.sizes.has(sizes[index * sources.length + source]!);
+	const isIn = (source: number, index: number) => {
+		const size = sizes[index * sources.length + source]!;
+		return isData(names[index]!) ? users.get(names[index]!)!.sizes.has(size) : size > 0;
+	};
 	const chosen = names.map((_, index) => sources.findIndex((_, source) => isIn(source, index)));
 	for (const [source, name] of sources.entries()) {
 		const found = names.filter((_, index) => chosen[index] === source);

@@ -46,6 +46,18 @@ test("of vertices that were changed before a colleague has removed them, a clone
 	expect([scene.getMeshById("copy")?.getTotalVertices(), trouble(lines)]).toEqual([153, []]);
 });
 
+test("a clone of a character keeps its skeleton though a colleague has removed the original", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit((scene) => scene.getMeshById("skinned")!.dispose());
+	await mine.edit((scene) => Object.assign((scene.getMeshById("skinned") as Mesh).clone("copy")!, { id: "copy" })); // the fixture has it
+	pull(mine);
+	for (let opening = 0; opening < 2; opening++) {
+		const { scene, save, lines } = await mine.open();
+		expect([scene.getMeshById("copy")!.skeleton?.bones.length, trouble(lines)]).toEqual([2, []]);
+		expect(await save()).toBe(true);
+	}
+});
+
 const parts = ["car", "body", "wheel", "door"];
 
 /** As imports make them. */

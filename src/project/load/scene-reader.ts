@@ -8,7 +8,7 @@ import { digestBytes, digestFile } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { Yielder } from "../../tools/yielder.ts";
-import { isData, restoreData } from "../git/choose-data.ts";
+import { isShared, restoreShared } from "../git/choose-data.ts";
 import { mergeVersions, readMeshHistory } from "../git/material-history.ts";
 import { withOwnNames } from "../material-files.ts";
 import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
@@ -107,10 +107,10 @@ export class SceneReader implements SceneLoading {
 	}
 
 	async *read(names: readonly string[]): AsyncGenerator<ReadFile> {
-		const lost = names.filter((name) => isData(name) && this.files.seen?.has(name) === false);
+		const lost = names.filter((name) => isShared(name) && this.files.seen?.has(name) === false);
 		if (lost.length > 0) {
 			const scene = paths.relative(this.projectPath, this.scenePath);
-			await restoreData(
+			await restoreShared(
 				this.projectPath,
 				lost.map((name) => `${scene}/${name}`),
 			).catch(() => {}); // who needs it reports that it is missing
