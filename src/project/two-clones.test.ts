@@ -756,7 +756,10 @@ test("what a colleague has replaced is there beside what was changed here: a ren
 	expect(await save()).toBe(true);
 	const before = Object.keys(await readFolder());
 	const opened = await mine.open();
-	expect(trouble(opened.lines)).toEqual([expect.stringMatching(/their-shadows\.json": "Sun" has another one already/)]);
+	expect(trouble(opened.lines)).toEqual([
+		expect.stringMatching(/their-shadows\.json": "Sun" has another one already/),
+		expect.stringMatching(/animation group is there twice.*: Walk_run_\d+\.json, Their name_\d+\.json$/),
+	]);
 	expect(await opened.save()).toBe(true);
 	expect(Object.keys(await readFolder()).filter((name) => name.startsWith("shadow"))).toEqual(
 		before.filter((name) => name.startsWith("shadow")),

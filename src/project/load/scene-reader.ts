@@ -189,10 +189,15 @@ export class SceneReader implements SceneLoading {
 
 	private _isCopiedGroup(name: string, uniqueId: number): boolean {
 		const ending = `_${uniqueId}.json`;
-		return (
-			!name.endsWith(ending) &&
-			[...(this.files.seen?.keys() ?? [])].some((other) => other.startsWith("animationGroups/") && other.endsWith(ending))
-		);
+		const isSame = (other: string) => other !== name && other.startsWith("animationGroups/") && other.endsWith(ending);
+		const others = [...(this.files.seen?.keys() ?? [])].filter(isSame);
+		if (name.endsWith(ending) && others.some((other) => other < name)) {
+			const files = [name, ...others].map((name) => paths.basename(name)).join(", ");
+			this.warn(
+				`An animation group is there twice, since two people have changed and renamed it. Remove the one that you don't need: ${files}`,
+			);
+		}
+		return !name.endsWith(ending) && others.length > 0;
 	}
 
 	rememberData(object: object, stored: StoredData, content: Uint8Array): void {
