@@ -276,6 +276,19 @@ test("what one has removed from a scene stays away, though the other has renamed
 	).toEqual([]);
 });
 
+test("an object that one has moved is there, though the other has changed most of it and renamed the scene", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const getInner = (scene: Scene) => scene.getTransformNodeById("inner")!; // the fixture has it
+	const notes = Object.fromEntries(Array.from({ length: 90 }, (_, number) => [`note ${number}`, `Something about part ${number}`]));
+	theirs.git("mv", "assets/main.scene", "assets/town.scene");
+	await new Clone(theirs.folder, "assets/town.scene").edit((scene) => Object.assign(getInner(scene), { metadata: { notes } }));
+	await mine.edit((scene) => getInner(scene).position.set(5, 0, 0));
+	expect(() => pull(mine)).toThrow();
+	const { scene, lines } = await new Clone(mine.folder, "assets/town.scene").open();
+	expect([getInner(scene).position.x, getInner(scene).metadata, trouble(lines)]).toEqual([5, { notes }, []]);
+	expect(existsSync(mine.pathOf("nodes/inner.json"))).toBe(false);
+});
+
 test("a scene that one has renamed and the other removed stays as it is, and a notice says so", async () => {
 	const [mine, theirs] = await startTwoClones();
 	theirs.git("rm", "-r", "-q", "assets/main.scene");

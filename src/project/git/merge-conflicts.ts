@@ -10,7 +10,7 @@ import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { ifMissing, reasonOf } from "../../tools/reason.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
 import { findMovesInGit } from "../moves/moves-in-git.ts";
-import { replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
+import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import { replaceOthers } from "../replace-others.ts";
 import { describeNews, type FileNews, reportNews } from "../report-external-changes.ts";
 import { withoutMaterials } from "../save/others-versions.ts";
@@ -115,6 +115,14 @@ async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, O
 			try {
 				const before = joinAncestors(parse(ids.before), parse(ids.before, chooseLastVersion));
 				const versions: Versions = { before, ours: parse(ids.ours), theirs: parse(ids.theirs) };
+				const renamed = before && !isWhole(ids) ? await readInRenamedScene(projectFolder, name, moves) : null;
+				if (renamed) {
+					const present = parseJson(replaceMovedPaths(chooseFirstVersion(renamed.text), moves));
+					const all = { before, ours: versions.ours ?? present, theirs: versions.theirs ?? present };
+					done.push(...(await mergeFile(projectFolder, renamed.name, renamed.text, all)));
+					await files.remove(paths.join(projectFolder, name));
+					continue;
+				}
 				const news =
 					isRecord(versions.ours) && isRecord(versions.theirs)
 						? await mergeFile(projectFolder, name, withLineEndsOf(present, texts.get(ids.ours!)!), versions)
@@ -126,6 +134,18 @@ async function mergeFiles(projectFolder: string, unmerged: ReadonlyMap<string, O
 		}
 	}
 	return done;
+}
+
+/**
+ * If one has renamed the scene and changed most of an object, git takes its file for a new one, and leaves the version of the other
+ * in the old folder. Null if the renamed scene doesn't have this object.
+ */
+async function readInRenamedScene(projectFolder: string, name: string, moves: MovedPath[]): Promise<{ name: string; text: string } | null> {
+	const scene = findPackage(name);
+	const move = moves.find(([oldPath]) => oldPath === scene);
+	const newName = move && `${move[1]}${name.slice(move[0].length)}`;
+	const text = newName && (await files.readText(paths.join(projectFolder, newName)).catch(ifMissing("")));
+	return text ? { name: newName, text } : null;
 }
 
 /**
