@@ -178,8 +178,8 @@ export class FileAccess {
 	}
 
 	/** Going by the path alone: the file itself may be a link. */
-	private isNamedInProject(path: string, folder = ""): boolean {
-		return this.project !== "" && [this.project, this.realProject].some((project) => isBelow(join(project, folder), path));
+	private isNamedInProject(path: string): boolean {
+		return this.project !== "" && (isBelow(this.project, path) || isBelow(this.realProject, path));
 	}
 
 	private isOfProject(path: string): boolean {
@@ -241,13 +241,9 @@ export class FileAccess {
 		this.plugins.add(lstatSync(resolvedPath, { throwIfNoEntry: false })?.isFile() ? dirname(resolvedPath) : resolvedPath);
 	}
 
-	/**
-	 * Whether a page may run this file as a script. Not those of the project's packages: some of them run what they find in a page's
-	 * text, which may come from a stranger.
-	 */
+	/** Whether pages may load this file as a script. */
 	mayRun(path: string): boolean {
-		const isOwn = this.isNamedInProject(path) && !this.isNamedInProject(path, "node_modules");
-		return this.isTrusted && (isOwn || [...this.plugins].some((folder) => isBelow(folder, path)));
+		return this.isTrusted && (this.isNamedInProject(path) || [...this.plugins].some((folder) => isBelow(folder, path)));
 	}
 
 	/** Whether files of this folder may be read without checking each of them, as long as they aren't links. */

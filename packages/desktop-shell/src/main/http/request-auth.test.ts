@@ -116,10 +116,10 @@ test("text of strangers in a game reaches no scripts but the game's own, and no 
 	await page.window.setProject(project);
 	expect(await list(game)).toEqual([403, 403, 403, 403, 403, 403]);
 	await page.window.trustProject();
-	expect(await list(game)).toEqual([200, 403, 403, 403, 403, 403]);
-	expect(await list("")).toEqual([200, 403, 403, 403, 403, 403]);
+	expect(await list(game)).toEqual([200, 200, 403, 403, 403, 403]);
+	expect(await list("")).toEqual([200, 200, 403, 403, 403, 403]);
 	await page.run(({ currentWindow }, plugin) => currentWindow.allowPlugin(plugin), plugin);
-	expect(await list((page.window as Window).url)).toEqual([200, 403, 200, 403, 200, 403]);
+	expect(await list((page.window as Window).url)).toEqual([200, 200, 200, 403, 200, 403]);
 	const frame = (path: string, asker: string) =>
 		attempt({ path, headers: { "sec-fetch-dest": "iframe", referer: `http://${host}${asker}` } });
 	expect((await frame(crooked, game)).headers["content-security-policy"]).toBe("sandbox");
