@@ -699,6 +699,7 @@ test("a stranger's text in a game can't run, also from a file of the disk; the g
 	mkdirSync(dirname(script));
 	writeFileSync(script, "top.reached.push('file of the disk')");
 	write("public/own.js", "top.reached.push('own script')");
+	write("public/module.js", "top.reached.push('own module')");
 	write("public/worker.js", "postMessage('file')");
 	write(
 		"src/first.ts",
@@ -714,6 +715,8 @@ test("a stranger's text in a game can't run, also from a file of the disk; the g
 			for (const url of ["worker.js", text])
 				await new Promise<void>((resolve) => { new Worker(url).onmessage = ({ data }) => { reached.push(data); resolve(); }; });
 			await new Promise((resolve) => { document.head.append(Object.assign(document.createElement("script"), { src: "own.js", onload: resolve })); });
+			await import(new URL("module.js", document.baseURI).href);
+			reached.push((await import("@korvale/core")).Scene.name);
 			console.log("all read");
 		}`,
 	);
@@ -724,6 +727,8 @@ test("a stranger's text in a game can't run, also from a file of the disk; the g
 		"file",
 		"text",
 		"own script",
+		"own module",
+		"Scene",
 	]);
 	expect(await lines(/a stranger's: top\.reached\.push\('image'\)\. Use addEventListener/).count()).toBe(1);
 	expect(await lines(/a stranger's: buy/).count()).toBe(1);

@@ -3,6 +3,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
 import type { BuildOptions, Plugin } from "esbuild";
 import enginePackages from "../engine-packages.json" with { type: "json" };
+import { escapePattern } from "../escape-pattern.ts";
 import { nodeBuiltins } from "./node-builtins.ts";
 import { buildWithUrls, toUrl } from "./own-urls.ts";
 import { styleSheets } from "./style-sheets.ts";
@@ -67,6 +68,21 @@ const importedFiles = (addWorker: (path: string) => string): Plugin => ({
 	},
 });
 
+/** Games wait for `import`, and the page's own one loads what has a URL. What the editor provides has none. */
+const waitedFor: Plugin = {
+	name: "waited-for",
+	setup({ onResolve, onLoad }) {
+		const names = [...externalModules, ...Object.keys(scopedNames)].map(escapePattern).join("|");
+		onResolve({ filter: new RegExp(`^(${names})(/|$)`) }, ({ path, kind, resolveDir }) =>
+			kind === "dynamic-import" ? { path, namespace: "provided", pluginData: resolveDir } : undefined,
+		);
+		onLoad({ filter: /./, namespace: "provided" }, ({ path, pluginData: resolveDir }) => ({
+			contents: `module.exports = require(${JSON.stringify(path)});`,
+			resolveDir,
+		}));
+	},
+};
+
 /** What a game's own development server says of itself. */
 const environment = { BASE_URL: "/", MODE: "development", DEV: true, PROD: false, SSR: false };
 
@@ -124,9 +140,9 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 			"import.meta.dirname": "__dirname",
 			"import.meta.env": JSON.stringify(environment),
 		},
-		plugins: [importedFiles(addWorker), styleSheets(hasPage), ...(hasPage ? [nodeBuiltins] : [])],
-		// The page loads modules at once, so an import that waits becomes a promise of what `require` gives.
-		supported: { "dynamic-import": false, "async-await": hasAwait, "async-generator": hasAwait, "for-await": hasAwait },
+		plugins: [importedFiles(addWorker), styleSheets(hasPage), ...(hasPage ? [nodeBuiltins, waitedFor] : [])],
+		// The editor loads modules at once, so an import that waits becomes a promise of what `require` gives.
+		supported: { "dynamic-import": hasPage, "async-await": hasAwait, "async-generator": hasAwait, "for-await": hasAwait },
 		// The bundler's hooks would tell each source as it is read, and take half the time of the whole compilation.
 		metafile: true,
 		write: false,
