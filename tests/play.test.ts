@@ -127,8 +127,11 @@ test("a game looks as its scene does in the editor, from the same camera", async
 		await expect.poll(isStill).toBe(true);
 		return last!; // looked at least twice
 	};
-	// What lies over the view while a scene is edited, and what moves by itself.
-	const style = await editor.page.addStyleTag({ content: "[data-testid=preview] > :not(:has(canvas)) { display: none !important; }" });
+	// Without what lies over the view while a scene is edited, and what moves by itself. Games begin below the toolbar.
+	const style = await editor.page.addStyleTag({
+		content: `[data-testid=preview] > :not(:has(canvas)) { display: none !important; }
+			[data-testid=preview] iframe { top: 0; height: 100%; }`,
+	});
 	const prepare = (isCompared: boolean) =>
 		viewport.editor.evaluate(({ layout: { preview } }, isCompared) => {
 			const scene = preview.scene!;
@@ -622,7 +625,7 @@ export default class {
 	onStart() {
 		const title = document.createElement("div");
 		title.innerHTML = "<button>Begin</button>";
-		title.style.cssText = "position: fixed; inset: 0; z-index: 1000; display: grid; place-items: center; background: black";
+		title.style.cssText = "position: fixed; inset: 0; z-index: 1000; display: grid; place-items: start end; background: black";
 		document.body.appendChild(title);
 		title.querySelector("button").onclick = () => {
 			document.body.removeChild(title);
@@ -631,7 +634,7 @@ export default class {
 	}
 }`;
 
-test("the title screen of a game covers its viewport, and not the button that ends it", async () => {
+test("a button in the corner of a game's title screen can be pressed, and so can the one above it that ends the game", async () => {
 	write("src/first.ts", titled);
 	await startGame();
 	await inGame().getByRole("button", { name: "Begin" }).click();
@@ -1329,12 +1332,12 @@ test("the game is the same in a page of its own, with the project's packages and
 	const landings = await lines("[LOG] height 50").count();
 	await startGame();
 	await editor.sees("[LOG] at home");
-	const canvas = editor.page.getByTestId("preview").locator("canvas").first();
-	const size = (await canvas.boundingBox())!;
+	const frame = editor.page.getByTestId("preview").locator("iframe");
+	const size = (await frame.boundingBox())!;
 	await expect.poll(() => lines("[LOG] height 50").count()).toBeGreaterThan(landings);
 	// Frames come some time after what they show.
 	await viewport.drawn();
-	const expected = await blur(await canvas.screenshot(withoutToolbar));
+	const expected = await blur(await frame.screenshot());
 	await endGame();
 
 	const { page, said, close } = await openExportedGame(editor, { width: Math.round(size.width), height: Math.round(size.height) });

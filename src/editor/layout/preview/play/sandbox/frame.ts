@@ -14,8 +14,9 @@ export function openFrame(canvas: HTMLElement): { frame: HTMLIFrameElement; load
 	frame.title = "Game";
 	frame.src = emptyPage;
 	frame.sandbox.add(...rights.map((right) => `allow-${right}`));
-	// What is dragged over it in the editor, such as the edge of a panel, goes on.
-	frame.className = "absolute inset-0 h-full w-full bg-white in-[:root:active]:not-active:pointer-events-none";
+	// Below the toolbar: many games have their score and buttons at the upper edge. What is dragged over the frame in the editor, such as
+	// the edge of a panel, goes on.
+	frame.className = "absolute top-9.5 h-[calc(100%-(--spacing(9.5)))] w-full bg-white in-[:root:active]:not-active:pointer-events-none";
 	const loaded = new Promise((resolve) => frame.addEventListener("load", resolve, { once: true }));
 	canvas.after(frame);
 	return { frame, loaded };
