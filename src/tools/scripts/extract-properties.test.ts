@@ -47,6 +47,12 @@ test.each([
 		"export default class { @number() speed = 1; constructor() { throw new Error('no') } }",
 		{ speed: undefined },
 	],
+	[
+		"code for a page",
+		`const hud = document.querySelector("p");
+		export default class { best = Number(localStorage.getItem("best")); @number() speed = 6; constructor() { hud.append("Ready"); } }`,
+		{ speed: 6 },
+	],
 ])("%s", async (_, body, expected) => {
 	expect(defaults(await extract(body))).toEqual(expected);
 });

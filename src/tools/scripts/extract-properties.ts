@@ -50,9 +50,26 @@ function toData(value: unknown): unknown {
 	}
 }
 
+/**
+ * Scripts are written for a page. What only a page has, such as its document, is a mock here once it is missed: a script that reads
+ * the best score there would lose its initial values.
+ */
+function runWithPage<T>(run: () => T): T {
+	try {
+		return run();
+	} catch (error) {
+		const [, missing] = /^ReferenceError: (\w+) is not defined$/.exec(String(error)) ?? [];
+		if (!missing) {
+			throw error;
+		}
+		Reflect.set(globalThis, missing, createMock());
+		return runWithPage(run);
+	}
+}
+
 function readDefaults(properties: ScriptProperty[], type: ScriptClass) {
 	try {
-		const instance = new type(createMock());
+		const instance = runWithPage(() => new type(createMock()));
 		for (const property of properties) {
 			property.defaultValue = toData(instance[property.propertyKey]);
 		}
@@ -66,7 +83,7 @@ function readDefaults(properties: ScriptProperty[], type: ScriptClass) {
  * Null when it shows none.
  */
 export function extractProperties(code: string, path: string, require: Require): ScriptProperty[] | null {
-	const type = loadModule(code, path, require).default;
+	const type = runWithPage(() => loadModule(code, path, require)).default;
 	const shown = getVisibleInInspector(type);
 	if (!shown) {
 		return null;
