@@ -719,6 +719,7 @@ test("a stranger's text in a game can't run, also from a file of the disk; the g
 				await new Promise<void>((resolve) => { new Worker(url).onmessage = ({ data }) => { reached.push(data); resolve(); }; });
 			await new Promise((resolve) => { document.head.append(Object.assign(document.createElement("script"), { src: "own.js", onload: resolve })); });
 			await import(new URL("module.js", document.baseURI).href);
+			await import(URL.createObjectURL(new Blob(["top.reached.push('module of text')"], { type: "text/javascript" })));
 			reached.push((await import("@korvale/core")).Scene.name);
 			console.log("all read");
 		}`,
@@ -731,6 +732,7 @@ test("a stranger's text in a game can't run, also from a file of the disk; the g
 		"text",
 		"own script",
 		"own module",
+		"module of text",
 		"Scene",
 	]);
 	expect(await lines(/a stranger's: top\.reached\.push\('image'\)\. Use addEventListener/).count()).toBe(1);

@@ -40,16 +40,16 @@ export function echoConsole(sandbox: Sandbox) {
 export function tellRefusals({ editor, page }: Sandbox) {
 	const told = new Set<string>();
 	listenIn(page, "securitypolicyviolation", ({ blockedURI, sample }) => {
-		const isInline = blockedURI === "inline";
+		const isInHtml = blockedURI === "inline" || blockedURI.startsWith(location.origin);
 		// The rows of a list have the same handler, each with an argument of its own.
-		const refused = isInline ? sample.replace(/\(.*/s, "") : blockedURI;
+		const refused = sample.replace(/\(.*/s, "") || blockedURI;
 		if (told.has(refused)) {
 			return;
 		}
 		told.add(refused);
 		editor.layout.console.warn(
-			isInline
-				? `A script in the game's HTML doesn't run in the editor, since it could be a stranger's: ${sample}. Use addEventListener instead.`
+			isInHtml
+				? `A script in the game's HTML doesn't run in the editor, since it could be a stranger's: ${sample || blockedURI}. Use addEventListener or import instead.`
 				: `The game can't load ${blockedURI} in the editor: scripts, workers and frames come only from its project there.`,
 		);
 	});
