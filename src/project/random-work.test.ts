@@ -5,7 +5,7 @@ import { expect, test, vi } from "vitest";
 import { clean, shell } from "../../tests/support/file-shell.ts";
 import { gitIn } from "../../tests/support/git.ts";
 import { createRandom } from "../../tests/support/random-edits.ts";
-import { editAtRandom, findLosses, look as lookAtAll } from "../../tests/support/random-pairs.ts";
+import { addLists, editAtRandom, findLosses, listEdits, look as lookAtAll, sceneEdits } from "../../tests/support/random-pairs.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { openScene, project, scenePath, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
 import { pull, startTwoClones } from "../../tests/support/two-clones.ts";
@@ -438,7 +438,7 @@ test.each(seeds)(
 		vi.mocked(isProjectTrusted).mockResolvedValue(true);
 		const random = createRandom(seed);
 		numberIds();
-		const [mine, theirs] = await startTwoClones();
+		const [mine, theirs] = await startTwoClones(addLists);
 		let number = 10;
 		for (let round = 0; round < 8; round++) {
 			const way = random.pick(["pull while open", ...Object.keys(joins)]);
@@ -446,8 +446,8 @@ test.each(seeds)(
 			const done: string[] = [];
 			const work = async (clone: typeof mine, who: string) => {
 				const window = await clone.open();
-				for (let count = 0; count < 3; count++) {
-					done.push(`${who} ${editAtRandom(window.scene, random, ++number)}`);
+				for (const edits of [sceneEdits, sceneEdits, sceneEdits, listEdits, listEdits]) {
+					done.push(`${who} ${editAtRandom(edits, window.scene, random, ++number)}`);
 				}
 				return { ...window, look: lookAtAll(window.scene) };
 			};

@@ -37,6 +37,26 @@ const listMeshes = (scene: Scene) => {
 const listLights = (scene: Scene) => scene.lights.filter((light) => !(light instanceof ClusteredLightContainer));
 const listNodes = (scene: Scene) => [...scene.transformNodes, ...listMeshes(scene), ...listLights(scene)];
 
+interface Lists {
+	/** They have no ids, so that only a merge has to find out which is which: here they are known by `place`. */
+	stops: { name: string; place: number; wait: number }[];
+	/** They run in this order. */
+	scripts: { key: string }[];
+}
+
+const getGroup = (scene: Scene) => scene.getTransformNodeById("group")!; // nobody removes it
+const getLists = (scene: Scene) => getGroup(scene).metadata as Lists;
+const getKeys = (scene: Scene) => getGroup(scene).animations[0]!.getKeys();
+
+/** What the scene of every kind lacks: lists that are long enough to be sorted. */
+export function addLists(scene: Scene): void {
+	const places = Array.from({ length: 30 }, (_, index) => index);
+	const stops = places.map((place) => ({ name: place % 2 ? "Stop" : `Stop ${place}`, place, wait: 5 }));
+	const scripts = places.map((place) => ({ key: `${place}.ts`, enabled: true }));
+	getGroup(scene).metadata = { stops, scripts } satisfies Lists;
+	getGroup(scene).animations[0]!.setKeys(places.map((value) => ({ frame: 10 * value, value })));
+}
+
 export function look(scene: Scene): Look {
 	const found: Look = new Map();
 	const note = (id: string, values: object) =>
@@ -57,13 +77,22 @@ export function look(scene: Scene): Look {
 	for (const material of listMeshes(scene).flatMap(({ material }) => material ?? [])) {
 		note(`material ${material.id}`, { alpha: material.alpha, color: getColor(material)?.asArray() });
 	}
+	for (const { place, ...stop } of getLists(scene).stops) {
+		note(`stop ${place}`, stop);
+	}
+	note("scripts", { order: getLists(scene).scripts.map(({ key }) => key) });
+	for (const { value, frame } of getKeys(scene)) {
+		note(`key ${value}`, { frame });
+	}
 	const { fogDensity, fogStart, ambientColor, iblIntensity } = scene;
 	note("scene", { fogDensity, fogStart, ambient: ambientColor.asArray(), iblIntensity });
 	return found;
 }
 
-/** One of them each time; `number` is a new value. */
-const edits: Record<string, (scene: Scene, random: Random, number: number) => unknown> = {
+/** `number` is a new value. */
+type Edits = Record<string, (scene: Scene, random: Random, number: number) => unknown>;
+
+export const sceneEdits: Edits = {
 	rename: (scene, random, number) => (random.pick(listNodes(scene)).name = `Name ${number}`),
 	move: (scene, random, number) => (random.pick(listMeshes(scene)).position = new Vector3(number, 0, 0)),
 	turn: (scene, random, number) => (random.pick(scene.transformNodes).rotation = new Vector3(0, 1 / number, 0)),
@@ -98,12 +127,26 @@ const edits: Record<string, (scene: Scene, random: Random, number: number) => un
 	},
 };
 
+export const listEdits: Edits = {
+	renameStop: (scene, random, number) => (random.pick(getLists(scene).stops).name = `Stop ${number}`),
+	waitLonger: (scene, random, number) => (random.pick(getLists(scene).stops).wait = number),
+	removeStop: (scene, random) => takeOne(getLists(scene).stops, random),
+	sortScripts: (scene, random) => getLists(scene).scripts.push(takeOne(getLists(scene).scripts, random)),
+	moveKey: (scene, random, number) => {
+		random.pick(getKeys(scene)).frame = 10 * number;
+		getKeys(scene).sort((a, b) => a.frame - b.frame);
+	},
+	removeKey: (scene, random) => takeOne(getKeys(scene), random),
+};
+
+const takeOne = <T>(list: T[], random: Random): T => list.splice(random.pick([...list.keys()]), 1)[0]!;
+
 /** Effects and sprites have none. */
 const listOwnMeshes = (scene: Scene) => listMeshes(scene).flatMap((mesh) => (mesh instanceof Mesh && mesh.geometry ? [mesh] : []));
 const listMaterials = (scene: Scene): Material[] => [...new Set(listMeshes(scene).flatMap(({ material }) => material ?? []))];
 
-/** Returns what was done. */
-export function editAtRandom(scene: Scene, random: Random, number: number): string {
+/** Does one of the edits, and returns which. */
+export function editAtRandom(edits: Edits, scene: Scene, random: Random, number: number): string {
 	const name = random.pick(Object.keys(edits));
 	edits[name]!(scene, random, number);
 	return name;
@@ -163,7 +206,8 @@ export function findLosses(before: Look, theirs: Look, ours: Look, merged: Look)
 			if (isLastCopy && value !== expected) {
 				contested.add(id);
 			}
-			if (value !== expected && !(isContested && value === own) && !isOrphan && !isPlacedByOne && !isLastCopy) {
+			// Git may make one order of two.
+			if (value !== expected && !(isContested && (value === own || name === "order")) && !isOrphan && !isPlacedByOne && !isLastCopy) {
 				losses.push(`${id}.${name} is ${value}: it was ${was}, theirs ${their}, ours ${own}`);
 			}
 		}

@@ -77,16 +77,26 @@ function findRows(found: Row[], list: Elements, rows: readonly Row[], identities
 	return found;
 }
 
-/** What was renamed and edited still stands between the same neighbours. */
+/** What was renamed and edited still stands between the same neighbours. If several do, it is the one that is most like it. */
 function guessRows(found: Row[], list: Elements, rows: readonly Row[]): Row[] {
 	const taken = new Set(found);
 	let next = 0;
 	for (const [place, element] of list.entries()) {
-		for (let guess = next; !found[place] && guess < rows.length && !taken.has(rows[guess]!); guess++) {
-			const before = rows[guess]!.before!;
-			if (canBeSame(before, element) && getTarget(before) === getTarget(element)) {
-				found[place] = Object.assign(rows[guess]!, { isGuess: true });
+		let most = -1;
+		const near = found[place] ? [] : rows.slice(next, next + 20); // not more, as thousands may be new
+		for (const row of near) {
+			if (taken.has(row)) {
+				break;
 			}
+			const before = row.before!;
+			const likeness = Object.keys(element).filter((key) => getContent(element[key]) === getContent(before[key])).length;
+			if (likeness > most && canBeSame(before, element) && getTarget(before) === getTarget(element)) {
+				found[place] = row;
+				most = likeness;
+			}
+		}
+		if (most >= 0) {
+			found[place]!.isGuess = true;
 		}
 		next = (found[place]?.place ?? next - 1) + 1;
 	}
