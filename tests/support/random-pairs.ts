@@ -203,7 +203,7 @@ export function findLosses(before: Look, theirs: Look, ours: Look, merged: Look)
 			const isPlacedByOne = placed.has(name) && changesParent(there) !== changesParent(here) && [their, own].includes(value);
 			// A material stays on the last mesh that wears it as long as its changes are nowhere else.
 			const isLastCopy = name === "material" && value === own && hasPainted;
-			if (isLastCopy && value !== expected) {
+			if ((isLastCopy || isPlacedByOne) && value !== expected) {
 				contested.add(id);
 			}
 			// Git may make one order of two.

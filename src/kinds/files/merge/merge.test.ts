@@ -4,7 +4,7 @@ import { dataDigestKey } from "./rules.ts";
 
 type Case = [what: string, before: unknown, theirs: unknown, ours: unknown, merged: unknown, conflicts?: string[]];
 
-const lamp = { id: "lamp", range: 5 };
+const lamp = { id: "lamp", type: "Point", range: 5 };
 const cart = { metadata: { parentId: 7 }, position: [0, 1, 0], scaling: [1, 1, 1] };
 const root = { metadata: {}, position: [5, 1, 5], scaling: [1, 1, 1] };
 const rock = { delayLoadingFile: "main.scene/geometries/rock", [dataDigestKey]: 1, _binaryInfo: { count: 3 }, hasUVs: true };
@@ -38,6 +38,7 @@ test.each<Case>([
 		[{ id: "moon" }, { ...lamp, range: 6 }, { id: "sun", range: 1 }],
 		[{ id: "moon" }, { id: "sun", range: 2 }, { ...lamp, range: 6 }],
 	],
+	["whatever class they get", [lamp], [{ ...lamp, type: "Spot" }], [{ ...lamp, range: 6 }], [{ ...lamp, range: 6, type: "Spot" }]],
 	["each has removed one", [{ id: "a" }, { id: "b" }, { id: "c" }], [{ id: "b" }, { id: "c" }], [{ id: "a" }, { id: "c" }], [{ id: "c" }]],
 	["they have removed a changed one", [lamp], [], [{ ...lamp, range: 6 }], [{ ...lamp, range: 6 }], ["lamp"]],
 	[
