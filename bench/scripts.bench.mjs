@@ -59,7 +59,8 @@ export default async function benchScripts(report) {
 		const compileOurs = () =>
 			new Promise((resolve, reject) => {
 				worker.once("message", ({ error }) => (error ? reject(new Error(error)) : resolve()));
-				worker.postMessage({ id: 1, entryPoints, outfile: join(folder, "ours.cjs"), projectFolder: folder });
+				const outfile = join(folder, "ours.cjs");
+				worker.postMessage({ id: 1, entryPoints, outfile, projectFolder: folder, hasPage: true, ownPromise: true });
 			});
 		const compileAlone = () =>
 			build({

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
-import type { BuildOptions, Plugin } from "esbuild";
+import type { BuildOptions, Metafile, Plugin } from "esbuild";
 import enginePackages from "../engine-packages.json" with { type: "json" };
 import { escapePattern } from "../escape-pattern.ts";
 import { nodeBuiltins } from "./node-builtins.ts";
@@ -68,12 +68,20 @@ const importedFiles = (addWorker: (path: string) => string): Plugin => ({
 	},
 });
 
-/** Games wait for `import`, and the page's own one loads what has a URL. What the editor provides has none. */
+/** What the editor provides. */
+const provided = new RegExp(`^(${[...externalModules, ...Object.keys(scopedNames)].map(escapePattern).join("|")})(/|$)`);
+
+const waitsForProvided = ({ inputs }: Metafile): boolean =>
+	Object.values(inputs).some(({ imports }) => imports.some(({ kind, path }) => kind === "dynamic-import" && provided.test(path)));
+
+/**
+ * Games wait for `import`, and the page's own one loads what has a URL. What the editor provides has none. Being asked about each import
+ * of the engine takes a quarter of the compilation, and few games need it.
+ */
 const waitedFor: Plugin = {
 	name: "waited-for",
 	setup({ onResolve, onLoad }) {
-		const names = [...externalModules, ...Object.keys(scopedNames)].map(escapePattern).join("|");
-		onResolve({ filter: new RegExp(`^(${names})(/|$)`) }, ({ path, kind, resolveDir }) =>
+		onResolve({ filter: provided }, ({ path, kind, resolveDir }) =>
 			kind === "dynamic-import" ? { path, namespace: "provided", pluginData: resolveDir } : undefined,
 		);
 		onLoad({ filter: /./, namespace: "provided" }, ({ path, pluginData: resolveDir }) => ({
@@ -140,7 +148,7 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 			"import.meta.dirname": "__dirname",
 			"import.meta.env": JSON.stringify(environment),
 		},
-		plugins: [importedFiles(addWorker), styleSheets(hasPage), ...(hasPage ? [nodeBuiltins, waitedFor] : [])],
+		plugins: [importedFiles(addWorker), styleSheets(hasPage), ...(hasPage ? [nodeBuiltins] : [])],
 		// The editor loads modules at once, so an import that waits becomes a promise of what `require` gives.
 		supported: { "dynamic-import": hasPage, "async-await": hasAwait, "async-generator": hasAwait, "for-await": hasAwait },
 		// The bundler's hooks would tell each source as it is read, and take half the time of the whole compilation.
@@ -150,6 +158,9 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 	} satisfies BuildOptions;
 	try {
 		const results = [await buildWithUrls(options, hasPage)];
+		if (hasPage && waitsForProvided(results[0]!.metafile)) {
+			results[0] = await buildWithUrls({ ...options, plugins: [...options.plugins, waitedFor] }, true);
+		}
 		// A worker may start others.
 		for (const [path, outfile] of forInspector ? [] : workers) {
 			const banner = { js: tellPanel(request.outfile) };
