@@ -117,6 +117,7 @@ test("the workers of a game are compiled with all that they import", async () =>
 	write("inner.ts", 'import { Steps } from "./steps"; postMessage(Steps.One);');
 	write("outer.ts", 'import { version } from "korvale"; postMessage(version); new Worker(new URL("inner.ts", import.meta.url));');
 	const source = `
+		import "node:path";
 		import Inner from "./inner.ts?worker";
 		// new Worker(new URL("./gone.ts", import.meta.url));
 		export default [new Worker(new URL('./outer.ts', import.meta.url), { type: "module" }), new Inner({ name: "second" })];`;

@@ -1,11 +1,12 @@
 import { existsSync } from "node:fs";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
 import type { BuildOptions, Metafile, Plugin } from "esbuild";
 import enginePackages from "../engine-packages.json" with { type: "json" };
 import { escapePattern } from "../escape-pattern.ts";
+import { importedFiles } from "./imported-files.ts";
 import { nodeBuiltins } from "./node-builtins.ts";
-import { buildWithUrls, toUrl } from "./own-urls.ts";
+import { buildWithUrls } from "./own-urls.ts";
 import { styleSheets } from "./style-sheets.ts";
 import { tellPanel } from "./worker-console.ts";
 
@@ -37,36 +38,6 @@ const externalModules = [
 
 /** Projects may import single files of the engine by these names; at run time each stands for the whole package. */
 const scopedNames = Object.fromEntries(Object.entries(enginePackages).map(([name, scoped]) => [scoped, name]));
-
-/** Few imports end like this, and each that the bundler asks about costs time. */
-const importedFile =
-	/\?(raw|url|worker)$|\.(png|jpe?g|webp|avif|gif|svg|bmp|mp3|wav|ogg|flac|aac|mp4|webm|woff2?|[ot]tf|eot|cur)([?#].*)?$/i;
-
-/**
- * Games import files as the bundlers of their pages let them: "./sky.glsl?raw" is the file's text, "./wood.png" and "./hero.glb?url"
- * are URLs, "./path.ts?worker" is a worker. In the editor's page an absolute path is a URL.
- */
-const importedFiles = (addWorker: (path: string) => string): Plugin => ({
-	name: "imported-files",
-	setup({ onResolve, onLoad, resolve: find }) {
-		const isAsked = Symbol("the bundler's own answer is wanted");
-		onResolve({ filter: importedFile }, async ({ path, kind, importer, resolveDir, pluginData }) => {
-			if (pluginData === isAsked || !["import-statement", "require-call", "dynamic-import"].includes(kind)) {
-				return undefined;
-			}
-			const [name, query = ""] = path.split("?") as [string, string?];
-			const found = await find(name, { kind, importer, resolveDir, namespace: "file", pluginData: isAsked });
-			// The bundler itself says best what is missing.
-			return found.errors.length > 0 ? undefined : { path: found.path, namespace: /^(raw|worker)$/.exec(query)?.[0] ?? "url" };
-		});
-		onLoad({ filter: /./, namespace: "raw" }, async ({ path }) => ({ contents: await readFile(path), loader: "text" }));
-		onLoad({ filter: /./, namespace: "url" }, ({ path }) => ({ contents: path.replaceAll("\\", "/"), loader: "text" }));
-		onLoad({ filter: /./, namespace: "worker" }, ({ path }) => {
-			const url = JSON.stringify(toUrl(addWorker(path)));
-			return { contents: `export const url = ${url}; export default function (options) { return new Worker(url, options); }` };
-		});
-	},
-});
 
 /** What the editor provides. */
 const provided = new RegExp(`^(${[...externalModules, ...Object.keys(scopedNames)].map(escapePattern).join("|")})(/|$)`);
@@ -171,8 +142,9 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 			await mkdir(dirname(path), { recursive: true });
 			await writeFile(path, contents);
 		}
-		// Among them stand values that were put in, and the files that `importedFiles` has read.
-		const sources = results.flatMap(({ metafile }) => Object.keys(metafile.inputs)).filter((name) => !name.startsWith("<"));
+		// Among them stand values and modules that were put in, and the files of `importedFiles`.
+		const inputs = results.flatMap(({ metafile }) => Object.keys(metafile.inputs));
+		const sources = inputs.filter((name) => !/^(<|builtin:|provided:)/.test(name));
 		return [...new Set(sources.map((name) => resolve(projectFolder, name.replace(/^(raw|url|worker):/, ""))))];
 	} catch (error) {
 		throw explain(error);
