@@ -21,6 +21,7 @@ test("files and settings are imported as a game's own page imports them", async 
 	for (const name of ["sky.glsl", "hero.glb", "wood.png", "levels.json"]) {
 		writeFileSync(join(projectFolder, name), `"${name}"`);
 	}
+	writeFileSync(join(projectFolder, "card.css"), "p { color: red }");
 	mkdirSync(join(projectFolder, "node_modules/other"), { recursive: true });
 	writeFileSync(join(projectFolder, "node_modules/other/index.js"), "export let other; try { other = import.meta.url; } catch {}");
 	const sources = await bundle(`
@@ -28,15 +29,24 @@ test("files and settings are imported as a game's own page imports them", async 
 		import hero from "../hero.glb?url";
 		import wood from "../wood.png";
 		import levels from "../levels.json";
+		import card from "../card.css?inline";
 		export { other } from "other";
 		export const address = new URL("../wood.png", import.meta.url).href;
-		export const found = [sky, hero, wood, levels, import.meta.env.DEV, import.meta.env.VITE_KEY];`);
+		export const found = [sky, hero, wood, levels, card.includes("color: red"), import.meta.env.DEV, import.meta.env.VITE_KEY];`);
 	const { found, address, other } = createRequire(import.meta.url)(join(projectFolder, "game.cjs"));
 	expect(address).toBe(pathToFileURL(join(projectFolder, "wood.png")).href);
 	expect(other).toBe(pathToFileURL(join(projectFolder, "node_modules/other/index.js")).href);
-	expect(found).toEqual(['"sky.glsl"', join(projectFolder, "hero.glb"), join(projectFolder, "wood.png"), "levels.json", true, undefined]);
+	expect(found).toEqual([
+		'"sky.glsl"',
+		join(projectFolder, "hero.glb"),
+		join(projectFolder, "wood.png"),
+		"levels.json",
+		true,
+		true,
+		undefined,
+	]);
 	expect(sources.sort()).toEqual(
-		["hero.glb", "levels.json", "node_modules/other/index.js", "sky.glsl", "src/game.ts", "wood.png"].map((name) =>
+		["card.css", "hero.glb", "levels.json", "node_modules/other/index.js", "sky.glsl", "src/game.ts", "wood.png"].map((name) =>
 			join(projectFolder, name),
 		),
 	);

@@ -145,7 +145,7 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		// Among them stand values and modules that were put in, and the files of `importedFiles`.
 		const inputs = results.flatMap(({ metafile }) => Object.keys(metafile.inputs));
 		const sources = inputs.filter((name) => !/^(<|builtin:|provided:)/.test(name));
-		return [...new Set(sources.map((name) => resolve(projectFolder, name.replace(/^(raw|url|worker):/, ""))))];
+		return [...new Set(sources.map((name) => resolve(projectFolder, name.replace(/^(raw|url|worker):|\?inline$/g, ""))))];
 	} catch (error) {
 		throw explain(error);
 	}

@@ -23,11 +23,14 @@ const foundFiles: Plugin = {
 	},
 };
 
-/** `import "./hud.css"` puts the style sheet into the page, unless that is the editor's; a module also gives the names of its classes. */
+/**
+ * `import "./hud.css"` puts the style sheet into the page, unless that is the editor's; a module also gives the names of its classes.
+ * "./hud.css?inline" only gives its text.
+ */
 export const styleSheets = (isPageOfGame: boolean): Plugin => ({
 	name: "style-sheets",
 	setup({ onLoad }) {
-		onLoad({ filter: /\.css$/ }, async ({ path }) => {
+		onLoad({ filter: /\.css$/ }, async ({ path, suffix }) => {
 			const name = JSON.stringify(path);
 			const { outputFiles } = await build({
 				stdin: { contents: `export * from ${name}; import * as all from ${name}; export default all.default;`, resolveDir: dirname(path) },
@@ -39,6 +42,9 @@ export const styleSheets = (isPageOfGame: boolean): Plugin => ({
 				logLevel: "silent",
 			});
 			const [names, style] = [".js", ".css"].map((extension) => outputFiles.find((file) => file.path.endsWith(extension))?.text ?? "");
+			if (suffix === "?inline") {
+				return { contents: style, loader: "text" };
+			}
 			const show = `document.head.append(Object.assign(document.createElement("style"), { textContent: ${JSON.stringify(style)} }));`;
 			return { contents: isPageOfGame ? names + show : names!, loader: "js" };
 		});
