@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isEdited, joinAncestors, keepOrder, merge, nameValues } from "./merge.ts";
+import { isEdited, joinAncestors, keepOrder, keepUnread, merge, nameValues } from "./merge.ts";
 import { dataDigestKey } from "./rules.ts";
 
 type Case = [what: string, before: unknown, theirs: unknown, ours: unknown, merged: unknown, conflicts?: string[]];
@@ -243,6 +243,12 @@ test("of two common ancestors, only what differs between them is unknown", () =>
 	const before = joinAncestors({ texts: [title, hint] }, { texts: [{ ...title, size: 2 }, hint] });
 	const result = merge({ before, theirs: { texts: [{ ...title, size: 2, top: 5 }] }, ours: { texts: [title, hint] } });
 	expect(result).toEqual({ value: { texts: [{ ...title, top: 5 }] }, conflicts: [["texts", "Title", "size"]] });
+});
+
+test("what the user removes from a list stays away, though its file holds more than this version knows", () => {
+	const [head, hand] = [{ bones: ["Head"] }, { bones: ["Hand"] }];
+	const stored = [head, hand].map((body, later) => ({ ...body, later }));
+	expect(keepUnread(stored, [head, hand], [hand])).toEqual([stored[1]]);
 });
 
 test("metadata is work of the user, whatever its values are called", () => {

@@ -16,7 +16,7 @@ export interface Merged {
 	value: unknown;
 	/**
 	 * Paths of values that both sides have changed in different ways. The result has ours, unless the value depends on one that
-	 * only they have changed.
+	 * only they have changed. Also of elements of lists that both have edited, if they may be two.
 	 */
 	conflicts: string[][];
 }
@@ -200,10 +200,11 @@ class Merger {
 		const merged = rows?.flatMap(({ label, isGuess, before, theirs, ours }) => {
 			const inside = label ? [...path, label] : path;
 			if (isGuess && theirs && ours) {
-				this._choose({ before, theirs, ours }, inside); // a conflict if both have edited it, since these may be two elements
+				this._choose({ before, theirs, ours }, inside); // adds a conflict if both have edited it
 			}
-			// For the same reason, what one has removed may not be what the other has made.
-			return this.merge({ before, theirs, ours }, inside) ?? (isGuess ? theirs : undefined) ?? [];
+			// What we have removed may not be what they have made. Without rules, `theirs` may be the file of this window itself.
+			const kept = isGuess && this._rules !== noRules ? theirs : undefined;
+			return this.merge({ before, theirs, ours }, inside) ?? kept ?? [];
 		});
 		return merged && sortByFrame(merged, theirs, ours);
 	}
