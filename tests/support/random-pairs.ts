@@ -67,7 +67,14 @@ export function look(scene: Scene): Look {
 		const { intensity, range, diffuse } = node as PointLight;
 		const mesh =
 			node instanceof Mesh
-				? { material: material?.id, visibility, shape: [node.getTotalVertices(), node.getVerticesData("position")?.[0]] }
+				? {
+						material: material?.id,
+						visibility,
+						shape: [node.getTotalVertices(), node.getVerticesData("position")?.[0]],
+						skeleton: node.skeleton?.name,
+						morph: node.morphTargetManager?.getTarget(0).influence,
+						mass: node.physicsAggregate?.body.getMassProperties().mass,
+					}
 				: {};
 		const light = diffuse ? { intensity, range, diffuse: diffuse.asArray() } : {};
 		const turn = (rotationQuaternion ?? rotation)?.asArray().map((value) => Math.round(value * 1000));
@@ -83,6 +90,9 @@ export function look(scene: Scene): Look {
 	note("scripts", { order: getLists(scene).scripts.map(({ key }) => key) });
 	for (const { value, frame } of getKeys(scene)) {
 		note(`key ${value}`, { frame });
+	}
+	for (const { uniqueId, speedRatio } of listGroups(scene)) {
+		note(`group ${uniqueId}`, { speedRatio });
 	}
 	const { fogDensity, fogStart, ambientColor, iblIntensity } = scene;
 	note("scene", { fogDensity, fogStart, ambient: ambientColor.asArray(), iblIntensity });
@@ -109,6 +119,23 @@ export const sceneEdits: Edits = {
 	makeClear: (scene, random, number) => (random.pick(listMaterials(scene)).alpha = 1 / number),
 	dim: (scene, random, number) => (random.pick<Light>(listLights(scene)).intensity = 1 / number),
 	light: (scene, random, number) => (random.pick<Light>(listLights(scene)).diffuse = new Color3(1, 1 / number, 0)),
+	bend: (scene, random, number) => {
+		const shapes = listOwnMeshes(scene).flatMap(({ morphTargetManager }) => morphTargetManager ?? []);
+		shapes.length > 0 && (random.pick(shapes).getTarget(0).influence = 1 / number);
+	},
+	weigh: (scene, random, number) => {
+		const bodies = listOwnMeshes(scene).flatMap(({ physicsAggregate }) => physicsAggregate ?? []);
+		bodies.length > 0 && random.pick(bodies).body.setMassProperties({ mass: number });
+	},
+	nameBones: (scene, random, number) => {
+		const skeletons = listOwnMeshes(scene).flatMap(({ skeleton }) => skeleton ?? []);
+		skeletons.length > 0 && (random.pick(skeletons).name = `Bones ${number}`);
+	},
+	hurry: (scene, random, number) => {
+		const groups = listGroups(scene);
+		groups.length > 0 && (random.pick(groups).speedRatio = number);
+	},
+	copy: (scene, random, number) => random.pick(listOwnMeshes(scene)).clone(`Copy ${number}`),
 	fog: (scene, _, number) => (scene.fogDensity = 1 / number),
 	fogStart: (scene, _, number) => (scene.fogStart = number),
 	brighten: (scene, _, number) => (scene.ambientColor = new Color3(0, 0, 1 / number)),
@@ -141,6 +168,13 @@ export const listEdits: Edits = {
 
 const takeOne = <T>(list: T[], random: Random): T => list.splice(random.pick([...list.keys()]), 1)[0]!;
 
+/** Those of which something is still there to be animated. */
+const listGroups = (scene: Scene) => {
+	const bones = new Set<unknown>(listMeshes(scene).flatMap(({ skeleton }) => skeleton?.bones ?? []));
+	const nodes = new Set<unknown>(listNodes(scene));
+	return scene.animationGroups.filter((group) => group.targetedAnimations.some(({ target }) => bones.has(target) || nodes.has(target)));
+};
+
 /** Effects and sprites have none. */
 const listOwnMeshes = (scene: Scene) => listMeshes(scene).flatMap((mesh) => (mesh instanceof Mesh && mesh.geometry ? [mesh] : []));
 const listMaterials = (scene: Scene): Material[] => [...new Set(listMeshes(scene).flatMap(({ material }) => material ?? []))];
@@ -164,8 +198,8 @@ export function findLosses(before: Look, theirs: Look, ours: Look, merged: Look)
 	const hasPainted = [...ours].some(([id, values]) => id.startsWith("material ") && toText(before.get(id)) !== toText(values));
 	for (const id of new Set([...before.keys(), ...theirs.keys(), ...ours.keys(), ...merged.keys()])) {
 		const [then, there, here, now] = [before, theirs, ours, merged].map((state) => state.get(id));
-		if (id.startsWith("material ") && !(now && there && here)) {
-			// It goes with the last mesh that wears it, and with it what the other has made of it.
+		if (/^(material|group) /.test(id) && !(now && there && here)) {
+			// It goes with the last mesh that wears it, or that it animates, and with it what the other has made of it.
 			contested.add(id);
 			continue;
 		}
