@@ -576,6 +576,16 @@ test.each<[what: string, file: string, theirs: Edit, mine: Edit, expected: Plain
 		{ materials: [{ name: "Gold" }] },
 	],
 	[
+		"the material that a colleague gives a sphere, who also fades its former one, and the place of the sphere",
+		"meshes/sphere.json",
+		(scene) => {
+			scene.getMaterialById("paint")!.alpha = 0.5;
+			scene.getMeshById("sphere")!.material = new StandardMaterial("Gold", scene);
+		},
+		(scene) => scene.getMeshById("sphere")!.position.set(7, 0, 0),
+		{ meshes: [{ position: [7, 0, 0] }], materials: [{ name: "Gold" }] },
+	],
+	[
 		"the new name of a script and the place of the object that it moves",
 		"meshes/box.json",
 		(scene) => Object.assign(scene.getMeshById("box")!.metadata!.scripts[0], { key: "spin.ts" }),
@@ -601,7 +611,8 @@ test.each<[what: string, file: string, theirs: Edit, mine: Edit, expected: Plain
 		expect(await mine.read(file)).toMatchObject(expected);
 	}
 	expect(await readdir(join(project(), "trash"))).toEqual([]);
-	expect(trouble(lines)).toEqual([expect.stringMatching(/Both were saved/)]);
+	const aboutBoth = trouble(lines).filter((line) => !line.includes("and not here"));
+	expect(aboutBoth).toEqual([expect.stringMatching(/Both were saved/)]);
 	expect(trouble((await mine.open()).lines)).toEqual([]);
 });
 

@@ -41,6 +41,8 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	private readonly _materials: ReadonlyMap<unknown, Material>;
 	/** As they are written into all files. */
 	private readonly _records = new Map<Material, PlainRecord>();
+	/** The same without what others have changed. */
+	private readonly _ownRecords = new Map<Material, PlainRecord>();
 	private readonly _materialTexts = new Map<PlainRecord, string>();
 	private readonly _ends = new Map<Material | null, Uint8Array>();
 	/** Materials in files that others haven't changed. */
@@ -164,7 +166,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	private _isLastCopy(material: Material): boolean {
 		const { assetCopies, materials } = this._writer.files;
 		const isEdited = (part: Material | null) =>
-			part !== null && !materials.has(part.uniqueId) && !isSame(this._getRecord(part), assetCopies.get(part.uniqueId)?.stored);
+			part !== null && !materials.has(part.uniqueId) && !isSame(this._ownRecords.get(part), assetCopies.get(part.uniqueId)?.ours);
 		return !this._safe.has(material) && (isMultiMaterial(material) ? [material, ...material.subMaterials] : [material]).some(isEdited);
 	}
 
@@ -188,6 +190,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 			restoreMissingReferences(material, ours);
 			record = this._writer.mergeMaterial(ours);
 			this._records.set(material, record);
+			this._ownRecords.set(material, ours);
 		}
 		return record;
 	}

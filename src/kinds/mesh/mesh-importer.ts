@@ -122,6 +122,8 @@ class MeshImporter {
 	private readonly _users = new Map<string, number>();
 	/** Primitives whose vertices don't belong to their values, and what has become of these. */
 	private readonly _merged = new Map<MeshFile, string>();
+	/** Files whose geometry only fits another mesh. */
+	private readonly _outdated: MeshFile[] = [];
 	/** Meshes without the skeleton that their files name, by its id. */
 	private readonly _boneless = new Map<string, Mesh[]>();
 
@@ -180,9 +182,17 @@ class MeshImporter {
 		const fault = this._findFault(file.record.meshes?.[0]);
 		if (fault) {
 			this._merged.set(file, fault);
+		} else if (this._isOutdated(file.record.meshes?.[0])) {
+			this._outdated.push(file);
 		} else {
 			this._importWithLevels(file);
 		}
+	}
+
+	/** A colleague has reshaped the original of a clone: the clone gets the new geometry, too, once that is there. */
+	private _isOutdated({ delayLoadingFile, geometryId, _binaryInfo = {} }: PlainRecord = {}): boolean {
+		const content = delayLoadingFile && !this._geometries.has(geometryId) && this._contents.get(getGeometryName({ delayLoadingFile }));
+		return content instanceof Uint8Array && !hasCounts(content, _binaryInfo);
 	}
 
 	private _findFault(entry: PlainRecord | undefined): string | null {
@@ -195,6 +205,9 @@ class MeshImporter {
 
 	/** Only once all meshes are known: a geometry that several share can't be rebuilt for one of them, unless it is lost for all. */
 	importMerged(): void {
+		for (const file of this._outdated) {
+			this._importWithLevels(file);
+		}
 		for (const [file, fault] of this._merged) {
 			const entry: PlainRecord = file.record.meshes[0];
 			const canBuild = (fault === gone || this._users.get(entry.geometryId) === 1) && findExcess(entry.metadata) === null;

@@ -58,6 +58,17 @@ test("a clone of a character keeps its skeleton though a colleague has removed t
 	}
 });
 
+test("a clone gets the vertices that a colleague has given the original, though its own file describes the former ones", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit((scene) =>
+		CreateGroundVertexData({ width: 1, height: 1 }).applyToGeometry((scene.getMeshById("sphere") as Mesh).geometry!),
+	);
+	await mine.edit(cloneSphere);
+	pull(mine);
+	const { scene, lines } = await mine.open();
+	expect([scene.getMeshById("copy")?.getTotalVertices(), trouble(lines)]).toEqual([4, []]);
+});
+
 const parts = ["car", "body", "wheel", "door"];
 
 /** As imports make them. */
