@@ -64,17 +64,23 @@ test("a layout that was moved is found by its number", async () => {
 	expect(await readEntry()).toEqual({ relativePath: "menus/start.gui", name: "Main menu" });
 });
 
+test("of a layout that holds two versions, the first one is shown", async () => {
+	await writeFile(layoutPath(), `<<<<<<< HEAD\n${await readFile(layoutPath(), "utf8")}\n=======\n{}\n>>>>>>> main\n`);
+	const { gui, lines } = await open();
+	expect([...gui!.root.walk()].map(({ name }) => name)).toContain("title");
+	expect(trouble(lines)).toEqual([]);
+});
+
 test.each([
 	["missing", () => rm(layoutPath())],
 	["damaged", () => writeFile(layoutPath(), "{")],
-	["in conflict", () => writeFile(layoutPath(), "<<<<<<< HEAD\n{\n=======\n"), /4711\.json.*assets\/menu\.gui.*git could not merge/],
 	["without controls that can be read", () => writeFile(layoutPath(), '{"uniqueId":4711,"guiType":"fullscreen","content":{"root":7}}')],
-])("a layout that is %s costs one line, and the scene goes on naming it", async (_, spoil, told = /4711\.json/) => {
+])("a layout that is %s costs one line, and the scene goes on naming it", async (_, spoil) => {
 	await spoil();
 	const before = await readFile(join(scenePath(), entry), "utf8");
 	const { gui, scene, save, lines } = await open();
 	expect([gui, scene.layers.length]).toEqual([undefined, 0]);
-	expect(trouble(lines)).toEqual([expect.stringMatching(told)]);
+	expect(trouble(lines)).toEqual([expect.stringContaining("4711.json")]);
 	await save();
 	expect((await readFolder())[entry]).toBe(before);
 });

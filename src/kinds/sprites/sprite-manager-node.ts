@@ -156,7 +156,8 @@ export class SpriteManagerNode extends AssetNode {
 	override serialize(record: PlainRecord = {}): PlainRecord {
 		super.serialize(record);
 		record.atlasJsonRelativePath = this.atlasJsonRelativePath;
-		record.spriteManager = this.spriteManager?.serialize() ?? null;
+		// The node may have got another name since the last frame.
+		record.spriteManager = this.spriteManager && { ...this.spriteManager.serialize(), name: this.name };
 		record.isSpriteManager = true;
 		return record;
 	}
