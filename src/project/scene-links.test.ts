@@ -244,10 +244,13 @@ test("links in a circle, and to what is no scene, cost only themselves", async (
 		await writeFile(join(linkedPath(), `sceneLinks/${id}.json`), JSON.stringify({ ...link, id, uniqueId: 1, name: id, _relativePath }));
 	}
 	expect(trouble(lines)).toEqual([]);
+	const damaged = { ...link, id: "damaged", uniqueId: 2, name: "damaged", _relativePath: 4 };
+	await writeFile(join(scenePath(), "sceneLinks/damaged.json"), JSON.stringify(damaged, null, 4));
 
 	const saved = await readFolder();
 	const again = await openScene();
 	const messages = trouble(again.lines).join("\n");
+	expect(messages).toContain('"damaged.json": invalid values for _relativePath');
 	expect(messages).toContain(`Can't load scene "assets/main.scene": cycle references detected.`);
 	expect(messages).toContain('"gone"');
 	expect(again.scene.getMeshByName("own")).not.toBeNull();

@@ -14,14 +14,14 @@ const shown = Symbol("shown");
 export class SceneLinkNode extends TransformNode {
 	static serializedFields = { _relativePath: "value" } as const;
 
-	/** The scene folder, as seen from the project. */
-	_relativePath: string | null = null;
+	/** The scene folder, as seen from the project. Not null at first: by the type of this value, damaged files are noticed. */
+	_relativePath: string | null = "";
 
 	// A symbol, so that it counts as no field that could be animated or saved.
 	private [shown]: AssetContainer | null = null;
 
 	get relativePath(): string | null {
-		return this._relativePath;
+		return this._relativePath || null;
 	}
 
 	/** Everything that is shown, with the materials and textures that only this copy uses. */
