@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { CubeTexture, type PBRMaterial, Texture, type TransformNode } from "korvale";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { files, messages, shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import {
@@ -15,7 +15,6 @@ import {
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
 import { attachScripts } from "../../editor/layout/inspector/script/attach.ts";
-import { setActivity } from "../../tools/activity.ts";
 import type { MovedAssets } from "../../tools/asset-broadcasts.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
@@ -26,7 +25,7 @@ import { lockFileName } from "../scene-lock.ts";
 import { findMovedPaths, listRecordedMoves } from "./asset-moves.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { moveAssets, moveAssetsNow } from "./move-assets.ts";
-import { rewriteReferences, waitForRewriting } from "./rewrite-references.ts";
+import { waitForRewriting } from "./rewrite-references.ts";
 import { copyScene } from "./scene-paths.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -153,21 +152,6 @@ test("all that a scene uses is found where it was moved: at once, after reopenin
 	const texts = Object.entries(await readFolder(project())).filter(([, text]) => /textures\/wood|crane\.ts/.test(text));
 	expect(texts.map(([path]) => path)).toEqual(["assets/pictures/oak.png", "src/machines/lift.ts"]);
 	expect(describeUses(await open())).toEqual(moved);
-});
-
-test("while a game starts, files are only told of a move if somebody waits for that", async () => {
-	await createProject();
-	const { editor, move } = await open();
-	expect(await move(["assets/textures", "assets/pictures"])).toEqual([]);
-	const readTable = () => readFile(inProject("assets/table.material"), "utf8");
-	setActivity("loading");
-	onTestFinished(() => setActivity("editing"));
-	const inBackground = rewriteReferences(editor, project(), false);
-	await Promise.race([inBackground, new Promise((resolve) => setTimeout(resolve, 300))]);
-	expect(await readTable()).toContain("assets/textures/wood.png");
-	await waitForRewriting(project());
-	expect(await readTable()).toContain("assets/pictures/wood.png");
-	expect(await inBackground).toBe(true);
 });
 
 test("another window on the same project follows", async () => {

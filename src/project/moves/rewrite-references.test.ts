@@ -1,10 +1,11 @@
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PBRMaterial, Texture } from "korvale";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { messages, shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import { createScene, project, readFolder, scenePath, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import { setActivity } from "../../tools/activity.ts";
 import type { MovedAssets } from "../../tools/asset-broadcasts.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { isBehindFolder } from "../external-changes.ts";
@@ -19,7 +20,7 @@ import { findMovedPaths, recordMoves } from "./asset-moves.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { moveAssets } from "./move-assets.ts";
 import { PathReplacers } from "./rewrite/path-replacers.ts";
-import { waitForRewriting } from "./rewrite-references.ts";
+import { rewriteReferences, waitForRewriting } from "./rewrite-references.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -141,6 +142,31 @@ test("the project opens with the scene that it names, also when that was renamed
 	expect(await window.rename("assets/main.scene", "assets/first.scene")).toEqual([]);
 	expect(readFileSync(inProject("project.kvleditor"), "utf8")).toBe(text.replace("main", "first"));
 	await waitForRewriting(project());
+});
+
+test("the start of a game stops what is rewritten in the background, until somebody waits for it", async () => {
+	const names = ["assets/table.material", "public/scene/other.korvale"].map(inProject);
+	mkdirSync(inProject("public/scene"), { recursive: true });
+	for (const name of names) {
+		writeFileSync(name, '{ "name": "assets/wood.png" }');
+	}
+	await recordMoves(project(), new Map([["assets/wood.png", "assets/oak.png"]]), async () => {
+		renameSync(inProject("assets/wood.png"), inProject("assets/oak.png"));
+		return [];
+	});
+	onTestFinished(() => setActivity("editing"));
+	const events: string[] = [];
+	let awaited = Promise.resolve();
+	shell.beforeChange = (operation, path) => {
+		if (operation === "worker.changeText" && events.push(path) === 1) {
+			setActivity("loading");
+			awaited = waitForRewriting(project());
+		}
+	};
+	await rewriteReferences(createSceneEditor().editor, project(), false);
+	events.push("stopped");
+	await awaited;
+	expect(events).toEqual([names[0], "stopped", names[1]]);
 });
 
 test("what is saved while files are rewritten stays, and learns the new path, too", async () => {

@@ -3,7 +3,6 @@ import { findPackage, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isStartingGame } from "../../tools/activity.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { wait } from "../../tools/tools.ts";
 import { getExportFolder } from "../export/exported-scene.ts";
 import { toState } from "../export/file-states.ts";
 import { keepGames } from "../export/outdated-games.ts";
@@ -19,22 +18,16 @@ import { type LastSearch, searchFiles } from "./search-files.ts";
 // After assets were moved, references to them are updated in all files of the project, in the background. Until then, the list in
 // asset-moves.ts translates old paths.
 
-/** How many callers in this window wait for the references, such as a save. */
-let waiting = 0;
-
 /** Only one run at a time, in all windows. */
-async function withLock<T>(projectFolder: string, isAwaited: boolean, work: () => Promise<T>): Promise<T> {
-	waiting += Number(isAwaited);
-	try {
-		return await navigator.locks.request(`references in ${projectFolder}`, work);
-	} finally {
-		waiting -= Number(isAwaited);
-	}
-}
+const withLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> =>
+	navigator.locks.request(`references in ${projectFolder}`, work);
 
-/** Returns whether all references were updated. `isAwaited`: the user waits for the result, so all processors are used. */
+/**
+ * Returns whether all references were updated. `isAwaited`: the user waits for the result, so all processors are used. Otherwise the
+ * start of a game goes first, because beside each other, both would take twice as long.
+ */
 export const rewriteReferences = (editor: EditorWindow, projectFolder: string, isAwaited = true): Promise<boolean> =>
-	withLock(projectFolder, isAwaited, async () => {
+	withLock(projectFolder, async () => {
 		try {
 			const moves = await findMovedPaths(projectFolder);
 			return moves.length === 0 || (await new Rewriting(editor, projectFolder, moves, isAwaited).run());
@@ -46,9 +39,6 @@ export const rewriteReferences = (editor: EditorWindow, projectFolder: string, i
 
 /** In milliseconds. While the user renames one file after the other, no files are rewritten. */
 const pause = 500;
-
-/** In milliseconds. Another window may wait for the references, too, and some games never begin. */
-const longestPause = 10_000;
 
 /** Leaves the other processors to the user's work. */
 const threadsInBackground = 2;
@@ -63,15 +53,16 @@ export function rewriteSoon(editor: EditorWindow, projectFolder: string): void {
 		coming = null;
 		return rewriteReferences(editor, projectFolder, isAwaited);
 	};
-	// Don't slow down the start of a game.
 	const startInBackground = () => void (isStartingGame() ? rewriteSoon(editor, projectFolder) : start(false));
 	coming = { timer: setTimeout(startInBackground, pause), start };
 }
 
 /** Call it before reading exported games: until they are rewritten, they contain the old paths of moved assets. */
 export async function waitForRewriting(projectFolder: string): Promise<void> {
-	await coming?.start(true);
-	await withLock(projectFolder, true, async () => {});
+	do {
+		await coming?.start(true);
+		await withLock(projectFolder, async () => {});
+	} while (coming); // a running one was put off
 }
 
 /** Updates all remaining references before a save, and then clears the list of moves. It is kept if a file can't be updated. */
@@ -97,15 +88,14 @@ class Rewriting {
 	/** By file or scene folder. */
 	private readonly _failures = new Map<string, string>();
 	private _games: Awaited<ReturnType<typeof keepGames>> | null = null;
-	private _paused = 0;
 
 	constructor(
 		private readonly _editor: EditorWindow,
 		private readonly _projectFolder: string,
 		private readonly _moves: MovedPath[],
-		isAwaited: boolean,
+		private readonly _isAwaited: boolean,
 	) {
-		this._replacers = new PathReplacers(isAwaited ? application.processors : threadsInBackground);
+		this._replacers = new PathReplacers(_isAwaited ? application.processors : threadsInBackground);
 	}
 
 	async run(): Promise<boolean> {
@@ -125,15 +115,19 @@ class Rewriting {
 		}
 	}
 
-	/** Both would take twice as long beside each other. */
-	private async _letGameStart(): Promise<void> {
-		for (const step = 50; waiting === 0 && isStartingGame() && this._paused < longestPause; this._paused += step) {
-			await wait(step);
+	/** When a game starts, the next run does the rest. */
+	private _isPutOff(): boolean {
+		const isPutOff = !this._isAwaited && isStartingGame();
+		if (isPutOff) {
+			rewriteSoon(this._editor, this._projectFolder);
 		}
+		return isPutOff;
 	}
 
 	private async _rewriteFolder(folder: string): Promise<void> {
-		await this._letGameStart();
+		if (this._isPutOff()) {
+			return;
+		}
 		const request = { projectFolder: this._projectFolder, moves: this._moves };
 		const { rewritten: found, failures } = await searchFiles(lastSearch, folder, request, (trial) => this._replacers.run(trial));
 		this._noteFailures(failures);
@@ -156,7 +150,9 @@ class Rewriting {
 		}
 		await this._rewrite(others);
 		for (const [scenePath, names] of scenes) {
-			await this._letGameStart();
+			if (this._isPutOff()) {
+				return;
+			}
 			// Loads and saves wait for one scene at most.
 			await withSceneLock(scenePath, () => this._rewriteScene(scenePath, names)).catch((error) =>
 				this._noteFailures([{ path: scenePath, message: reasonOf(error) }]),
