@@ -25,6 +25,7 @@ const edits: Record<string, (menu: Button[], place: number, who: string) => unkn
 	"rename and write": (menu, place, who) => Object.assign(menu[place]!, { name: who, text: who }),
 	remove: (menu, place) => menu.splice(place, 1),
 	"bring to the front": (menu, place) => menu.unshift(...menu.splice(place, 1)),
+	duplicate: (menu, place, who) => menu.splice(place + 1, 0, { ...menu[place]!, id: 20 + who.length }),
 	add: (menu, place, who) => menu.splice(place, 0, { id: 10 + who.length, name: "Button", text: who, size: 5 }),
 };
 
@@ -43,6 +44,11 @@ test("whatever two people do to buttons, they are found as if they had ids", () 
 			return JSON.stringify(merged) === JSON.stringify(expected) ? [] : `they: ${their.what}, I: ${own.what}`;
 		}),
 	);
-	// What they have made of it could as well be a new button, which nobody has removed.
-	expect(wrong).toEqual([...before.keys()].map((place) => `they: rename and write ${place}, I: remove ${place}`));
+	const unclear = [
+		["rename and write", "remove"], // what they have made of it could as well be a new button, which nobody has removed
+		["duplicate", "duplicate"], // two copies that are alike could as well be one that both have
+	];
+	expect(wrong).toEqual(
+		unclear.flatMap(([their, own]) => [...before.keys()].map((place) => `they: ${their} ${place}, I: ${own} ${place}`)),
+	);
 });

@@ -57,7 +57,7 @@ function groupBy<T>(list: readonly T[], identify: (element: T) => unknown): Map<
 	return groups;
 }
 
-/** Adds to `found` the rows of those elements that have something in common with equally many there. */
+/** Adds to `found` the rows of those elements that have something in common with equally many there, or of which there are more copies. */
 function findRows(found: Row[], list: Elements, rows: readonly Row[], identities: Identify[]): Row[] {
 	const read = ({ before, theirs }: Row) => before ?? theirs!; // new rows are only looked through once they have theirs
 	for (const identify of identities) {
@@ -70,9 +70,11 @@ function findRows(found: Row[], list: Elements, rows: readonly Row[], identities
 		const known = groupBy(free, (row) => identify(read(row)));
 		for (const [key, alike] of groupBy(places, (place) => identify(list[place]!))) {
 			const same = known.get(key) ?? [];
-			for (const [index, place] of same.length === alike.length ? alike.entries() : []) {
-				if (canBeSame(read(same[index]!), list[place]!)) {
-					found[place] = same[index]!;
+			const isCopied = identify === getContent && same.length < alike.length;
+			for (const [index, row] of isCopied || same.length === alike.length ? same.entries() : []) {
+				const place = alike[index]!; // there are as many at least
+				if (canBeSame(read(row), list[place]!)) {
+					found[place] = row;
 				}
 			}
 		}
