@@ -15,14 +15,13 @@ import { listFiles } from "../list-files.ts";
 import { reloadChangedAssets } from "../reload/changed-assets.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
-import { getSceneFiles } from "../scene-files.ts";
 import { getExportedName, getExportFolder, getGamePath, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
 import { FileStates, toState } from "./file-states.ts";
 import { ExportedGeometries } from "./geometries.ts";
 import { optimizeAsset, removeOrphanedAssets } from "./optimize.ts";
-import { tellOthersChanges } from "./others-changes.ts";
-import { noteGame, outdateGame } from "./outdated-games.ts";
+import { lacksOthersChanges } from "./others-changes.ts";
+import { type ExportedGame, noteGame } from "./outdated-games.ts";
 import { showExportProgress } from "./progress.tsx";
 import { createSceneRecord } from "./scene-record.ts";
 import { handleExportScripts } from "./scripts.ts";
@@ -59,11 +58,7 @@ export function exportProject(editor: EditorWindow, options: ExportOptions = {})
 			return runExport(editor, options);
 		})
 		.finally(endWriting);
-	if (options.sceneOnly) {
-		waiting = next;
-	} else {
-		void tellOthersChanges(editor, next);
-	}
+	waiting = options.sceneOnly ? next : waiting;
 	last = next;
 	return next;
 }
@@ -108,7 +103,7 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		if (!options.sceneOnly) {
 			await mergeConflicts(projectFolder, editor.layout.console);
 		}
-		const isSceneComplete = await exportOpenScene(editor, projectFolder, scenePath);
+		const isSceneComplete = await exportOpenScene(editor, projectFolder, scenePath, !options.sceneOnly);
 		if (options.sceneOnly) {
 			return tellOutcome(isSceneComplete);
 		}
@@ -133,22 +128,18 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 	}
 }
 
-/** False with edits, which may be taken back, and after changes by others that this window doesn't show. */
-function isAsSaved({ layout: { preview } }: EditorWindow): boolean {
-	const known = preview.scene && getSceneFiles(preview.scene);
-	return !hasUnsavedEdits() && !known?.theirs.size && !known?.added.size;
-}
-
-async function exportOpenScene(editor: EditorWindow, projectFolder: string, scenePath: string): Promise<boolean> {
+/** Its game shows the scene as the user sees it, which isn't always what the files hold. */
+async function exportOpenScene(editor: EditorWindow, projectFolder: string, scenePath: string, isTold: boolean): Promise<boolean> {
 	const states = await new FileStates(projectFolder).read();
 	await reloadChangedAssets(editor, projectFolder);
-	const wasAsSaved = isAsSaved(editor);
-	const isComplete = await exportSceneForGame(editor, states, scenePath);
+	const hadEdits = hasUnsavedEdits(); // they may be undone meanwhile
+	const isBehind = lacksOthersChanges(editor, isTold);
+	const game = await exportSceneForGame(editor, projectFolder, scenePath);
 	lastGame = await readGameState(projectFolder, scenePath);
-	if (!wasAsSaved || !isAsSaved(editor)) {
-		await outdateGame(projectFolder, scenePath);
+	if (game) {
+		await noteGame(scenePath, states, game, !hadEdits && !hasUnsavedEdits() && !(await isBehind));
 	}
-	return isComplete;
+	return game?.isComplete ?? false;
 }
 
 function tellOutcome(isComplete: boolean): boolean {
@@ -158,28 +149,23 @@ function tellOutcome(isComplete: boolean): boolean {
 	return isComplete;
 }
 
-/**
- * `states`: those of the files before the scene was read, so that later changes are noticed. `hasFailures`: whether it could not be
- * read completely.
- */
+/** Null if the scene can't be exported; the console tells why. Call `noteGame` with what it returns. */
 export async function exportSceneForGame(
 	editor: EditorWindow,
-	states: FileStates,
+	projectFolder: string,
 	scenePath: string,
 	{ mergeDecals = false, mergeGeometries = false }: PackOptions = {},
-	hasFailures = () => false,
-): Promise<boolean> {
-	const { projectFolder } = states;
+): Promise<ExportedGame | null> {
 	const name = getExportedName(scenePath);
 	const { console, preview } = editor.layout;
 	const { scene } = preview;
 	if (!scene || preview.loadedScenePath !== scenePath) {
 		console.error(`"${paths.basename(scenePath)}" was not exported: it is not completely loaded. Its last export stays as it was.`);
-		return false;
+		return null;
 	}
 	if (!isExportedName(name)) {
 		console.error(`"${paths.basename(scenePath)}" can't be exported under the name "${name}". Give its folder another one.`);
-		return false;
+		return null;
 	}
 	await completeLinks(editor);
 	endPreviews(scene);
@@ -216,8 +202,7 @@ export async function exportSceneForGame(
 			.filter((old) => !geometries.names.has(old) && !splatFiles.has(old))
 			.map((old) => files.remove(paths.join(folder, old))),
 	);
-	await noteGame(scenePath, states, { extracted, mergeDecals, mergeGeometries, isComplete: isComplete && !hasFailures() });
-	return isComplete;
+	return { extracted, mergeDecals, mergeGeometries, isComplete };
 }
 
 /** In games, "a.b.scene" and "a.c.scene" are both called "a". */

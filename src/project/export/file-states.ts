@@ -95,7 +95,7 @@ export class FileStates {
 	}
 
 	/** The shared assets that were added or changed since the game with these states was exported. */
-	listChanged({ shared }: Pick<SourceStates, "shared">): string[] {
+	listChanged({ shared }: SourceStates): string[] {
 		const known = new Set(shared);
 		return this._list("shared").flatMap(([name, state]) => (known.has(state) ? [] : paths.join(this.projectFolder, name)));
 	}

@@ -1,13 +1,12 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { shell } from "../../../tests/support/file-shell.ts";
 import { createScene, openScene, project, scenePath, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
 import { digestFile } from "../../tools/digest.ts";
-import { isBehindFolder } from "../external-changes.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { exportProject } from "./export.ts";
-import { tellOthersChanges } from "./others-changes.ts";
 import { findOutdatedGames } from "./outdated-games.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -15,36 +14,33 @@ vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
 
 startWithSceneFolder();
 
-test("a game lacks what others have made of its scene, though it was stopped while it was written, and not what the editor writes", async () => {
+test("the user hears that a game lacks what others have made of its scene, and not of what the editor is writing there", async () => {
 	await createScene();
 	const { editor, scene, lines } = await openScene();
 	Object.assign(editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: scenePath() });
-	const isOutdated = async () => (await findOutdatedGames(project())).has("main");
-	const exportGame = () => exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true });
+	const look = async () => [
+		trouble(lines).some((line) => line.includes("Others have changed this scene")),
+		(await findOutdatedGames(project())).has("main"),
+	];
+	const exportGame = () => exportProject(editor, { noDialog: true, noProgress: true });
 	const name = "meshes/box.json";
 	const path = join(scenePath(), name);
 	const change = async () => writeFile(path, `${await readFile(path, "utf8")}\n`);
 
-	let telling = Promise.resolve();
+	let exported = Promise.resolve(false);
 	await withSceneLock(scenePath(), async () => {
 		await change();
-		telling = tellOthersChanges(editor, Promise.resolve());
-		expect(await isBehindFolder(scenePath(), getSceneFiles(scene))).toBe(true);
+		const isWritten = new Promise<void>((resolve) => {
+			shell.beforeChange = (_, path) => void (path.endsWith("main.korvale") && resolve());
+		});
+		exported = exportGame();
+		await isWritten;
 		getSceneFiles(scene).digests.set(name, digestFile(name, await readFile(path)));
 	});
-	await telling;
-	expect(await exportGame()).toBe(true);
-	expect([trouble(lines), await isOutdated()]).toEqual([[], false]);
+	expect(await exported).toBe(true);
+	expect(await look()).toEqual([false, false]);
 
 	await change();
-	let endExport = () => {};
-	const exported = new Promise<void>((resolve) => {
-		endExport = resolve;
-	});
-	telling = tellOthersChanges(editor, exported);
-	await vi.waitFor(() => expect(trouble(lines)).toEqual([expect.stringContaining("Others have changed this scene")]));
 	expect(await exportGame()).toBe(true);
-	endExport();
-	await telling;
-	expect(await isOutdated()).toBe(true);
+	expect(await look()).toEqual([true, true]);
 });

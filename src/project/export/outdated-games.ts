@@ -12,7 +12,8 @@ import { digestStates, FileStates, readRecord, type SourceStates, toState } from
 // Each export stores the state (size and date) of the files that it has read. "Play" and "Generate" export a scene again when
 // this state has changed. They don't compare which file is newer, since copies, archives and git give files any date.
 
-interface GameOutcome {
+/** What an export has made. */
+export interface ExportedGame {
 	/** Textures that the export has given files of their own, below the folder of all games. */
 	extracted: string[];
 	mergeDecals: boolean;
@@ -21,9 +22,9 @@ interface GameOutcome {
 	isComplete: boolean;
 }
 
-interface GameNote extends Omit<SourceStates, "scenes">, GameOutcome {
-	/** Null: the exported scene wasn't the one in the files. */
-	scenes: SourceStates["scenes"] | null;
+interface GameNote extends ExportedGame {
+	/** The files of which it was made. Null: it shows edits that weren't saved, or lacks what others have saved, so a build makes it anew. */
+	sources: SourceStates | null;
 	/** In the project. */
 	scenePath: string;
 	/** Of the game itself. */
@@ -46,14 +47,16 @@ async function describeGame(projectFolder: string, scenePath: string, extracted:
 	]);
 }
 
-export async function noteGame(scenePath: string, states: FileStates, outcome: GameOutcome): Promise<void> {
+/** `states`: those before the scene was read, so that later changes of the files are noticed. */
+export async function noteGame(scenePath: string, states: FileStates, game: ExportedGame, isAsInFiles = true): Promise<void> {
 	const { projectFolder } = states;
-	await writeNote(projectFolder, getNoteName(getExportedName(scenePath)), {
+	const note: GameNote = {
+		...game,
+		sources: isAsInFiles ? await states.describe(scenePath) : null,
 		scenePath: paths.relative(projectFolder, scenePath),
-		...(await states.describe(scenePath)),
-		game: await describeGame(projectFolder, scenePath, outcome.extracted),
-		...outcome,
-	});
+		game: await describeGame(projectFolder, scenePath, game.extracted),
+	};
+	await writeNote(projectFolder, getNoteName(getExportedName(scenePath)), note);
 }
 
 /** By the names of games. */
@@ -71,15 +74,6 @@ export async function removeGoneGames(projectFolder: string, present: readonly s
 			await removeExportedScene(projectFolder, scenePath, present);
 			await removeNote(projectFolder, getNoteName(name));
 		}
-	}
-}
-
-/** The game counts as outdated from now on. The note stays: it tells to which scene the game belongs, when that is removed. */
-export async function outdateGame(projectFolder: string, scenePath: string): Promise<void> {
-	const name = getNoteName(getExportedName(scenePath));
-	const note = await readNote<GameNote>(projectFolder, name);
-	if (note) {
-		await writeNote(projectFolder, name, { ...note, scenes: null });
 	}
 }
 
@@ -102,11 +96,11 @@ export async function keepGames(projectFolder: string): Promise<{ note: FileStat
 		async end() {
 			beforeRewriting = null;
 			for (const [name, note] of await readNotes(projectFolder)) {
-				if (!games.has(name) && note.scenes !== null) {
+				if (!games.has(name) && note.sources) {
 					const scenePath = paths.join(projectFolder, note.scenePath);
 					const { scenes, shared } = await states.describe(scenePath);
 					const game = await describeGame(projectFolder, scenePath, note.extracted);
-					await writeNote(projectFolder, getNoteName(name), { ...note, scenes, shared, game });
+					await writeNote(projectFolder, getNoteName(name), { ...note, sources: { ...note.sources, scenes, shared }, game });
 				}
 			}
 		},
@@ -136,15 +130,15 @@ async function compareGames(states: FileStates, options?: PackOptions): Promise<
 async function isOutdated(states: FileStates, scenePath: string, note?: GameNote, options?: PackOptions): Promise<boolean> {
 	const { projectFolder } = states;
 	const { scenes, images } = await states.describe(scenePath);
-	if (note?.scenes !== scenes || note.game !== (await describeGame(projectFolder, scenePath, note.extracted))) {
+	if (note?.sources?.scenes !== scenes || note.game !== (await describeGame(projectFolder, scenePath, note.extracted))) {
 		return true;
 	}
 	const { mergeDecals = note.mergeDecals, mergeGeometries = note.mergeGeometries } = options ?? {};
 	const isMergedOtherwise = mergeDecals !== note.mergeDecals || mergeGeometries !== note.mergeGeometries;
-	if (options && (!note.isComplete || note.images !== images || isMergedOtherwise)) {
+	if (options && (!note.isComplete || note.sources.images !== images || isMergedOtherwise)) {
 		return true;
 	}
-	const changed = states.listChanged(note);
+	const changed = states.listChanged(note.sources);
 	// A linked scene's materials have other numbers in the games of scenes that link to it, so its own game is searched.
 	const parts = changed.length > 0 ? await states.findParts(scenePath) : [];
 	return (await Promise.all(parts.map((part) => usesAny(getGamePath(projectFolder, part), changed)))).includes(true);

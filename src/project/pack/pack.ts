@@ -5,7 +5,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { copyAssets, exportSceneForGame } from "../export/export.ts";
 import { getExportedName, removeExportedScene } from "../export/exported-scene.ts";
 import { FileStates } from "../export/file-states.ts";
-import { findOutdatedGames, removeGoneGames } from "../export/outdated-games.ts";
+import { findOutdatedGames, noteGame, removeGoneGames } from "../export/outdated-games.ts";
 import { handleExportScripts } from "../export/scripts.ts";
 import { findScenes } from "../find-scenes.ts";
 import { fillScene } from "../load/scene.ts";
@@ -98,7 +98,10 @@ export async function packScene(
 		if (options.mergeDecals) {
 			replaceDecals(scene);
 		}
-		await exportSceneForGame(window, states, scenePath, options, () => failures.length > 0);
+		const game = await exportSceneForGame(window, projectFolder, scenePath, options);
+		if (game) {
+			await noteGame(scenePath, states, { ...game, isComplete: game.isComplete && failures.length === 0 });
+		}
 		return failures;
 	} finally {
 		preview.engine?.dispose();
