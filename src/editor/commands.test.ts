@@ -157,7 +157,7 @@ test("every line of the menus does something, every command has a text, and no t
 	const known = new Set(getCommands().map(({ id }) => id));
 	expect(getMenuItems().filter(({ id, role }) => !known.has(id) && !role)).toEqual([]);
 	expect(getCommands().filter(({ id, text }) => id === text)).toEqual([]);
-	const keys = getCommands().flatMap(({ keys, otherKeys }) => [keys, otherKeys].filter(Boolean));
+	const keys = getCommands().flatMap(({ keys, macKeys }) => [keys, macKeys].filter(Boolean));
 	expect(keys).toEqual([...new Set(keys)]);
 	expect(["focus-selection", "copy", "cut", "paste"].map(getCommandKeys)).toEqual(["CTRL+F", "CTRL+C", "CTRL+X", "CTRL+V"]);
 });

@@ -4,10 +4,8 @@ import { isDarwin } from "./os.ts";
 export interface Keys {
 	/** "CommandOrControl+S", "Delete". "Command+M" is a key on macOS only. */
 	keys?: string;
-	/** Where macOS has other keys than the rest. */
+	/** Where macOS has other keys than the rest. Elsewhere they do the same, too, but no menu shows them. */
 	macKeys?: string;
-	/** They do the same, but no menu shows them. */
-	otherKeys?: string;
 }
 
 const keysOf = ({ keys, macKeys }: Keys) => (isDarwin() ? (macKeys ?? keys) : keys);
@@ -17,7 +15,7 @@ export function arePressed(keys: Keys, event: KeyboardEvent): boolean {
 	const { ctrlKey, metaKey, altKey, shiftKey } = event;
 	const [command, other] = isDarwin() ? [metaKey, ctrlKey] : [ctrlKey, metaKey];
 	const pressed = [command && "CommandOrControl", altKey && "Alt", shiftKey && "Shift", nameOfKey(event)].filter(Boolean).join("+");
-	return !other && [keysOf(keys), keys.otherKeys].some((text) => text?.toUpperCase() === pressed.toUpperCase());
+	return !other && [keysOf(keys), keys.macKeys].some((text) => text?.toUpperCase() === pressed.toUpperCase());
 }
 
 const arrows = { Left: "←", Right: "→", Up: "↑", Down: "↓" };

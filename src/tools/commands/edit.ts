@@ -7,7 +7,6 @@ export const redoItem: CommandItem = {
 	text: "Redo",
 	keys: "CommandOrControl+Y",
 	macKeys: "CommandOrControl+Shift+Z",
-	otherKeys: "CommandOrControl+Shift+Z",
 	isSceneKey: true,
 };
 
