@@ -9,7 +9,6 @@ import { loadProject } from "../project/load/project.ts";
 import { followTrust } from "../project/load/trust.ts";
 import { showChangedFiles } from "../project/reload/returned.ts";
 import { onConsoleLineObservable } from "../tools/console-lines.ts";
-import { onAssetFailedObservable } from "../tools/failed-assets.ts";
 import { onProjectSavedObservable } from "../tools/observables.ts";
 import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, visualStudioCodeAvailable } from "../tools/process.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../tools/project-configuration.ts";
@@ -99,7 +98,6 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		window.addEventListener("focus", () => void showChangedFiles(this));
 		protectScene(this);
 		protectSettings(this);
-		onAssetFailedObservable.add((message) => this.layout.console.error(message));
 		onConsoleLineObservable.add(({ level, text }) => this.layout.console[level](text));
 		// The project's own running server then has the latest version.
 		onProjectSavedObservable.add(() => void exportProject(this, { sceneOnly: true, noDialog: true, noProgress: true }));

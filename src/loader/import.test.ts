@@ -22,7 +22,7 @@ import { beforeAll, describe, expect, test, vi } from "vitest";
 import { convertedLetters } from "../../tests/support/converted-letters.ts";
 import { letterAsGlb, letterAsObj, letterAsStl } from "../../tests/support/letter-f.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
-import { onAssetFailedObservable } from "../tools/failed-assets.ts";
+import { onConsoleLineObservable } from "../tools/console-lines.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { createAssimpJSLoader } from "./assimp/loader.ts";
 import { loadImportedSceneFile } from "./import.ts";
@@ -186,10 +186,10 @@ test("a picture of a kind that can't be shown is named once, one that is missing
 	writeFileSync(join(modelFolder, "letter.mtl"), "newmtl ink\nmap_Kd wall.tif\nmap_Ks wall.tif\nmap_Ka gone.png\n");
 	writeFileSync(join(modelFolder, "wall.tif"), "II*");
 	const told: string[] = [];
-	const observer = onAssetFailedObservable.add((message) => void told.push(message));
+	const observer = onConsoleLineObservable.add(({ text }) => void told.push(text));
 	await loadImportedSceneFile(scene, join(modelFolder, "letter.obj"), editor);
 	await expect.poll(() => scene.textures.every(({ loadingError }) => loadingError)).toBe(true);
-	onAssetFailedObservable.remove(observer);
+	onConsoleLineObservable.remove(observer);
 	expect(told).toEqual([expect.stringMatching(/^"letter.obj" has no image: .*wall\.tif/)]);
 });
 

@@ -4,7 +4,7 @@ import { type Camera, ColorGradingTexture, type PlainRecord, type Scene } from "
 import { effectKinds } from "korvale-editor-tools";
 import { expect, test, vi } from "vitest";
 import { compare, createScene, openScene, readFolder, scenePath, startWithOpenProject, trouble } from "../../tests/support/scene-folder.ts";
-import { onAssetFailedObservable } from "../tools/failed-assets.ts";
+import { onConsoleLineObservable } from "../tools/console-lines.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
@@ -66,7 +66,7 @@ test("every effect on two cameras is loaded and saved, byte for byte", async () 
 	}
 
 	const missing: string[] = [];
-	onAssetFailedObservable.add((text) => missing.push(text));
+	onConsoleLineObservable.add(({ text }) => missing.push(text));
 	const { scene, save, lines } = await openScene();
 	expect(trouble(lines)).toEqual([]);
 	await expect.poll(() => missing.join()).toContain("warm.3dl");

@@ -16,7 +16,7 @@ import {
 import type { NodeParticleSystemSetMesh } from "../kinds/particles/node-particle-system-set-mesh.ts";
 import type { SpriteManagerNode } from "../kinds/sprites/sprite-manager-node.ts";
 import type { SpriteMapNode } from "../kinds/sprites/sprite-map-node.ts";
-import { onAssetFailedObservable } from "../tools/failed-assets.ts";
+import { onConsoleLineObservable } from "../tools/console-lines.ts";
 import { findReferencingAssets } from "./asset-references.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -74,7 +74,7 @@ test.each<[string, string[], RegExp, () => unknown]>([
 			await writeFile(join(scenePath(), name), JSON.stringify({ ...(await readRecord(name)), ...values }, null, 4));
 		}
 		const failures: string[] = [];
-		onAssetFailedObservable.add((message) => failures.push(message));
+		onConsoleLineObservable.add(({ text }) => failures.push(text));
 		FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
 
 		const { scene, save, lines } = await openScene();

@@ -1,7 +1,7 @@
 import { Observable, onWiresLostObservable } from "korvale";
 
 export interface ConsoleLine {
-	level: "log" | "warn";
+	level: "log" | "warn" | "error";
 	text: string;
 }
 
@@ -11,6 +11,7 @@ export const onConsoleLineObservable = new Observable<ConsoleLine>();
 export const consolePanel = {
 	log: (text: string): void => onConsoleLineObservable.notify({ level: "log", text }),
 	warn: (text: string): void => onConsoleLineObservable.notify({ level: "warn", text }),
+	error: (text: string): void => onConsoleLineObservable.notify({ level: "error", text }),
 };
 
 onWiresLostObservable.add(consolePanel.warn);

@@ -194,7 +194,7 @@ test("a script stays one when one renames its file and the other changes its val
 
 test("a graph to which one connects a block that the other removes is shown without it, and the console panel says what to do", async () => {
 	const lines: string[] = [];
-	onTestFinished(listen(onConsoleLineObservable, ({ text }) => void lines.push(text)));
+	onTestFinished(listen(onConsoleLineObservable, ({ level, text }) => void (level === "warn" && lines.push(text))));
 	const getGraph = (scene: Scene) => getMesh(scene, "box").material as NodeMaterial;
 	const [mine, theirs] = await startTwoClones((scene) => {
 		const graph = new NodeMaterial("Rock", scene);

@@ -209,7 +209,7 @@ async function isKeptElsewhere(
 	);
 }
 
-type Log = typeof consolePanel;
+type Log = Pick<typeof consolePanel, "log" | "warn">;
 
 /** Reads a file of the project. If it has conflict marks, they are resolved first. */
 export async function readMerged(path: string, projectFolder: string, log: Log = consolePanel): Promise<string> {

@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { BaseTexture, InternalTexture, Scene } from "korvale";
-import { onAssetFailedObservable } from "../../tools/failed-assets.ts";
+import { consolePanel } from "../../tools/console-lines.ts";
 import { forEachPooled } from "../../tools/pool.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listShown } from "../../tools/scene/contents.ts";
@@ -31,9 +31,7 @@ export async function reloadChangedImages(scene: Scene, path?: string): Promise<
 		try {
 			await reloadImage(scene, path);
 		} catch (error) {
-			onAssetFailedObservable.notify(
-				`"${path}" has changed, but can't be read, so its previous version is still shown: ${reasonOf(error)}`,
-			);
+			consolePanel.error(`"${path}" has changed, but can't be read, so its previous version is still shown: ${reasonOf(error)}`);
 		}
 	});
 	return changed.size;

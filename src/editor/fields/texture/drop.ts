@@ -2,7 +2,7 @@ import { paths } from "desktop-shell/page";
 import { type BaseTexture, ColorGradingTexture, CubeTexture, HDRCubeTexture, type Scene, Texture } from "korvale";
 import { isAsset } from "../../../assets/index.ts";
 import { reloadChangedImages } from "../../../project/reload/changed-images.ts";
-import { onAssetFailedObservable } from "../../../tools/failed-assets.ts";
+import { consolePanel } from "../../../tools/console-lines.ts";
 import { configureImportedTexture } from "../../../tools/node/imported.ts";
 import { toast } from "../../../ui/toaster.tsx";
 
@@ -59,7 +59,7 @@ export async function readDroppedTexture(path: string, scene: Scene, accepted: A
 		return texture;
 	}
 	texture.dispose();
-	onAssetFailedObservable.notify(errorMessage);
+	consolePanel.error(errorMessage);
 	toast.error(`"${paths.basename(path)}" can't be read as an image.`);
 	return null;
 }
