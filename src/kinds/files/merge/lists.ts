@@ -82,27 +82,27 @@ function findRows(found: Row[], list: Elements, rows: readonly Row[], identities
 	return found;
 }
 
-/** What was renamed and edited still stands between the same neighbours. If several do, it is the one that is most like it. */
+/** The row that is most like an element, if a third of it is equal. What has no name is only known by its place. */
+function findLikeliest(element: PlainRecord, rows: readonly Row[]): Row | undefined {
+	const keys = Object.keys(element);
+	const [best] = rows
+		.filter(({ before }) => canBeSame(before!, element) && getTarget(before!) === getTarget(element))
+		.map((row) => ({ row, equal: keys.filter((key) => getContent(element[key]) === getContent(row.before![key])).length }))
+		.sort((a, b) => b.equal - a.equal);
+	return best && (getLabel(element) === "" || 3 * best.equal >= keys.length) ? best.row : undefined;
+}
+
+/** What was renamed and edited still stands between the same neighbours. */
 function guessRows(found: Row[], list: Elements, rows: readonly Row[]): Row[] {
 	const taken = new Set(found);
 	let next = 0;
 	for (const [place, element] of list.entries()) {
-		let most = -1;
 		const near = found[place] ? [] : rows.slice(next, next + 10); // not more, as thousands may be new
-		for (const row of near) {
-			if (taken.has(row)) {
-				break;
-			}
-			const before = row.before!;
-			const isPossible = canBeSame(before, element) && getTarget(before) === getTarget(element);
-			const likeness = isPossible ? Object.keys(element).filter((key) => getContent(element[key]) === getContent(before[key])).length : -1;
-			if (likeness > most) {
-				found[place] = row;
-				most = likeness;
-			}
-		}
-		if (most >= 0) {
-			found[place]!.isGuess = true;
+		const neighbour = near.findIndex((row) => taken.has(row));
+		const guess = findLikeliest(element, neighbour < 0 ? near : near.slice(0, neighbour));
+		if (guess) {
+			guess.isGuess = true;
+			found[place] = guess;
 		}
 		next = (found[place]?.place ?? next - 1) + 1;
 	}
