@@ -5,7 +5,7 @@ import { getGeometrySize } from "../../kinds/mesh/merged-geometry.ts";
 import { isShape } from "../../kinds/mesh/shapes.ts";
 import { parseRecord, readFiles } from "../load/read-files.ts";
 import { runGit } from "./git.ts";
-import type { Unmerged } from "./merge-conflicts.ts";
+import type { Unmerged } from "./unmerged.ts";
 
 // Git can't merge the vertices of a mesh. If both sides have changed them, it keeps one version, which may not match the mesh's
 // record. If one side has removed a mesh that the other has edited or cloned, the vertices are missing.

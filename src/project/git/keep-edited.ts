@@ -7,7 +7,7 @@ import { findMovesInGit } from "../moves/moves-in-git.ts";
 import type { FileNews } from "../report-external-changes.ts";
 import { settingsName } from "../save/settings.ts";
 import { readObjects, runGit } from "./git.ts";
-import type { Unmerged } from "./merge-conflicts.ts";
+import type { Unmerged } from "./unmerged.ts";
 
 const isSettings = (name: string) => paths.basename(name) === settingsName;
 

@@ -1,0 +1,62 @@
+import { paths } from "desktop-shell/page";
+import { findPackage } from "../../assets/index.ts";
+import { runGit } from "./git.ts";
+
+// Until a merge with conflicts is committed, git's index has both versions of the files in question, and their common ancestor.
+
+const sides = ["before", "ours", "theirs"] as const;
+
+/** The versions of a file, by their ids in git's object database. Missing if that side has removed the file. */
+export type ObjectIds = Partial<Record<(typeof sides)[number], string>>;
+
+export interface Unmerged {
+	/** By the names of files in the project. */
+	versions: ReadonlyMap<string, ObjectIds>;
+	/** After `git pull --rebase` and `git stash pop`: the user's own work, which git takes for the other side's. */
+	movedCommit?: string;
+}
+
+export const isWhole = ({ ours, theirs }: ObjectIds): boolean => Boolean(ours && theirs);
+
+export async function listUnmerged(projectFolder: string): Promise<Unmerged> {
+	const entries = (await runGit(projectFolder, ["ls-files", "--unmerged", "-z"])).split("\0").filter(Boolean);
+	const movedCommit = await findMovedCommit(projectFolder, entries);
+	const stages = movedCommit ? (["before", "theirs", "ours"] as const) : sides;
+	const versions = new Map<string, ObjectIds>();
+	for (const entry of entries) {
+		const [facts = "", name = ""] = entry.split("\t");
+		const [, id, stage] = facts.split(" ");
+		versions.set(name, { ...versions.get(name), [stages[Number(stage) - 1]!]: id });
+	}
+	return { versions: joinRenamed(versions), movedCommit };
+}
+
+/** The commit or stash of the user's that has made one of git's third versions. */
+async function findMovedCommit(projectFolder: string, entries: string[]): Promise<string | undefined> {
+	const thirds = entries.flatMap((entry) => /^\d+ (\w+) 3\t/.exec(entry)?.[1] ?? []);
+	for (const commit of thirds.length > 0 ? ["REBASE_HEAD", "refs/stash"] : []) {
+		const changes = await runGit(projectFolder, ["diff-tree", "-r", `${commit}^`, commit]).catch(() => ""); // there is none
+		const ids = new Set(changes.split(" "));
+		if (thirds.some((id) => ids.has(id))) {
+			return commit;
+		}
+	}
+	return undefined;
+}
+
+/** The part of the name that stays the same when the folder is renamed. */
+const getOwnName = (name: string): string => name.slice((findPackage(name) ?? paths.dirname(name)).length + 1);
+
+/** If both sides have renamed a folder, the versions of a file have different names. This brings them together. */
+function joinRenamed(unmerged: ReadonlyMap<string, ObjectIds>): ReadonlyMap<string, ObjectIds> {
+	const joined = new Map<string, ObjectIds>();
+	for (const [name, ids] of [...unmerged].filter(([, ids]) => !isWhole(ids))) {
+		const known = joined.get(getOwnName(name)) ?? {};
+		joined.set(getOwnName(name), known);
+		for (const side of sides.filter((side) => side in ids)) {
+			// If two files have the same name, it isn't clear which versions belong together.
+			known[side] = side in known ? "" : ids[side]!;
+		}
+	}
+	return new Map([...unmerged].map(([name, ids]) => [name, isWhole(ids) ? ids : joined.get(getOwnName(name))!])); // each was just set
+}
