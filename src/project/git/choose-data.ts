@@ -33,7 +33,7 @@ async function findUsers(projectFolder: string, names: string[]): Promise<Map<st
 	const scenes = new Set(names.map((name) => `${findPackage(name)}/*.json`));
 	const search = ["grep", "--files-with-matches", "--untracked", "-z", "--fixed-strings", "-f", "-", "--", ...scenes];
 	const basenames = names.map((name) => paths.basename(name)).join("\n");
-	const found = names.length > 0 ? await runGit(projectFolder, search, basenames).catch(() => "") : ""; // it fails when there is none
+	const found = await runGit(projectFolder, search, basenames).catch(() => ""); // it fails when there is none
 	for await (const { name: file, content } of readFiles(projectFolder, found.split("\0").filter(Boolean))) {
 		const { meshes = [], targets = [] } = parseRecord(content) ?? {}; // the loader reports damaged files
 		for (const record of [...meshes, ...targets].filter(({ delayLoadingFile }) => delayLoadingFile)) {
@@ -47,9 +47,10 @@ async function findUsers(projectFolder: string, names: string[]): Promise<Map<st
 }
 
 /** The sizes of files in git's object database; NaN for those that it doesn't have. */
-async function readObjectSizes(projectFolder: string, objects: string[]): Promise<number[]> {
+async function readObjectSizes(projectFolder: string, objects: string[]): Promise<Map<string, number>> {
 	const output = await runGit(projectFolder, ["cat-file", "--batch-check=%(objectsize)"], objects.join("\n"));
-	return output.split("\n").map(Number);
+	const sizes = output.split("\n").map(Number);
+	return new Map(objects.map((object, index) => [object, sizes[index]!]));
 }
 
 /**
@@ -60,6 +61,9 @@ export async function chooseData(projectFolder: string, { versions, movedCommit 
 	const contested = [...versions].flatMap(([name, { ours, theirs }]) =>
 		isAsset(findPackage(name) ?? "", "scene") && isData(name) && ours && theirs ? { name, ours, theirs } : [],
 	);
+	if (contested.length === 0) {
+		return [];
+	}
 	const users = await findUsers(
 		projectFolder,
 		contested.map(({ name }) => name),
@@ -69,18 +73,20 @@ export async function chooseData(projectFolder: string, { versions, movedCommit 
 		contested.flatMap(({ ours, theirs }) => [ours, theirs]),
 	);
 	const undecided: string[] = [];
-	for (const [index, { name, ours, theirs }] of contested.entries()) {
+	for (const { name, ours, theirs } of contested) {
 		const { sizes: wanted, files: userNames } = users.get(name)!; // looked up for all of them
 		const path = paths.join(projectFolder, name);
 		const status = await files.stat(path);
-		const fitting = [0, 1].filter((side) => wanted.has(sizes[2 * index + side]!));
-		const [side] = fitting;
+		const fitting = [ours, theirs].filter((id) => wanted.has(sizes.get(id)!));
+		const [chosen] = fitting;
 		// What git has left there is the version that it takes for the user's.
-		const isTheirs = async () => movedCommit && side === 0 && (await runGit(projectFolder, ["hash-object", name])).trim() === theirs;
-		if (status && side !== undefined && (!wanted.has(status.size) || (await isTheirs())) && system.trash([path])) {
-			await runGit(projectFolder, ["checkout", (side === 0) === Boolean(movedCommit) ? "--theirs" : "--ours", "--", name]);
+		const isTheirs = async () => movedCommit && chosen === ours && (await runGit(projectFolder, ["hash-object", name])).trim() === theirs;
+		if (status && chosen && (!wanted.has(status.size) || (await isTheirs())) && system.trash([path])) {
+			await runGit(projectFolder, ["checkout", (chosen === ours) === Boolean(movedCommit) ? "--theirs" : "--ours", "--", name]);
 		}
-		ours !== theirs && fitting.length > 1 && undecided.push(...userNames);
+		if (fitting.length > 1 && ours !== theirs) {
+			undecided.push(...userNames);
+		}
 	}
 	return undecided;
 }
@@ -88,27 +94,29 @@ export async function chooseData(projectFolder: string, { versions, movedCommit 
 const searchedCommits = 30;
 
 /**
- * Brings back data and skeletons that were removed together with the object for which they were made, though others still refer to them:
- * in the newest version, for data one whose size is that of their records. Fails while another git command is running, since that may be about to write it.
+ * Brings back data and skeletons that were removed together with the object for which they were made, though others still refer to
+ * them: in the newest version, for data one whose size is that of their records. Fails while another git command is running, since that
+ * may be about to write it.
  */
 export async function restoreShared(projectFolder: string, names: string[]): Promise<void> {
 	const options = ["--ignore-missing", "--since=1.year.ago", `-${searchedCommits}`, "--format=%H", "HEAD", "MERGE_HEAD"];
 	const commits = (await runGit(projectFolder, ["log", ...options, "--", ...names])).split("\n").filter(Boolean);
 	const sources = ["HEAD", ...commits.flatMap((commit) => [commit, `${commit}^`])];
+	const toObject = (source: string, name: string) => `${source}:./${name}`;
 	const sizes = await readObjectSizes(
 		projectFolder,
-		names.flatMap((name) => sources.map((source) => `${source}:./${name}`)),
+		names.flatMap((name) => sources.map((source) => toObject(source, name))),
 	);
 	const users = await findUsers(projectFolder, names);
-	const isIn = (source: number, index: number) => {
-		const size = sizes[index * sources.length + source]!;
-		return isData(names[index]!) ? users.get(names[index]!)!.sizes.has(size) : size > 0;
+	const isIn = (source: string, name: string) => {
+		const size = sizes.get(toObject(source, name))!;
+		return isData(name) ? users.get(name)!.sizes.has(size) : size > 0;
 	};
-	const chosen = names.map((_, index) => sources.findIndex((_, source) => isIn(source, index)));
-	for (const [source, name] of sources.entries()) {
-		const found = names.filter((_, index) => chosen[index] === source);
-		if (found.length > 0) {
-			await runGit(projectFolder, ["restore", "--worktree", `--source=${name}`, "--", ...found]);
+	const chosen = new Map(names.map((name) => [name, sources.find((source) => isIn(source, name))]));
+	for (const source of new Set(chosen.values())) {
+		const found = names.filter((name) => chosen.get(name) === source);
+		if (source) {
+			await runGit(projectFolder, ["restore", "--worktree", `--source=${source}`, "--", ...found]);
 		}
 	}
 }
