@@ -3,6 +3,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { setupEditorMenu } from "../main-process/editor-menu.ts";
 import { setActivity } from "../tools/activity.ts";
 import { getMenuItems, menus } from "../tools/commands.ts";
+import { describeKeys } from "../tools/keys.ts";
 import { clearUndoRedo, registerUndoRedo } from "../tools/undoredo.ts";
 import { getAddGroups } from "./commands/add.ts";
 import { type Command, getCommandKeys, getCommands, handleCommandKeys, registerCommands, runCommand } from "./commands.ts";
@@ -160,6 +161,7 @@ test("every line of the menus does something, every command has a text, and no t
 	const keys = getCommands().flatMap(({ keys, macKeys }) => [keys, macKeys].filter(Boolean));
 	expect(keys).toEqual([...new Set(keys)]);
 	expect(["focus-selection", "copy", "cut", "paste"].map(getCommandKeys)).toEqual(["CTRL+F", "CTRL+C", "CTRL+X", "CTRL+V"]);
+	expect(describeKeys({ keys: "Shift+ArrowLeft" })).toBe("SHIFT+←");
 });
 
 test("what can be added stands in one order in all menus, kinds that belong together in one group", () => {

@@ -26,4 +26,5 @@ export const describeKeys = (keys: Keys): string | undefined =>
 		?.replace(/CommandOrControl|Command/, isDarwin() ? "⌘" : "CTRL")
 		.replace(/Arrow(\w+)/, (_, side: keyof typeof arrows) => arrows[side])
 		.replace("Delete", "DEL")
-		.replace("Escape", "ESC");
+		.replace("Escape", "ESC")
+		.toUpperCase();
