@@ -6,16 +6,18 @@ type Id = string | number;
 const links = /^(parent|skeleton|mesh|masterMesh|emitter|target|light)Id$/;
 
 function listIds(file: PlainRecord | null): { own: Id[]; linked: Id[] } {
-	const [own, linked]: Id[][] = [[], []];
+	const own: Id[] = [];
+	const linked: Id[] = [];
+	// Visits all values, however deep.
 	JSON.stringify(file, (key, value) => {
 		if (key === "id" || key === "uniqueId") {
-			own!.push(value);
+			own.push(value);
 		} else if (links.test(key)) {
-			linked!.push(value);
+			linked.push(value);
 		}
 		return value;
 	});
-	return { own: own!, linked: linked! };
+	return { own, linked };
 }
 
 /**

@@ -233,20 +233,18 @@ export class SceneWriter implements SceneSaving {
 		}
 	}
 
-	/** Where others have removed a model of which a part was edited here, all of it is written again. */
+	/** Others may have removed a whole model, of which only the edited parts were written again here. What belongs to these comes back, too. */
 	private async _keepModels(): Promise<void> {
 		const removed = [...this._saved].filter(([name, { text }]) => text && this.files.theirs.get(name) === null);
-		const [kept, left] = [false, true].map((isLeft) => removed.filter(([, { onDisk }]) => (onDisk === null) === isLeft));
-		if (kept!.length === 0 || left!.length === 0) {
+		const kept = removed.filter(([, { onDisk }]) => onDisk !== null);
+		if (kept.length === 0) {
 			return;
 		}
 		const parse = ({ text }: SavedFile): PlainRecord => JSON.parse(toText(text!)); // the others were left out
-		const records = new Map(left!.map(([name, saved]) => [name, parse(saved)]));
-		for (const name of findBelonging(
-			kept!.map(([, saved]) => parse(saved)),
-			records,
-		)) {
-			for (const data of listDataNames(records.get(name)!)) {
+		const left = new Map(removed.filter(([, { onDisk }]) => onDisk === null).map(([name, saved]) => [name, parse(saved)]));
+		const edited = kept.map(([, saved]) => parse(saved));
+		for (const name of findBelonging(edited, left)) {
+			for (const data of listDataNames(left.get(name)!)) {
 				await this._leftData.get(data)?.();
 			}
 			const { text, digest } = this._saved.get(name)!;
