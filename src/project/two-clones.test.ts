@@ -769,7 +769,7 @@ test("what a colleague has replaced is there beside what was changed here: a ren
 	const opened = await mine.open();
 	expect(trouble(opened.lines)).toEqual([
 		expect.stringMatching(/their-shadows\.json": "Sun" has another one already/),
-		expect.stringMatching(/animation group is there twice.*: Walk_run_\d+\.json, Their name_\d+\.json$/),
+		expect.stringMatching(/animation group is there twice.*: Their name_\d+\.json, Walk_run_\d+\.json$/),
 	]);
 	expect(await opened.save()).toBe(true);
 	expect(Object.keys(await readFolder()).filter((name) => name.startsWith("shadow"))).toEqual(

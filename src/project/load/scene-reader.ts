@@ -49,6 +49,18 @@ function keepNumbers<T>(newest: T, known: unknown): T {
 	return { ...(known.uniqueId !== undefined && { uniqueId: known.uniqueId }), ...Object.fromEntries(parts) };
 }
 
+/** The files of animation groups, by the numbers at the end of their names. */
+function indexGroupFiles(names: Iterable<string>): ReadonlyMap<number, string[]> {
+	const index = new Map<number, string[]>();
+	for (const name of names) {
+		const [, number] = /^animationGroups\/.*_(\d+)\.json$/.exec(name) ?? [];
+		if (number) {
+			index.set(Number(number), [...(index.get(Number(number)) ?? []), name]);
+		}
+	}
+	return index;
+}
+
 /** One load of a scene folder: gives the kinds of objects access to their files, and records the results. */
 export class SceneReader implements SceneLoading {
 	readonly rootUrl: string;
@@ -74,6 +86,7 @@ export class SceneReader implements SceneLoading {
 	moves: MovedPath[] = [];
 	/** Only read when copies of a material differ. */
 	private _meshHistory: ReturnType<typeof readMeshHistory> | undefined;
+	private _groupFiles: ReturnType<typeof indexGroupFiles> | undefined;
 
 	readonly lists: ObjectLists;
 
@@ -188,16 +201,15 @@ export class SceneReader implements SceneLoading {
 	}
 
 	private _isCopiedGroup(name: string, uniqueId: number): boolean {
-		const ending = `_${uniqueId}.json`;
-		const isSame = (other: string) => other !== name && other.startsWith("animationGroups/") && other.endsWith(ending);
-		const others = [...(this.files.seen?.keys() ?? [])].filter(isSame);
-		if (name.endsWith(ending) && others.some((other) => other < name)) {
-			const files = [name, ...others].map((name) => paths.basename(name)).join(", ");
+		this._groupFiles ??= indexGroupFiles(this.files.seen?.keys() ?? []);
+		const files = this._groupFiles.get(uniqueId) ?? [];
+		if (files.length > 1 && name === files[0]) {
+			const names = files.map((name) => paths.basename(name)).join(", ");
 			this.warn(
-				`An animation group is there twice, since two people have changed and renamed it. Remove the one that you don't need: ${files}`,
+				`An animation group is there twice, since two people have changed and renamed it. Remove the one that you don't need: ${names}`,
 			);
 		}
-		return !name.endsWith(ending) && others.length > 0;
+		return files.length > 0 && !files.includes(name);
 	}
 
 	rememberData(object: object, stored: StoredData, content: Uint8Array): void {
