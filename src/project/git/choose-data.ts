@@ -93,12 +93,20 @@ export async function chooseData(projectFolder: string, { versions, movedCommit 
 
 const searchedCommits = 30;
 
+/** Several files are read at once, but git changes files for one at a time. */
+let restoring: Promise<void> = Promise.resolve();
+
 /**
  * Brings back data and skeletons that were removed together with the object for which they were made, though others still refer to
  * them: in the newest version, for data one whose size is that of their records. Fails while another git command is running, since that
  * may be about to write it.
  */
-export async function restoreShared(projectFolder: string, names: string[]): Promise<void> {
+export function restoreShared(projectFolder: string, names: string[]): Promise<void> {
+	restoring = restoring.catch(() => {}).then(() => restore(projectFolder, names));
+	return restoring;
+}
+
+async function restore(projectFolder: string, names: string[]): Promise<void> {
 	const options = ["--ignore-missing", "--since=1.year.ago", `-${searchedCommits}`, "--format=%H", "HEAD", "MERGE_HEAD"];
 	const commits = (await runGit(projectFolder, ["log", ...options, "--", ...names])).split("\n").filter(Boolean);
 	const sources = ["HEAD", ...commits.flatMap((commit) => [commit, `${commit}^`])];

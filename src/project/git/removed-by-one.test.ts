@@ -1,9 +1,11 @@
 import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { CreateGroundVertexData, Mesh, MeshBuilder, type Scene, TransformNode } from "korvale";
 import { expect, test, vi } from "vitest";
 import { readFolder, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
 import { type Clone, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
+import { restoreShared } from "./choose-data.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -44,6 +46,17 @@ test("of vertices that were changed before a colleague has removed them, a clone
 	pull(mine);
 	const { scene, lines } = await mine.open();
 	expect([scene.getMeshById("copy")?.getTotalVertices(), trouble(lines)]).toEqual([153, []]);
+});
+
+test("all vertices that clones need come back, though git takes its time, and files are read at once", async () => {
+	const [mine] = await startTwoClones();
+	writeFileSync(join(mine.folder, ".git/info/attributes"), "*.korvalebinarymeshdata filter=slow");
+	mine.git("config", "filter.slow.smudge", "sleep 0.1 && cat");
+	const names = ["sphere", "morphed"].map((name) => `assets/main.scene/geometries/${name}-geometry.korvalebinarymeshdata`);
+	const paths = names.map((name) => join(mine.folder, name));
+	await Promise.all(paths.map((path) => rm(path)));
+	await Promise.all(names.map((name) => restoreShared(mine.folder, [name])));
+	expect(paths.map(existsSync)).toEqual([true, true]);
 });
 
 test("a clone of a character keeps its skeleton though a colleague has removed the original", async () => {
