@@ -99,6 +99,16 @@ test("of a name that both have changed the first stays, and the file with both i
 	expect(trouble((await mine.open()).lines)).toEqual([]);
 });
 
+test("of a material that both have polished, one file with both versions is in the trash, and not those of all meshes that wear it", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit((scene) => Object.assign(getWood(scene), { metallic: 0.25 }));
+	await mine.edit((scene) => Object.assign(getWood(scene), { metallic: 0.75 }));
+	expect(() => pull(mine)).toThrow();
+	const { scene, lines } = await mine.open();
+	expect([getWood(scene).metallic, await readTrash()]).toEqual([0.75, ["box.json"]]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/trash: Box \([^,]*: metallic$/)]);
+});
+
 test.each<[how: string, join: (mine: Clone) => unknown]>([
 	["git pull --rebase", (mine) => mine.git("pull", "--rebase", "origin", "main")],
 	[

@@ -32,11 +32,14 @@ const isOwnFormat = (name: string): boolean =>
 
 type Log = Pick<typeof consolePanel, "log" | "warn">;
 
+/** Files of the present merge that were told of. What the user removes of their models, until it is committed, stays away. */
+const told = new Set<string>();
+
 class ConflictMerger {
 	/** Renamed assets: their new paths don't count as edits of the objects that use them. */
 	private _moves: MovedPath[] = [];
-	/** The files in a folder that hold a material, by the names of both. */
-	private readonly _holders = new Map<string, Set<string>>();
+	/** Values of materials in conflict, both versions of which stay somewhere. */
+	private readonly _kept = new Set<string>();
 
 	constructor(
 		private readonly _projectFolder: string,
@@ -54,13 +57,13 @@ class ConflictMerger {
 			const batch = open.slice(next, next + filesAtOnce);
 			const wanted = batch.flatMap(([name]) => Object.values(this._unmerged.get(name)!).filter(Boolean)); // it was listed there
 			const texts = await readObjects(this._projectFolder, wanted);
-			for (const [name, text] of batch) {
-				try {
-					news.push(...(await this._mergeFile(name, text, texts)));
-				} catch (error) {
+			const merging = batch.map(([name, text]) =>
+				this._mergeFile(name, text, texts).catch((error): FileNews[] => {
 					this._console.warn(`Git could not merge "${name}", and it can't be done here: ${reasonOf(error)}`);
-				}
-			}
+					return [];
+				}),
+			);
+			news.push(...(await Promise.all(merging)).flat());
 		}
 		return news;
 	}
@@ -70,7 +73,7 @@ class ConflictMerger {
 		const open: [string, string][] = [];
 		for await (const { name, content } of readFiles(this._projectFolder, [...this._unmerged.keys()].filter(isOwnFormat))) {
 			const text = content instanceof Error ? "" : decodeText(content);
-			if (chooseFirstVersion(text) !== text || (text && !isWhole(this._unmerged.get(name)!))) {
+			if (chooseFirstVersion(text) !== text || (text && !isWhole(this._unmerged.get(name)!) && !told.has(name))) {
 				open.push([name, text]);
 			}
 		}
@@ -137,7 +140,7 @@ class ConflictMerger {
 		const { value, conflicts } = merge(versions);
 		const contested: string[][] = [];
 		for (const conflict of conflicts) {
-			if (!(await this._isKeptElsewhere(name, conflict, versions.before))) {
+			if (await this._isLost(name, conflict, versions.before)) {
 				contested.push(conflict);
 			}
 		}
@@ -150,26 +153,28 @@ class ConflictMerger {
 	}
 
 	/**
-	 * Whether one side has edited a material that the other has taken off this mesh, or both have put it on, and other meshes have it:
-	 * then the edit isn't lost.
+	 * The file of each mesh has a copy of its material. What one side has made of that isn't lost if the same is in the trash already, or if
+	 * the other has only taken it off this mesh, or put it on, and others wear it.
 	 */
-	private async _isKeptElsewhere(name: string, [list = "", id, ...inside]: string[], before: unknown): Promise<boolean> {
-		const isMaterial = /^(materials|multiMaterials)$/.test(list) && id !== undefined;
-		const wasWorn = isMaterial && (before as PlainRecord | undefined)?.[list]?.some((material: PlainRecord) => material.id === id);
-		if (!isMaterial || (inside.length > 0 && wasWorn)) {
+	private async _isLost(name: string, conflict: string[], before: unknown): Promise<boolean> {
+		const [list = "", id, ...inside] = conflict;
+		if (!/^(materials|multiMaterials)$/.test(list) || id === undefined) {
+			return true;
+		}
+		const value = [paths.dirname(name), ...conflict].join("\n");
+		if (this._kept.has(value)) {
 			return false;
 		}
-		const key = `${paths.dirname(name)} ${id}`;
-		const holders = this._holders.get(key) ?? (await this._findHolders(paths.dirname(name), id));
-		this._holders.set(key, holders);
-		holders.delete(name);
-		return holders.size > 0;
+		this._kept.add(value);
+		const wasWorn = (before as PlainRecord | undefined)?.[list]?.some((material: PlainRecord) => material.id === id);
+		return (inside.length > 0 && wasWorn) || !(await this._isWornElsewhere(paths.dirname(name), id));
 	}
 
-	private async _findHolders(folder: string, materialId: string): Promise<Set<string>> {
+	/** In a file that git has merged itself. */
+	private async _isWornElsewhere(folder: string, materialId: string): Promise<boolean> {
 		const search = ["grep", "--files-with-matches", "-z", "--fixed-strings", `"id": ${JSON.stringify(materialId)}`, "--", folder];
 		const found = await runGit(this._projectFolder, search).catch(() => ""); // it fails when there is none
-		return new Set(found.split("\0").filter(Boolean));
+		return found.split("\0").some((file) => file && !this._unmerged.has(file));
 	}
 }
 
@@ -182,9 +187,6 @@ export async function readMerged(path: string, projectFolder: string, log: Log =
 	await mergeConflicts(projectFolder, log);
 	return files.readText(path);
 }
-
-/** Files of the present merge that were told of. What the user removes of their models, until it is committed, stays away. */
-const told = new Set<string>();
 
 /**
  * Resolves merge conflicts in the project's files. Without git, or in a project that the user doesn't trust, they stay, and the
