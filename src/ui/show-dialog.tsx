@@ -42,7 +42,7 @@ interface Frame {
 	onEscape?: () => void;
 }
 
-/** Focuses the text field, or the button that changes nothing, so that keys never go to the page behind the dialog. */
+/** Focuses the text field, what Enter presses, or the button that changes nothing, so that keys never go to the page behind the dialog. */
 function focusFirst(event: Event): void {
 	const box = event.currentTarget as HTMLElement; // the dialog's own event
 	event.preventDefault();

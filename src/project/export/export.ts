@@ -103,7 +103,7 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		if (!options.sceneOnly) {
 			await mergeConflicts(projectFolder, editor.layout.console);
 		}
-		const isSceneComplete = await exportOpenScene(editor, projectFolder, scenePath, !options.sceneOnly);
+		const isSceneComplete = await exportOpenScene(editor, projectFolder, scenePath, options);
 		if (options.sceneOnly) {
 			return tellOutcome(isSceneComplete);
 		}
@@ -129,11 +129,16 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 }
 
 /** Its game shows the scene as the user sees it, which isn't always what the files hold. */
-async function exportOpenScene(editor: EditorWindow, projectFolder: string, scenePath: string, isTold: boolean): Promise<boolean> {
+async function exportOpenScene(
+	editor: EditorWindow,
+	projectFolder: string,
+	scenePath: string,
+	{ sceneOnly }: ExportOptions,
+): Promise<boolean> {
 	const states = await new FileStates(projectFolder).read();
 	await reloadChangedAssets(editor, projectFolder);
 	const hadEdits = hasUnsavedEdits(); // they may be undone meanwhile
-	const isBehind = lacksOthersChanges(editor, isTold);
+	const isBehind = lacksOthersChanges(editor, !sceneOnly); // the save before this export has told
 	const game = await exportSceneForGame(editor, projectFolder, scenePath);
 	lastGame = await readGameState(projectFolder, scenePath);
 	if (game) {
