@@ -160,40 +160,48 @@ test("a scene that a pull has renamed leaves the game, and what the user has put
 	]);
 });
 
-test.each(["before", "while"])(
-	"edits that were made %s the open scene was exported, and were undone since, are in no game",
-	async (moment) => {
-		const { editor, scene, pack } = await openProject();
-		await rm(join(project(), "assets/broken.scene"), { recursive: true });
-		onTestFinished(clearUndoRedo);
-		const box = scene.getNodeById("box") as Mesh;
-		const [property, oldValue] = ["position.x", box.position.x];
-		const move = () => registerSimpleUndoRedo({ object: box, property, oldValue, newValue: 77, executeRedo: true });
-		const findBox = async () => (await readExported("main")).meshes.find(({ id }: PlainRecord) => id === "box").position[0];
-		// Meanwhile the paths of moved assets are replaced in the project's files.
-		expect(await pack()).toEqual([]);
-		const { end } = await keepGames(project());
-		if (moment === "before") {
+test.each([
+	["before", "since"],
+	["while", "since"],
+	["before", "meanwhile"],
+])("edits that were made %s the open scene was exported, and were undone %s, are in no game", async (moment, end) => {
+	const { editor, scene, pack } = await openProject();
+	await rm(join(project(), "assets/broken.scene"), { recursive: true });
+	onTestFinished(clearUndoRedo);
+	const box = scene.getNodeById("box") as Mesh;
+	const [property, oldValue] = ["position.x", box.position.x];
+	const move = () => registerSimpleUndoRedo({ object: box, property, oldValue, newValue: 77, executeRedo: true });
+	const findBox = async () => (await readExported("main")).meshes.find(({ id }: PlainRecord) => id === "box").position[0];
+	// Meanwhile the paths of moved assets are replaced in the project's files.
+	expect(await pack()).toEqual([]);
+	const rewriting = await keepGames(project());
+	if (moment === "before") {
+		move();
+	}
+	shell.beforeChange = (_, path) => {
+		if (moment === "while" && path.endsWith("public/scene/main") && box.position.x === oldValue) {
 			move();
-		} else {
-			shell.beforeChange = (_, path) => void (path.endsWith("public/scene/main") && box.position.x === oldValue && move());
+		} else if (end === "meanwhile" && path.endsWith("main.korvale")) {
+			undo();
 		}
-		expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
-		expect(await findBox()).toBe(77);
-		shell.beforeChange = () => {};
-		await end();
+	};
+	expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
+	expect(await findBox()).toBe(77);
+	shell.beforeChange = () => {};
+	await rewriting.end();
+	if (end === "since") {
 		undo();
-		expect(await pack()).toEqual([]);
-		expect(await findBox()).toBe(oldValue);
+	}
+	expect(await pack()).toEqual([]);
+	expect(await findBox()).toBe(oldValue);
 
-		// A scene that is removed takes such a game with it.
-		redo();
-		expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
-		await rm(scenePath(), { recursive: true });
-		expect(await pack()).toEqual([]);
-		expect(await readdir(exported())).not.toContain("main.korvale");
-	},
-);
+	// A scene that is removed takes such a game with it.
+	redo();
+	expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
+	await rm(scenePath(), { recursive: true });
+	expect(await pack()).toEqual([]);
+	expect(await readdir(exported())).not.toContain("main.korvale");
+});
 
 /** As before each game. What is edited next is newer than all games. */
 async function updateGames(editor: EditorWindow): Promise<void> {
