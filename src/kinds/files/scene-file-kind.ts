@@ -86,8 +86,8 @@ export interface SceneLoading {
 	readonly splats: Map<string, PlainRecord>;
 	/** The version of a material in the project's material files, if there is a newer one. */
 	getNewest(material: PlainRecord): PlainRecord;
-	/** Merges different versions of a material. If they contradict each other, the one that counts is returned. */
-	agreeOnMaterial(material: Material, versions: MaterialVersion[]): Promise<MaterialVersion | undefined>;
+	/** Merges different versions of materials. Where they contradict each other, the one that counts is returned. */
+	agreeOnMaterials(versions: ReadonlyMap<Material, MaterialVersion[]>): Promise<[Material, MaterialVersion][]>;
 	/** Remembers the data from which an object was made: as long as nobody edits it, no save encodes them again. */
 	rememberData(object: object, stored: StoredData, content: Uint8Array): void;
 	/** Marks a file as belonging to an object. Only such files may be removed by later saves. */

@@ -66,7 +66,7 @@ async function load(files: Files, scene: Scene): Promise<unknown[]> {
 		copies: new Map(),
 		splats: new Map(),
 		getNewest: (material) => material,
-		agreeOnMaterial: async () => undefined,
+		agreeOnMaterials: async () => [],
 		rememberData() {},
 		claim() {},
 		awaitParent() {},

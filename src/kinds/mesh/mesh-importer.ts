@@ -397,15 +397,16 @@ class MeshImporter {
 	 * more meshes.
 	 */
 	async agreeOnMaterials(): Promise<void> {
-		for (const [uniqueId, versions] of this._versions) {
-			const material = this._materials.get(uniqueId)!; // set with its first version
-			const last = versions.length > 1 ? await this._loading.agreeOnMaterial(material, versions) : undefined;
-			if (last) {
-				const mesh = this._loading.lists.meshes.find(({ id }) => id === last.meshes[0]);
-				this._loading.warn(
-					`The files of this scene hold different versions of the material "${material.name}", as after a merge. Where they contradict each other, that of "${mesh?.name}" counts, and the next save gives it to all meshes.`,
-				);
-			}
+		const differing = [...this._versions].filter(([, { length }]) => length > 1);
+		if (differing.length === 0) {
+			return;
+		}
+		const versions = new Map(differing.map(([uniqueId, versions]) => [this._materials.get(uniqueId)!, versions])); // set with the first version
+		for (const [material, last] of await this._loading.agreeOnMaterials(versions)) {
+			const mesh = this._loading.lists.meshes.find(({ id }) => id === last.meshes[0]);
+			this._loading.warn(
+				`The files of this scene hold different versions of the material "${material.name}", as after a merge. Where they contradict each other, that of "${mesh?.name}" counts, and the next save gives it to all meshes.`,
+			);
 		}
 	}
 

@@ -3,6 +3,7 @@ import { binaryMorphArrays, type PlainRecord } from "korvale";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import { getGeometrySize } from "../../kinds/mesh/merged-geometry.ts";
 import { isShape } from "../../kinds/mesh/shapes.ts";
+import { createLimiter } from "../../tools/limiter.ts";
 import { parseRecord, readFiles } from "../load/read-files.ts";
 import { runGit } from "./git.ts";
 import type { Unmerged } from "./unmerged.ts";
@@ -93,18 +94,15 @@ export async function chooseData(projectFolder: string, { versions, movedCommit 
 
 const searchedCommits = 30;
 
-/** Several files are read at once, but git changes files for one at a time. */
-let restoring: Promise<void> = Promise.resolve();
+/** Many files are read at once, but git only does one thing at a time. */
+const inTurn = createLimiter(1);
 
 /**
  * Brings back data and skeletons that were removed together with the object for which they were made, though others still refer to
  * them: in the newest version, for data one whose size is that of their records. Fails while another git command is running, since that
  * may be about to write it.
  */
-export function restoreShared(projectFolder: string, names: string[]): Promise<void> {
-	restoring = restoring.catch(() => {}).then(() => restore(projectFolder, names));
-	return restoring;
-}
+export const restoreShared = (projectFolder: string, names: string[]): Promise<void> => inTurn(() => restore(projectFolder, names));
 
 async function restore(projectFolder: string, names: string[]): Promise<void> {
 	const options = ["--ignore-missing", "--since=1.year.ago", `-${searchedCommits}`, "--format=%H", "HEAD", "MERGE_HEAD"];

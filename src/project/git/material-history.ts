@@ -4,6 +4,7 @@ import { isSame, merge } from "../../kinds/files/merge/merge.ts";
 import type { MaterialVersion } from "../../kinds/files/scene-file-kind.ts";
 import { parseRecord } from "../load/read-files.ts";
 import { listFormerPaths } from "../moves/moves-in-git.ts";
+import { listMaterials } from "../save/others-versions.ts";
 import { readObjects, runGit } from "./git.ts";
 
 // The file of each mesh has a copy of its material. If one side has changed the material while the other gave it to more meshes, git
@@ -14,8 +15,8 @@ type Commit = Map<string, { before?: string; after?: string }>;
 
 const searchedCommits = 200;
 
-/** How the meshes of a scene (its path in the project) came to be what they are. The last entry is what nobody has committed yet. */
-export async function readMeshHistory(projectFolder: string, scene: string): Promise<Commit[]> {
+/** How the meshes of a scene came to be what they are. The last entry is what nobody has committed yet. */
+async function readMeshHistory(projectFolder: string, scene: string): Promise<Commit[]> {
 	const folders = [scene, ...listFormerPaths(scene)].map((path) => `${path}/meshes`);
 	const read = (...args: string[]) => runGit(projectFolder, ["-c", "core.quotePath=false", ...args, "--", ...folders]);
 	const format = ["--raw", "--no-abbrev", "--no-renames", "--relative"];
@@ -37,32 +38,33 @@ export async function readMeshHistory(projectFolder: string, scene: string): Pro
 	return history;
 }
 
-/**
- * Merges the versions that files have of a material. Where they contradict each other, the one that was changed last counts, and is
- * returned as `last`.
- */
-export async function mergeVersions(
-	projectFolder: string,
-	history: Commit[],
-	versions: MaterialVersion[],
-): Promise<{ record: PlainRecord; last?: MaterialVersion }> {
-	// A commit changes the material in the same way in all files that are up to date.
-	const changes = history.flatMap((commit) =>
+interface Change {
+	version: MaterialVersion;
+	/** The files of one of its meshes, by their ids. */
+	before?: string;
+	after?: string;
+}
+
+/** A commit changes a material in the same way in all files that are up to date. */
+const listChanges = (history: Commit[], versions: MaterialVersion[]): Change[] =>
+	history.flatMap((commit) =>
 		versions.flatMap((version) => {
 			const mesh = version.meshes.find((mesh) => commit.get(mesh)?.before) ?? version.meshes.find((mesh) => commit.has(mesh));
 			return mesh === undefined ? [] : { version, ...commit.get(mesh) };
 		}),
 	);
-	const texts = await readObjects(projectFolder, [...new Set(changes.flatMap(({ before = [], after = [] }) => [before, after].flat()))]);
-	const find = (text: string): PlainRecord | undefined => {
-		const { materials = [], multiMaterials = [] } = parseRecord(text) ?? {};
-		return [...materials, ...multiMaterials].find(({ uniqueId }) => uniqueId === versions[0]!.record.uniqueId); // there are two at least
-	};
-	const records = new Map([...texts].map(([id, text]) => [id, find(text)]));
+
+interface MergedMaterial {
+	record: PlainRecord;
+	/** The version that was changed last, and counts, if they contradict each other. */
+	last?: MaterialVersion;
+}
+
+function mergeVersions(versions: MaterialVersion[], changes: Change[], find: (file?: string) => PlainRecord | undefined): MergedMaterial {
 	const steps = changes.map(({ version, before, after }) => ({
 		version,
-		before: records.get(before ?? ""),
-		after: after ? records.get(after) : version.record, // not committed yet
+		before: find(before),
+		after: after ? find(after) : version.record, // not committed yet
 	}));
 	const edits = steps.filter(({ before, after }) => before && after && !isSame(before, after));
 	const update = (copy: PlainRecord) =>
@@ -70,4 +72,25 @@ export async function mergeVersions(
 	const { version: last = versions[0]! } = edits.at(-1) ?? steps.at(-1) ?? {};
 	const record = update(last.record);
 	return versions.every((version) => isSame(update(version.record), record)) ? { record } : { record, last };
+}
+
+/** Asking git for each one takes long, and its answer for all could exceed the maximum length of a string. */
+const materialsAtOnce = 20;
+
+/** Merges the versions that the files of a scene (its path in the project) have of some materials. */
+export async function mergeMaterials(projectFolder: string, scene: string, materials: MaterialVersion[][]): Promise<MergedMaterial[]> {
+	const history = await readMeshHistory(projectFolder, scene);
+	const merged: MergedMaterial[] = [];
+	for (let next = 0; next < materials.length; next += materialsAtOnce) {
+		const batch = materials.slice(next, next + materialsAtOnce).map((versions) => ({ versions, changes: listChanges(history, versions) }));
+		const ids = batch.flatMap(({ changes }) => changes.flatMap(({ before = [], after = [] }) => [before, after].flat()));
+		const texts = await readObjects(projectFolder, [...new Set(ids)]);
+		const files = new Map([...texts].map(([id, text]) => [id, listMaterials(parseRecord(text))]));
+		for (const { versions, changes } of batch) {
+			const [{ record }] = versions as [MaterialVersion]; // there are two at least
+			const find = (id = "") => files.get(id)?.find(({ uniqueId }) => uniqueId === record.uniqueId);
+			merged.push(mergeVersions(versions, changes, find));
+		}
+	}
+	return merged;
 }

@@ -9,7 +9,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { Yielder } from "../../tools/yielder.ts";
 import { isShared, restoreShared } from "../git/choose-data.ts";
-import { mergeVersions, readMeshHistory } from "../git/material-history.ts";
+import { mergeMaterials } from "../git/material-history.ts";
 import { withOwnNames } from "../material-files.ts";
 import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import type { LoadSceneProgressComponent } from "../progress.tsx";
@@ -84,8 +84,6 @@ export class SceneReader implements SceneLoading {
 	materials: ReadonlyMap<number, PlainRecord> = new Map();
 	/** Moved assets that the project's files may still refer to by their old paths. */
 	moves: MovedPath[] = [];
-	/** Only read when copies of a material differ. */
-	private _meshHistory: ReturnType<typeof readMeshHistory> | undefined;
 	private _groupFiles: ReturnType<typeof indexGroupFiles> | undefined;
 
 	readonly lists: ObjectLists;
@@ -162,15 +160,18 @@ export class SceneReader implements SceneLoading {
 		return stored ? withOwnNames(keepNumbers(stored, material), material) : material;
 	}
 
-	async agreeOnMaterial(material: Material, versions: MaterialVersion[]): Promise<MaterialVersion | undefined> {
-		try {
-			this._meshHistory ??= readMeshHistory(this.projectPath, paths.relative(this.projectPath, this.scenePath));
-			const { record, last } = await mergeVersions(this.projectPath, await this._meshHistory, versions);
-			changeLook(material, record);
-			return last;
-		} catch {
-			return versions[0]; // git can't tell
-		}
+	async agreeOnMaterials(versions: ReadonlyMap<Material, MaterialVersion[]>): Promise<[Material, MaterialVersion][]> {
+		const scene = paths.relative(this.projectPath, this.scenePath);
+		const merged = await mergeMaterials(this.projectPath, scene, [...versions.values()]).catch(() => []); // git can't tell
+		return [...versions].flatMap(([material, [first]], index): [Material, MaterialVersion][] => {
+			const { record, last } = merged[index] ?? { last: first };
+			try {
+				record && changeLook(material, record);
+				return last ? [[material, last]] : [];
+			} catch {
+				return [[material, first!]]; // it was made from that
+			}
+		});
 	}
 
 	/**

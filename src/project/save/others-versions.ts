@@ -37,7 +37,7 @@ const untold = new Set([...mergeRules.derived, ...mergeRules.unordered].filter((
 /** Older versions have left out settings that are null, or written effects that are off. */
 const withoutNulls = (settings: PlainRecord): PlainRecord => JSON.parse(JSON.stringify(settings, (_, value) => value ?? undefined));
 
-const listMaterials = (file: PlainRecord | null): PlainRecord[] => [...(file?.materials ?? []), ...(file?.multiMaterials ?? [])];
+export const listMaterials = (file: PlainRecord | null): PlainRecord[] => [...(file?.materials ?? []), ...(file?.multiMaterials ?? [])];
 
 /** Materials are merged separately, once for all files that contain them. */
 export const withoutMaterials = ({ materials, multiMaterials, ...file }: PlainRecord): PlainRecord => file;
