@@ -16,8 +16,12 @@ export function readShadowGenerator(record: PlainRecord, scene: Scene): ShadowGe
 	if (generator && shadowMap) {
 		shadowMap.refreshRate = record.refreshRate ?? RenderTargetTexture.REFRESHRATE_RENDER_ONEVERYFRAME;
 		const casters = new Set(shadowMap.renderList?.map((mesh) => mesh.id));
-		const isFound = (id: string) => casters.has(id) || isSpriteMapNode(findOwn(scene, "transformNodes", "id", id));
+		const findMap = (id: string) => [findOwn(scene, "transformNodes", "id", id)].find(isSpriteMapNode);
+		const isFound = (id: string) => casters.has(id) || findMap(id) !== undefined;
 		rememberMissingElements<string>(generator, record.renderList, isFound, (saved: PlainRecord) => saved.renderList);
+		// Planes that come later add themselves.
+		const others: string[] = (record.renderList ?? []).filter((id: string) => !casters.has(id));
+		shadowMap.renderList?.push(...others.flatMap((id) => findMap(id)?.outputPlane ?? []));
 	}
 	return generator;
 }

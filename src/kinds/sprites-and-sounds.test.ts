@@ -1,10 +1,12 @@
 import {
+	DirectionalLight,
 	FreeCamera,
 	MeshBuilder,
 	type Node,
 	NodeParticleSystemSet,
 	type PlainRecord,
 	type Scene,
+	ShadowGenerator,
 	Sprite,
 	TransformNode,
 	Vector3,
@@ -19,6 +21,7 @@ import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
 import { clearUndoRedo, redo, undo } from "../tools/undoredo.ts";
 import { getKind } from "./index.ts";
 import { NodeParticleSystemSetMesh } from "./particles/node-particle-system-set-mesh.ts";
+import { readShadowGenerator } from "./shadow-generator.ts";
 import { SoundNode } from "./sound/sound-node.ts";
 import { SpriteManagerNode } from "./sprites/sprite-manager-node.ts";
 import { createTile, SpriteMapNode } from "./sprites/sprite-map-node.ts";
@@ -102,6 +105,15 @@ test.each([
 	expect(window.scene.meshes).toHaveLength(10);
 	place.dispose();
 	expect((await describe(clone)).cells).toEqual([2, 0, 0, 0]);
+});
+
+test("a sprite map casts shadows also when it is there before the shadows of a light are loaded", () => {
+	const { scene } = window;
+	const meadow = scene.transformNodes.find(({ name }) => name === "meadow") as SpriteMapNode;
+	const generator = new ShadowGenerator(8, new DirectionalLight("sun", new Vector3(0, -1, 0), scene));
+	const record = { ...generator.serialize(), renderList: [meadow.id] };
+	generator.dispose();
+	expect(readShadowGenerator(record, scene)!.getShadowMap()!.renderList).toEqual([meadow.outputPlane]);
 });
 
 test("removed and brought back, they are the very same objects", async () => {
