@@ -42,7 +42,7 @@ const identitiesOfNew = [getId, getContent, getTarget, getFrame];
 
 const getLabel = (element: PlainRecord) => String(getId(element) ?? getName(element) ?? getTarget(element) ?? getFrame(element) ?? "");
 
-/** Never elements of different ids or classes. */
+/** Never elements of different ids or classes. One that has none may be any. */
 const canBeSame = (a: PlainRecord, b: PlainRecord) =>
 	[getId, getClass].every((identify) => (identify(a) ?? identify(b)) === (identify(b) ?? identify(a)));
 
@@ -57,7 +57,10 @@ function groupBy<T>(list: readonly T[], identify: (element: T) => unknown): Map<
 	return groups;
 }
 
-/** Adds to `found` the rows of those elements that have something in common with equally many there, or of which there are more copies. */
+/**
+ * Adds to `found`, by the places of elements, the rows that have something in common with equally many of these. Where there are more with
+ * the same content, somebody has made copies: the first one counts as the original.
+ */
 function findRows(found: Row[], list: Elements, rows: readonly Row[], identities: Identify[]): Row[] {
 	const read = ({ before, theirs }: Row) => before ?? theirs!; // new rows are only looked through once they have theirs
 	for (const identify of identities) {

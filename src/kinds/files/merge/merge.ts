@@ -48,6 +48,7 @@ export function joinAncestors(one: unknown, other: unknown): unknown {
 	if (isRecord(one) && isRecord(other)) {
 		return Object.fromEntries(joinKeys(one, other).map((key) => [key, joinAncestors(get(one, key), get(other, key))]));
 	}
+	// A row for each element that one of them has.
 	const rows = Array.isArray(one) && Array.isArray(other) ? alignLists([one, other, one], true) : null;
 	return rows ? rows.map(({ before, theirs }) => joinAncestors(before, theirs)) : unknown;
 }
