@@ -417,6 +417,26 @@ describe("a damaged file costs only itself", () => {
 		expect(describeScene(mended)).toEqual(describeScene((await reopen(saved)).scene));
 	});
 
+	// These values are only used after their file was read: to compare vertices, to gather lights, to draw, to save.
+	test.each<[string, string, unknown]>([
+		["meshes/box.json", "_binaryInfo", null],
+		["meshes/box.json", "boundingBoxMinimum", 7],
+		["lights/lamp.json", "position", null],
+		["config.json", "clusteredLight", { lights: 7 }],
+	])("%s with a damaged %s", async (name, key, value) => {
+		const { saved } = await createScene();
+		const file = JSON.parse(saved[name]!);
+		Object.assign(file.meshes?.[0] ?? file, { [key]: value });
+		await writeFolder({ ...saved, [name]: JSON.stringify(file, null, 4) });
+		const { scene, save, lines } = await openScene();
+		expect(trouble(lines).join("\n")).toContain(name.split("/").at(-1));
+		scene.render();
+		(scene.getNodeById("torch") as unknown as { intensity: number }).intensity = 3;
+		expect(await save()).toBe(true);
+		const after = JSON.parse((await readFolder())[name]!);
+		expect((after.meshes?.[0] ?? after)[key]).toEqual(value);
+	});
+
 	async function reopen(folder: Folder) {
 		await writeFolder(folder);
 		return openScene();

@@ -57,7 +57,7 @@ export function findWrongValues(record: PlainRecord, defaults: PlainRecord, path
 	for (const key in defaults) {
 		const value = record[key];
 		const expected = defaults[key];
-		if (key === "metadata" || value == null || expected == null) {
+		if (key === "metadata" || value === undefined || expected == null || (value === null && !isVector(expected))) {
 			continue;
 		}
 		if (isRecord(value) && isRecord(expected)) {
@@ -70,13 +70,13 @@ export function findWrongValues(record: PlainRecord, defaults: PlainRecord, path
 }
 
 const isNumber = (value: unknown) => typeof value === "number" && Number.isFinite(value);
+const isVector = (value: unknown): value is number[] => Array.isArray(value) && value.length > 0 && value.every(isNumber);
 
 function fits(value: unknown, expected: unknown): boolean {
 	if (!Array.isArray(expected)) {
 		return typeof expected === "number" ? isNumber(value) : typeof value === typeof expected && !Array.isArray(value);
 	}
-	const isVector = expected.length > 0 && expected.every(isNumber);
-	return Array.isArray(value) && (!isVector || (value.length === expected.length && value.every(isNumber)));
+	return Array.isArray(value) && (!isVector(expected) || (value.length === expected.length && value.every(isNumber)));
 }
 
 /** The record without these values, so that the object keeps its defaults. */

@@ -179,13 +179,17 @@ class MeshImporter {
 			this._loading.splats.set(file.name, file.record);
 			return;
 		}
-		const fault = this._findFault(file.record.meshes?.[0]);
-		if (fault) {
-			this._merged.set(file, fault);
-		} else if (this._isOutdated(file.record.meshes?.[0])) {
-			this._outdated.push(file);
-		} else {
-			this._importWithLevels(file);
+		try {
+			const fault = this._findFault(file.record.meshes?.[0]);
+			if (fault) {
+				this._merged.set(file, fault);
+			} else if (this._isOutdated(file.record.meshes?.[0])) {
+				this._outdated.push(file);
+			} else {
+				this._importWithLevels(file);
+			}
+		} catch (error) {
+			this._fail(file.name, error); // damaged values can't be compared with the vertices
 		}
 	}
 

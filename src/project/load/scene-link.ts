@@ -146,7 +146,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		const shadows = content.lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
 		giveToLink([...reader.created, ...listNames.flatMap((list): object[] => content[list]), ...shadows], link);
 		// The settings refer to these lights by their ids, which are about to change.
-		const clustered = content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id));
+		const clustered = content.lights.filter(({ id }) => [clusteredLight?.lights].flat().includes(id));
 		noteFilesOfLink(content, reader.files.seen!); // it was read from them
 		noteMaterialFiles(content, reader.materials);
 		noteShadowless(content);

@@ -112,13 +112,14 @@ export async function fillScene(editor: EditorWindow, reader: SceneReader): Prom
 
 async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: SceneReader): Promise<PlainRecord> {
 	const view = await readSceneView(reader.projectPath, reader.scenePath);
+	let valid: PlainRecord = {};
 	const settings = await readObjects(editor, reader, (settings, report) => {
 		// The scene's effects refer to the camera by the id in its files.
 		const editorCamera = view ? { ...view, id: settings.editorCamera?.id ?? view.id } : settings.editorCamera;
-		applySceneSettings(editor, scene, { ...settings, editorCamera }, reader, report);
+		valid = applySceneSettings(editor, scene, { ...settings, editorCamera }, reader, report);
 	});
 	sortNodes(editor, scene);
-	fillClusteredLights(editor, scene, settings.clusteredLight);
+	fillClusteredLights(editor, scene, valid.clusteredLight);
 	separateIdentities(scene);
 	await refreshBounds(reader);
 	rememberFiles(scene, reader);

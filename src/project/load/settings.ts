@@ -36,14 +36,14 @@ const sections: Record<string, ApplySection> = {
 	},
 };
 
-/** Applies the settings one by one: an invalid one is reported to `fail`, and the others still count. */
+/** Applies the settings one by one: an invalid one is reported to `fail`, and the others still count. Returns those. */
 export function applySceneSettings(
 	editor: EditorWindow,
 	scene: Scene,
 	settings: PlainRecord,
 	reader: SceneReader,
 	fail: (error: unknown) => void,
-): void {
+): PlainRecord {
 	const defaults = serializeSceneSettings(editor, scene);
 	const isEmptySection = (key: string) => settings[key] === null && isRecord(defaults[key]);
 	const wrong = [...findWrongValues(settings, defaults), ...Object.keys(settings).filter(isEmptySection)];
@@ -62,6 +62,7 @@ export function applySceneSettings(
 			fail(new Error(`${key}: ${reasonOf(error)}`));
 		}
 	}
+	return valid;
 }
 
 /** Gives each camera the effects of its entry, once all objects that they refer to exist. */
