@@ -70,5 +70,6 @@ test("two applications that save one scene at once leave it whole, with the work
 		),
 	);
 	expect(Math.max(...told)).toBeGreaterThan(0);
-	expect(readdirSync(join(meshes, "..")).filter((name) => name.startsWith("."))).toEqual([]);
+	// The games that are exported after a save read the folder, too.
+	await expect.poll(() => readdirSync(join(meshes, "..")).filter((name) => name.startsWith(".")), { timeout: 20_000 }).toEqual([]);
 });
