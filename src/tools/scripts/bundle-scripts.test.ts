@@ -60,6 +60,15 @@ test.each([
 	await expect(bundle(`import gone from "${name}"; console.log(gone);`)).rejects.toThrow(message);
 });
 
+test("a module knows its URL also where an agent's script and a game are compiled at once", async () => {
+	const path = join(projectFolder, "src/place.ts");
+	writeFileSync(path, "export const url = import.meta.url;");
+	const outfiles = ["first", "second"].map((name) => join(projectFolder, `${name}.cjs`));
+	await Promise.all(outfiles.map((outfile) => bundle('export { url } from "./place";', { outfile })));
+	const url = pathToFileURL(path).href;
+	expect(outfiles.map((outfile) => createRequire(import.meta.url)(outfile).url)).toEqual([url, url]);
+});
+
 test.each(["hud.css", "hud.module.css"])("%s is shown in the game's page, with the files that it names", async (name) => {
 	writeFileSync(join(projectFolder, "round.woff2"), "");
 	const font = "@font-face { src: url(round.eot?#iefix), url(round.woff2?v=4.7.0) }";

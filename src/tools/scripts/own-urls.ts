@@ -36,6 +36,8 @@ type Options = BuildOptions & { metafile: true; write: false; absWorkingDir: str
 
 /** Runs the bundler, and once more if there are modules that ask for their URL and did not get it. */
 export async function buildWithUrls(options: Options, runsWorkers: boolean): Promise<BuildResult<Options>> {
+	// Another compilation may add some meanwhile.
+	const known = new Set(askingForUrl);
 	const result = await build({
 		...options,
 		plugins: [ownUrls(runsWorkers), ...(options.plugins ?? [])],
@@ -45,7 +47,7 @@ export async function buildWithUrls(options: Options, runsWorkers: boolean): Pro
 	const asking = result.warnings
 		.filter(({ id, location }) => id === "empty-import-meta" && location)
 		.map(({ location }) => resolve(options.absWorkingDir, location!.file))
-		.filter((path) => !askingForUrl.has(path));
+		.filter((path) => !known.has(path));
 	for (const path of asking) {
 		askingForUrl.add(path);
 	}
