@@ -43,4 +43,9 @@ test("the user hears that a game lacks what others have made of its scene, and n
 	await change();
 	expect(await exportGame()).toBe(true);
 	expect(await look()).toEqual([true, true]);
+
+	// Another application has had it in use for a minute.
+	vi.spyOn(navigator.locks, "request").mockRejectedValueOnce(new Error("in use"));
+	expect(await exportGame()).toBe(true);
+	expect(await look()).toEqual([true, true]);
 });

@@ -11,8 +11,9 @@ export async function lacksOthersChanges({ layout: { preview, console } }: Edito
 		return false;
 	}
 	const look = () => isBehindFolder(loadedScenePath, getSceneFiles(scene)).catch(() => false);
-	// What this editor is still writing there looks like the work of others, so look again when nobody writes.
-	const isBehind = (await look()) && (await withSceneLock(loadedScenePath, look));
+	// What this editor is still writing there looks like the work of others, so look again when nobody writes. It fails if another
+	// application writes for too long.
+	const isBehind = (await look()) && (await withSceneLock(loadedScenePath, look).catch(() => true));
 	if (isBehind && isTold) {
 		const text = "Others have changed this scene. The game shows it as it is here; save and open the scene again to see their changes.";
 		console.warn(text);
