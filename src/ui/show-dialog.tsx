@@ -50,9 +50,12 @@ function focusFirst(event: Event): void {
 	(find("input") ?? find("[data-first]") ?? find("footer button") ?? box).focus();
 }
 
+/** What Enter presses, opens or changes itself. */
+const takesEnter = "button:not([role=switch]), a, textarea, [role=option]";
+
 function answerWithEnter(event: KeyboardEvent<HTMLElement>): void {
-	const isForButton = (event.target as Element).closest("button:not([role=switch])");
-	if (event.key !== "Enter" || event.nativeEvent.isComposing || event.defaultPrevented || isForButton) {
+	const isTaken = event.defaultPrevented || (event.target as Element).closest(takesEnter);
+	if (event.key !== "Enter" || event.nativeEvent.isComposing || isTaken) {
 		return;
 	}
 	const answer = event.currentTarget.querySelector<HTMLElement>("[data-first]");

@@ -52,6 +52,7 @@ import {
 import { Popover, PopoverContent, PopoverTrigger } from "../popover.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../select.tsx";
 import { Switch } from "../switch.tsx";
+import { Textarea } from "../textarea.tsx";
 import { toast } from "../toaster.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../tooltip.tsx";
 import { Sample } from "./sample.tsx";
@@ -216,9 +217,15 @@ export function LayerSamples() {
 				</Button>
 				<Button
 					variant="outline"
-					onClick={() =>
-						void keep(showConfirm("Clone options", <Switch aria-label="Share Geometry" />, { confirmText: "Clone", isHarmless: true }))
-					}
+					onClick={() => {
+						const options = (
+							<div>
+								<Switch aria-label="Share Geometry" />
+								<Textarea aria-label="Notes" />
+							</div>
+						);
+						void keep(showConfirm("Clone options", options, { asChild: true, confirmText: "Clone", isHarmless: true }));
+					}}
 				>
 					Harmless
 				</Button>

@@ -85,6 +85,9 @@ test("the button that has the keys shows it; where nothing can get lost, Enter c
 	await keyboard.press("Enter");
 	await expect.poll(answers).toEqual([true]);
 	await button("Harmless").click();
+	const notes = gallery.page.getByLabel("Notes");
+	await notes.press("Enter");
+	expect(await notes.inputValue()).toBe("\n");
 	await gallery.page.getByLabel("Share Geometry").click();
 	await keyboard.press("Enter");
 	await expect.poll(answers).toEqual([true]);
