@@ -664,7 +664,12 @@ test.each([
 	await writeFile(join(mine.folder, names[0]), paint);
 	mine.commit();
 	theirs.git("pull", "-q", "origin", "main");
-	await theirs.edit((scene) => Object.assign(scene.getMaterialById("paint")!, { alpha: 0.25 }));
+	// A new clone opens before the user trusts it.
+	vi.mocked(isProjectTrusted).mockResolvedValue(false);
+	await theirs.edit((scene) => {
+		vi.mocked(isProjectTrusted).mockResolvedValue(true);
+		Object.assign(scene.getMaterialById("paint")!, { alpha: 0.25 });
+	});
 	const alphas = await Promise.all(names.map(async (name) => JSON.parse(await readFile(join(theirs.folder, name), "utf8")).alpha));
 	expect(alphas).toEqual([1, 0.25]);
 });

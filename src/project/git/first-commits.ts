@@ -1,3 +1,4 @@
+import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { listFormerPaths } from "../moves/moves-in-git.ts";
 import { runGit } from "./git.ts";
 
@@ -5,8 +6,9 @@ import { runGit } from "./git.ts";
 const known = new Map<string, Promise<number[]>>();
 
 /** The number of the commit that has added each file, the oldest being the lowest; infinite for files that were never committed. */
-export function findFirstCommits(projectFolder: string, names: string[]): Promise<number[]> {
-	const key = [projectFolder, ...names].join("\n");
+export async function findFirstCommits(projectFolder: string, names: string[]): Promise<number[]> {
+	// A new clone is shown before the user trusts it, and until then git isn't asked.
+	const key = [await isProjectTrusted(projectFolder), projectFolder, ...names].join("\n");
 	const found = known.get(key) ?? readFirstCommits(projectFolder, names).catch(() => names.map(() => Number.POSITIVE_INFINITY));
 	known.set(key, found);
 	return found;
