@@ -1,6 +1,7 @@
 import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
+import { isDataFile } from "../kinds/files/data-files.ts";
 import { toast } from "../ui/toaster.tsx";
 import { parseRecord } from "./load/read-files.ts";
 
@@ -36,10 +37,9 @@ interface DescribedNews extends FileNews {
 
 /** Looks up what the objects in these files are called. */
 export async function describeNews(folder: string, news: FileNews[]): Promise<DescribedNews[]> {
-	const isData = ({ name }: FileNews) => name.includes(".korvalebinary");
-	const kindsWithText = new Set(news.filter((file) => !isData(file)).map(({ kind }) => kind));
+	const kindsWithText = new Set(news.filter(({ name }) => !isDataFile(name)).map(({ kind }) => kind));
 	// Data says nothing that its object doesn't.
-	const told = news.filter((file) => !isData(file) || !kindsWithText.has(file.kind));
+	const told = news.filter(({ kind, name }) => !isDataFile(name) || !kindsWithText.has(kind));
 	const contents = await files.readMany(told.map(({ name }) => paths.join(folder, name)));
 	return told.map((file, index) => {
 		const words = describeFile(file.name, contents[index]!);

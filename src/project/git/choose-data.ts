@@ -1,20 +1,15 @@
 import { files, paths, system } from "desktop-shell/page";
 import { binaryMorphArrays, type PlainRecord } from "korvale";
 import { findPackage, isAsset } from "../../assets/index.ts";
+import { isDataFile } from "../../kinds/files/data-files.ts";
+import { getDataNameOf, listDataOwners } from "../../kinds/files/merge/data-digests.ts";
 import { getGeometrySize } from "../../kinds/mesh/merged-geometry.ts";
 import { isShape } from "../../kinds/mesh/shapes.ts";
-import { createLimiter } from "../../tools/limiter.ts";
 import { parseRecord, readFiles } from "../load/read-files.ts";
 import { runGit } from "./git.ts";
 import type { Unmerged } from "./unmerged.ts";
 
-// Git can't merge the vertices of a mesh. If both sides have changed them, it keeps one version, which may not match the mesh's
-// record. If one side has removed a mesh that the other has edited or cloned, the vertices are missing.
-
-export const isData = (name: string) => /\.korvalebinary\w+$/.test(name);
-
-/** Whether a file belongs to all objects that use it, and not only to the one for which it was made. */
-export const isShared = (name: string) => isData(name) || name.startsWith("skeletons/");
+// Git can't merge the vertices of a mesh. If both sides have changed them, it keeps one version, which may not match the mesh's record.
 
 /** In bytes. */
 const getDataSize = (record: PlainRecord): number =>
@@ -29,17 +24,16 @@ interface DataUsers {
 	files: Set<string>;
 }
 
-async function findUsers(projectFolder: string, names: string[]): Promise<Map<string, DataUsers>> {
+export async function findUsers(projectFolder: string, names: string[]): Promise<Map<string, DataUsers>> {
 	const users = new Map(names.map((name): [string, DataUsers] => [name, { sizes: new Set(), files: new Set() }]));
 	const scenes = new Set(names.map((name) => `${findPackage(name)}/*.json`));
 	const search = ["grep", "--files-with-matches", "--untracked", "-z", "--fixed-strings", "-f", "-", "--", ...scenes];
 	const basenames = names.map((name) => paths.basename(name)).join("\n");
 	const found = await runGit(projectFolder, search, basenames).catch(() => ""); // it fails when there is none
 	for await (const { name: file, content } of readFiles(projectFolder, found.split("\0").filter(Boolean))) {
-		const { meshes = [], targets = [] } = parseRecord(content) ?? {}; // the loader reports damaged files
-		for (const record of [...meshes, ...targets].filter(({ delayLoadingFile }) => delayLoadingFile)) {
-			const data = paths.join(findPackage(file)!, ...record.delayLoadingFile.split("/").slice(-2)); // all lie in scene folders
-			const known = users.get(data);
+		// The loader reports damaged files.
+		for (const record of listDataOwners(parseRecord(content) ?? {})) {
+			const known = users.get(`${findPackage(file)}/${getDataNameOf(record)}`);
 			known?.sizes.add(getDataSize(record));
 			!isShape(record.metadata) && known?.files.add(file);
 		}
@@ -48,7 +42,7 @@ async function findUsers(projectFolder: string, names: string[]): Promise<Map<st
 }
 
 /** The sizes of files in git's object database; NaN for those that it doesn't have. */
-async function readObjectSizes(projectFolder: string, objects: string[]): Promise<Map<string, number>> {
+export async function readObjectSizes(projectFolder: string, objects: string[]): Promise<Map<string, number>> {
 	const output = await runGit(projectFolder, ["cat-file", "--batch-check=%(objectsize)"], objects.join("\n"));
 	const sizes = output.split("\n").map(Number);
 	return new Map(objects.map((object, index) => [object, sizes[index]!]));
@@ -60,19 +54,17 @@ async function readObjectSizes(projectFolder: string, objects: string[]): Promis
  */
 export async function chooseData(projectFolder: string, { versions, movedCommit }: Unmerged): Promise<string[]> {
 	const contested = [...versions].flatMap(([name, { ours, theirs }]) =>
-		isAsset(findPackage(name) ?? "", "scene") && isData(name) && ours && theirs ? { name, ours, theirs } : [],
+		isAsset(findPackage(name) ?? "", "scene") && isDataFile(name) && ours && theirs ? { name, ours, theirs } : [],
 	);
 	if (contested.length === 0) {
 		return [];
 	}
-	const users = await findUsers(
-		projectFolder,
-		contested.map(({ name }) => name),
-	);
-	const sizes = await readObjectSizes(
-		projectFolder,
-		contested.flatMap(({ ours, theirs }) => [ours, theirs]),
-	);
+	const names = contested.map(({ name }) => name);
+	const users = await findUsers(projectFolder, names);
+	const ids = contested.flatMap(({ ours, theirs }) => [ours, theirs]);
+	const sizes = await readObjectSizes(projectFolder, ids);
+	// As git calls the sides.
+	const [own, other] = movedCommit ? (["--theirs", "--ours"] as const) : (["--ours", "--theirs"] as const);
 	const undecided: string[] = [];
 	for (const { name, ours, theirs } of contested) {
 		const { sizes: wanted, files: userNames } = users.get(name)!; // looked up for all of them
@@ -83,46 +75,11 @@ export async function chooseData(projectFolder: string, { versions, movedCommit 
 		// What git has left there is the version that it takes for the user's.
 		const isTheirs = async () => movedCommit && chosen === ours && (await runGit(projectFolder, ["hash-object", name])).trim() === theirs;
 		if (status && chosen && (!wanted.has(status.size) || (await isTheirs())) && system.trash([path])) {
-			await runGit(projectFolder, ["checkout", (chosen === ours) === Boolean(movedCommit) ? "--theirs" : "--ours", "--", name]);
+			await runGit(projectFolder, ["checkout", chosen === ours ? own : other, "--", name]);
 		}
 		if (fitting.length > 1 && ours !== theirs) {
 			undecided.push(...userNames);
 		}
 	}
 	return undecided;
-}
-
-const searchedCommits = 30;
-
-/** Many files are read at once, but git only does one thing at a time. */
-const inTurn = createLimiter(1);
-
-/**
- * Brings back data and skeletons that were removed together with the object for which they were made, though others still refer to
- * them: in the newest version, for data one whose size is that of their records. Fails while another git command is running, since that
- * may be about to write it.
- */
-export const restoreShared = (projectFolder: string, names: string[]): Promise<void> => inTurn(() => restore(projectFolder, names));
-
-async function restore(projectFolder: string, names: string[]): Promise<void> {
-	const options = ["--ignore-missing", "--since=1.year.ago", `-${searchedCommits}`, "--format=%H", "HEAD", "MERGE_HEAD"];
-	const commits = (await runGit(projectFolder, ["log", ...options, "--", ...names])).split("\n").filter(Boolean);
-	const sources = ["HEAD", ...commits.flatMap((commit) => [commit, `${commit}^`])];
-	const toObject = (source: string, name: string) => `${source}:./${name}`;
-	const sizes = await readObjectSizes(
-		projectFolder,
-		names.flatMap((name) => sources.map((source) => toObject(source, name))),
-	);
-	const users = await findUsers(projectFolder, names);
-	const isIn = (source: string, name: string) => {
-		const size = sizes.get(toObject(source, name))!;
-		return isData(name) ? users.get(name)!.sizes.has(size) : size > 0;
-	};
-	const chosen = new Map(names.map((name) => [name, sources.find((source) => isIn(source, name))]));
-	for (const source of new Set(chosen.values())) {
-		const found = names.filter((name) => chosen.get(name) === source);
-		if (source) {
-			await runGit(projectFolder, ["restore", "--worktree", `--source=${source}`, "--", ...found]);
-		}
-	}
 }

@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { CreateGroundVertexData, Mesh, MeshBuilder, type Scene, TransformNode } from "korvale";
 import { expect, test, vi } from "vitest";
 import { readFolder, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
-import { type Clone, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
-import { restoreShared } from "./choose-data.ts";
+import { Clone, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
+import { restoreShared } from "./restore-shared.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -34,6 +34,17 @@ test("a clone keeps its vertices though a colleague has removed the original: th
 	);
 	expect(await save()).toBe(true);
 	expect(existsSync(mine.pathOf("geometries/sphere-geometry.korvalebinarymeshdata"))).toBe(true);
+});
+
+test("a clone keeps its vertices though a colleague has removed the original, and renamed the scene in the same commit", async () => {
+	const [mine, theirs] = await startTwoClones();
+	theirs.git("mv", "assets/main.scene", "assets/town.scene");
+	await new Clone(theirs.folder, "assets/town.scene").edit((scene) => scene.getMeshById("sphere")!.dispose());
+	await mine.edit(cloneSphere);
+	// Git asks whether the clone belongs there, too.
+	expect(() => pull(mine)).toThrow();
+	const { scene, lines } = await new Clone(mine.folder, "assets/town.scene").open();
+	expect([scene.getMeshById("copy")?.getTotalVertices(), trouble(lines)]).toEqual([153, []]);
 });
 
 test("of vertices that were changed before a colleague has removed them, a clone gets those for which it was made", async () => {

@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { findPackage, isAsset } from "../../assets/index.ts";
+import { isDataFile } from "../../kinds/files/data-files.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { isData } from "../git/choose-data.ts";
 import { runGit } from "../git/git.ts";
 import { readNote, writeNote } from "../notes.ts";
 import { isObjectFile, listObjects } from "../scene-folder.ts";
@@ -63,7 +63,7 @@ function findEditedScene(deleted: Change[], others: Change[]): [string, string][
 	const [to, ...copies] = others.flatMap(({ names: [name, newName] }) => (name && !newName && isAsset(name, "scene") ? name : []));
 	const vertices = others.find(
 		({ files: [oldPath = "", newPath = ""] }) =>
-			isData(newPath) && findPackage(newPath) === to && paths.basename(oldPath) === paths.basename(newPath),
+			isDataFile(newPath) && findPackage(newPath) === to && paths.basename(oldPath) === paths.basename(newPath),
 	);
 	const from = vertices && findPackage(vertices.files[0]!);
 	return from && to && copies.length === 0 && deleted.some(({ names }) => names[0] === from) ? [[from, to]] : [];

@@ -1,6 +1,7 @@
 import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
+import { isDataFile } from "../../kinds/files/data-files.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, isObjectFile, isPartFile, mayNameParts } from "../scene-folder.ts";
 
@@ -17,7 +18,6 @@ export interface OrphanedFiles {
 }
 
 const isText = (name: string) => name.endsWith(".json");
-const isData = (name: string) => /\.korvalebinary\w+$/.test(name);
 
 /**
  * Sorts the files that the saved scene doesn't refer to (`names`). Data is kept if a file that isn't removed refers to it,
@@ -62,7 +62,7 @@ async function findObjects(scenePath: string, names: string[]): Promise<(name: s
 	const texts = names.filter((name) => isObjectFile(name) && isText(name));
 	const contents = await readTexts(scenePath, texts);
 	const objects = new Set(texts.filter((_, index) => mayHoldObject(contents[index]!)));
-	return (name) => objects.has(name) || (isObjectFile(name) && isData(name));
+	return (name) => objects.has(name) || (isObjectFile(name) && isDataFile(name));
 }
 
 export const holdsObject = (record: PlainRecord | null): boolean => Boolean(record?.uniqueId ?? record?.id ?? record?.meshes?.length);
