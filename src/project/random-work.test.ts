@@ -9,13 +9,12 @@ import { addLists, editAtRandom, findLosses, listEdits, look as lookAtAll, scene
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { openScene, project, scenePath, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
 import { pull, startTwoClones } from "../../tests/support/two-clones.ts";
-import { isProjectTrusted } from "../tools/project-trust.ts";
 import { loadScene } from "./load/scene.ts";
 import { saveScene } from "./save/scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
-vi.mock("../tools/project-trust.ts", () => ({ isProjectTrusted: vi.fn() }));
+vi.mock("../tools/project-trust.ts", () => ({ isProjectTrusted: async () => true }));
 
 startWithSceneFolder();
 
@@ -435,7 +434,6 @@ const joins: Record<string, (mine: Clone, theirs: Clone) => unknown> = {
 test.each(seeds)(
 	"whatever two people change in one scene, it has the changes of both after they have merged their work (seed %i)",
 	async (seed) => {
-		vi.mocked(isProjectTrusted).mockResolvedValue(true);
 		const random = createRandom(seed);
 		numberIds();
 		const [mine, theirs] = await startTwoClones(addLists);
