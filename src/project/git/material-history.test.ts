@@ -63,6 +63,19 @@ test.each<[how: string, join: (mine: Clone, theirs: Clone) => unknown, scene?: s
 	}
 });
 
+test("a mesh that gets a material here gets the colour that a colleague has given it, though more meshes wear it since the same commit", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const wear = (scene: Scene, id: string) => Object.assign(scene.getMeshById(id)!, { material: getPaint(scene) });
+	await theirs.edit((scene) => {
+		getPaint(scene).diffuseColor.set(0, 0, 1);
+		wear(scene, "box");
+	});
+	await mine.edit((scene) => wear(scene, "skinned"));
+	mine.git("pull", "-q", "--rebase", "origin", "main"); // as the last commit, this one counts where the versions contradict each other
+	const { scene, lines } = await mine.open();
+	expect([getPaint(scene).diffuseColor.asArray(), trouble(lines)]).toEqual([[0, 0, 1], []]);
+});
+
 test("where both have given a material another colour, the last one counts, and a notice names the material", async () => {
 	const [mine, theirs] = await startTwoClones();
 	await paint(theirs, "their-box", ({ diffuseColor }) => diffuseColor.set(0, 0, 1));

@@ -10,8 +10,14 @@ import { readObjects, runGit } from "./git.ts";
 // The file of each mesh has a copy of its material. If one side has changed the material while the other gave it to more meshes, git
 // merges them without a conflict, and the new copies are outdated. They get all changes that commits have made to the others.
 
-/** What a commit has changed, by the ids of meshes: the files before and after it, by their ids in git's object database. */
-type Commit = Map<string, { before?: string; after?: string }>;
+/** The file of a mesh before and after a commit, by ids in git's object database. */
+interface FileChange {
+	before?: string;
+	after?: string;
+}
+
+/** What a commit has changed, by the ids of meshes. */
+type Commit = Map<string, FileChange>;
 
 const searchedCommits = 200;
 
@@ -40,19 +46,26 @@ async function readMeshHistory(projectFolder: string, scene: string): Promise<Co
 
 interface Change {
 	version: MaterialVersion;
-	/** The files of one of its meshes, by their ids. */
-	before?: string;
-	after?: string;
+	/** Of its meshes, except new ones. */
+	files: FileChange[];
 }
 
-/** A commit changes a material in the same way in all files that are up to date. */
 const listChanges = (history: Commit[], versions: MaterialVersion[]): Change[] =>
 	history.flatMap((commit) =>
 		versions.flatMap((version) => {
-			const mesh = version.meshes.find((mesh) => commit.get(mesh)?.before) ?? version.meshes.find((mesh) => commit.has(mesh));
-			return mesh === undefined ? [] : { version, ...commit.get(mesh) };
+			const files = version.meshes.flatMap((mesh) => commit.get(mesh) ?? []);
+			return files.length > 0 ? { version, files: files.filter(({ before }) => before) } : [];
 		}),
 	);
+
+type FindMaterial = (file?: string) => PlainRecord | undefined;
+
+/**
+ * A commit changes a material in the same way in all files that are up to date. So one tells of it, but not that of a mesh which got the
+ * material with this commit, or later.
+ */
+const findWearer = ({ files }: Change, find: FindMaterial): FileChange | undefined =>
+	files.find(({ before, after }) => find(before) && (!after || find(after)));
 
 interface MergedMaterial {
 	record: PlainRecord;
@@ -60,12 +73,12 @@ interface MergedMaterial {
 	last?: MaterialVersion;
 }
 
-function mergeVersions(versions: MaterialVersion[], changes: Change[], find: (file?: string) => PlainRecord | undefined): MergedMaterial {
-	const steps = changes.map(({ version, before, after }) => ({
-		version,
-		before: find(before),
-		after: after ? find(after) : version.record, // not committed yet
-	}));
+function mergeVersions(versions: MaterialVersion[], changes: Change[], find: FindMaterial): MergedMaterial {
+	const steps = changes.map((change) => {
+		const { before, after } = findWearer(change, find) ?? {};
+		const { version } = change;
+		return { version, before: find(before), after: after ? find(after) : version.record }; // not committed yet
+	});
 	const edits = steps.filter(({ before, after }) => before && after && !isSame(before, after));
 	const update = (copy: PlainRecord) =>
 		edits.reduce((ours, { before, after }) => merge({ before, theirs: after, ours }).value as PlainRecord, copy); // of records it gives a record
@@ -82,15 +95,22 @@ export async function mergeMaterials(projectFolder: string, scene: string, mater
 	const history = await readMeshHistory(projectFolder, scene);
 	const merged: MergedMaterial[] = [];
 	for (let next = 0; next < materials.length; next += materialsAtOnce) {
-		const batch = materials.slice(next, next + materialsAtOnce).map((versions) => ({ versions, changes: listChanges(history, versions) }));
-		const ids = batch.flatMap(({ changes }) => changes.flatMap(({ before = [], after = [] }) => [before, after].flat()));
-		const texts = await readObjects(projectFolder, [...new Set(ids)]);
-		const files = new Map([...texts].map(([id, text]) => [id, listMaterials(parseRecord(text))]));
-		for (const { versions, changes } of batch) {
+		const files = new Map<string, PlainRecord[]>();
+		const read = async (changes: FileChange[]) => {
+			const ids = new Set(changes.flatMap(({ before = [], after = [] }) => [before, after].flat()));
+			for (const [id, text] of await readObjects(projectFolder, [...ids])) {
+				files.set(id, listMaterials(parseRecord(text)));
+			}
+		};
+		const batch = materials.slice(next, next + materialsAtOnce).map((versions) => {
 			const [{ record }] = versions as [MaterialVersion]; // there are two at least
-			const find = (id = "") => files.get(id)?.find(({ uniqueId }) => uniqueId === record.uniqueId);
-			merged.push(mergeVersions(versions, changes, find));
-		}
+			const find: FindMaterial = (id = "") => files.get(id)?.find(({ uniqueId }) => uniqueId === record.uniqueId);
+			return { versions, changes: listChanges(history, versions), find };
+		});
+		await read(batch.flatMap(({ changes }) => changes.flatMap(({ files }) => files.slice(0, 1))));
+		const open = batch.flatMap(({ changes, find }) => changes.filter((change) => !findWearer(change, find)));
+		await read(open.flatMap(({ files }) => files.slice(1)));
+		merged.push(...batch.map(({ versions, changes, find }) => mergeVersions(versions, changes, find)));
 	}
 	return merged;
 }
