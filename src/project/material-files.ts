@@ -48,15 +48,18 @@ export function withOwnNames({ mirroredMeshes: _, ...look }: PlainRecord, { id, 
 	return { ...look, id, uniqueId, ...(mirroredMeshes && { mirroredMeshes }) };
 }
 
-/** The original first. In a clone, the dates of files say nothing, but git knows when they were committed. */
-async function sortByAge(projectPath: string, copies: MaterialFile[]): Promise<MaterialFile[]> {
-	const names = copies.map(({ path }) => paths.relative(projectPath, path));
-	const commits = await findFirstCommits(projectPath, names);
-	const dates = await Promise.all(copies.map(async ({ path }) => (await files.stat(path))?.created ?? 0));
-	const compareTwins = (a: number, b: number) =>
-		Number.isFinite(commits[a]) ? names[a]!.length - names[b]!.length : dates[a]! - dates[b]!;
-	const order = [...copies.keys()].sort((a, b) => commits[a]! - commits[b]! || compareTwins(a, b));
-	return order.map((index) => copies[index]!);
+/** Puts the original of each material first. In a clone, the dates of files say nothing, but git knows when they were committed. */
+async function sortByAge(projectPath: string, materials: MaterialFile[][]): Promise<void> {
+	const copies = materials.flat();
+	const nameOf = ({ path }: MaterialFile) => paths.relative(projectPath, path);
+	const commits = await findFirstCommits(projectPath, copies.map(nameOf));
+	const dates = new Map(await Promise.all(copies.map(async (file) => [file, (await files.stat(file.path))?.created ?? 0] as const)));
+	const commitOf = (file: MaterialFile) => commits.get(nameOf(file))!; // each was asked for
+	const compareTwins = (a: MaterialFile, b: MaterialFile) =>
+		Number.isFinite(commitOf(a)) ? a.path.length - b.path.length : dates.get(a)! - dates.get(b)!;
+	for (const own of materials) {
+		own.sort((a, b) => commitOf(a) - commitOf(b) || compareTwins(a, b));
+	}
 }
 
 /** By the number of their material. Copies that were made by hand have the same one: they come after the file that is older. */
@@ -83,9 +86,10 @@ async function readMaterialFiles(
 			fail(path, error);
 		}
 	}
-	for (const [uniqueId, copies] of [...filesByNumber].filter(([, { length }]) => length > 1)) {
-		filesByNumber.set(uniqueId, await sortByAge(projectPath, copies));
-	}
+	await sortByAge(
+		projectPath,
+		[...filesByNumber.values()].filter(({ length }) => length > 1),
+	);
 	return filesByNumber;
 }
 
