@@ -45,6 +45,7 @@ test("a clone keeps its vertices though a colleague has removed the original, an
 	expect(() => pull(mine)).toThrow();
 	const { scene, lines } = await new Clone(mine.folder, "assets/town.scene").open();
 	expect([scene.getMeshById("copy")?.getTotalVertices(), trouble(lines)]).toEqual([153, []]);
+	expect(existsSync(join(mine.folder, "assets/main.scene"))).toBe(false);
 });
 
 test("of vertices that were changed before a colleague has removed them, a clone gets those for which it was made", async () => {

@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { findPackage } from "../../assets/index.ts";
 import { isDataFile } from "../../kinds/files/data-files.ts";
 import { createLimiter } from "../../tools/limiter.ts";
+import { listFiles } from "../list-files.ts";
 import { listFormerPaths } from "../moves/moves-in-git.ts";
 import { findUsers, readObjectSizes } from "./choose-data.ts";
 import { runGit } from "./git.ts";
@@ -30,6 +31,14 @@ function listNames(name: string): string[] {
 	return [scene, ...listFormerPaths(scene)].map((folder) => folder + name.slice(scene.length));
 }
 
+/** Git has created the folder of the former scene again, and an empty one would be offered as a scene. */
+async function removeIfEmpty(projectFolder: string, scene: string): Promise<void> {
+	const folder = paths.join(projectFolder, scene);
+	if ((await listFiles(folder)).size === 0) {
+		await files.removeTree(folder, projectFolder);
+	}
+}
+
 async function restore(projectFolder: string, names: string[]): Promise<void> {
 	const options = ["--ignore-missing", "--since=1.year.ago", `-${searchedCommits}`, "--format=%H", "HEAD", "MERGE_HEAD"];
 	const log = await runGit(projectFolder, ["log", ...options, "--", ...names.flatMap(listNames)]);
@@ -49,6 +58,7 @@ async function restore(projectFolder: string, names: string[]): Promise<void> {
 			const path = paths.join(projectFolder, name);
 			await files.createFolder(paths.dirname(path));
 			await files.rename(paths.join(projectFolder, former), path);
+			await removeIfEmpty(projectFolder, findPackage(former)!);
 		}
 	}
 }
