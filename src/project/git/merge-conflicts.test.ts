@@ -138,6 +138,14 @@ test.each<[how: string, join: (mine: Clone) => unknown]>([
 			pull(mine);
 		},
 	],
+	[
+		"a merge of commits that were rebased here before",
+		(mine) => {
+			mine.git("fetch", "-q", "origin", "main");
+			mine.git("update-ref", "REBASE_HEAD", "FETCH_HEAD"); // git leaves it behind where there were conflicts
+			pull(mine);
+		},
+	],
 ])("after %s one's own name of an object counts, and one's own vertices, and notices say so", async (_, join) => {
 	const [mine, theirs] = await startTwoClones();
 	const moveVertex = (scene: Scene, x: number) => {
