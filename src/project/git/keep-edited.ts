@@ -23,7 +23,7 @@ async function findRemovedScenes(projectFolder: string, removed: string[]): Prom
 
 /**
  * If one side has removed what the other has edited, git leaves only the edited files (`left`). This brings back the rest of their
- * models, and of scenes that were removed as a whole.
+ * models, and of scenes that were removed as a whole. Where the edit didn't count, the file is gone by now, and nothing comes back.
  */
 export async function keepEdited(projectFolder: string, left: string[], { movedCommit }: Unmerged): Promise<FileNews[]> {
 	const kept = new Map<string, PlainRecord>();

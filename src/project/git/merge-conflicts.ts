@@ -200,12 +200,13 @@ export async function mergeConflicts(projectFolder: string, console: Log): Promi
 			return;
 		}
 		const news = await new ConflictMerger(projectFolder, unmerged.versions, console).mergeAll();
-		const isLeft = (ids: ObjectIds) => ids.before !== undefined && !isWhole(ids);
-		const left = [...unmerged.versions].flatMap(([name, ids]) => (isLeft(ids) && isOwnFormat(name) && !told.has(name) ? name : []));
-		news.push(...(await keepEdited(projectFolder, left, unmerged)));
-		const undecided = (await chooseData(projectFolder, unmerged)).filter((name) => !told.has(name));
+		const isUntold = (name: string) => !told.has(name);
+		const isRemovedByOne = ([name, ids]: [string, ObjectIds]) => isOwnFormat(name) && ids.before !== undefined && !isWhole(ids);
+		const removedByOne = [...unmerged.versions].filter(isRemovedByOne).flatMap(([name]) => (isUntold(name) ? name : []));
+		news.push(...(await keepEdited(projectFolder, removedByOne, unmerged)));
+		const undecided = (await chooseData(projectFolder, unmerged)).filter(isUntold);
 		news.push(...undecided.map((name): FileNews => ({ kind: "vertices", name })));
-		for (const name of [...left, ...undecided]) {
+		for (const name of [...removedByOne, ...undecided]) {
 			told.add(name);
 		}
 		reportNews(console, await describeNews(projectFolder, news));

@@ -58,8 +58,9 @@ function groupBy<T>(list: readonly T[], identify: (element: T) => unknown): Map<
 }
 
 /**
- * Adds to `found`, by the places of elements, the rows that have something in common with equally many of these. Where there are more with
- * the same content, somebody has made copies: the first one counts as the original.
+ * Adds to `found` the rows of elements, each at the place of its element in the list. An identity only counts where as many rows as
+ * elements have it: then they belong together in their order. Only of elements with the same content there may be more, since somebody has
+ * made copies: the first one counts as the original.
  */
 function findRows(found: Row[], list: Elements, rows: readonly Row[], identities: Identify[]): Row[] {
 	const read = ({ before, theirs }: Row) => before ?? theirs!; // new rows are only looked through once they have theirs
@@ -73,8 +74,8 @@ function findRows(found: Row[], list: Elements, rows: readonly Row[], identities
 		const known = groupBy(free, (row) => identify(read(row)));
 		for (const [key, alike] of groupBy(places, (place) => identify(list[place]!))) {
 			const same = known.get(key) ?? [];
-			const isCopied = identify === getContent && same.length < alike.length;
-			for (const [index, row] of isCopied || same.length === alike.length ? same.entries() : []) {
+			const belong = same.length === alike.length || (identify === getContent && same.length < alike.length);
+			for (const [index, row] of belong ? same.entries() : []) {
 				const place = alike[index]!; // there are as many at least
 				if (canBeSame(read(row), list[place]!)) {
 					found[place] = row;
@@ -128,8 +129,8 @@ export function alignLists(versions: readonly (readonly unknown[])[], isUnordere
 	const ownRows = ours.map((ours, place): Row => Object.assign(ownFound[place] ?? { label: getLabel(ours) }, { ours }));
 	if (isUnordered) {
 		const added = ownRows.filter((row) => !row.theirs);
-		const sorted = [...(added.length > 0 ? theirRows : []), ...added].sort((a, b) => (a.label < b.label ? -1 : 1));
-		return insert(theirRows, sorted);
+		const sort = () => [...theirRows, ...added].sort((a, b) => (a.label < b.label ? -1 : 1));
+		return added.length > 0 ? insert(theirRows, sort()) : theirRows;
 	}
 	const places = ownRows.flatMap(({ place }) => place ?? []);
 	const isSortedHere = places.some((place, index) => place < (places[index - 1] ?? 0));

@@ -152,14 +152,17 @@ class Merger {
 	}
 
 	/** For values that are no sum of others. */
-	private _choose({ before, theirs, ours }: Versions, path: string[]): unknown {
-		if (!isEdited(before, ours, this._rules)) {
-			return theirs;
-		}
-		if (isEdited(before, theirs, this._rules) && isEdited(theirs, ours, this._rules)) {
+	private _choose(versions: Versions, path: string[]): unknown {
+		this._noteConflict(versions, path);
+		return isEdited(versions.before, versions.ours, this._rules) ? versions.ours : versions.theirs;
+	}
+
+	/** If both have edited a value, and not in the same way. */
+	private _noteConflict({ before, theirs, ours }: Versions, path: string[]) {
+		const differ = (a: unknown, b: unknown) => isEdited(a, b, this._rules);
+		if (differ(before, ours) && differ(before, theirs) && differ(theirs, ours)) {
 			this.conflicts.push(path);
 		}
-		return ours;
 	}
 
 	private _mergeRecords(before: unknown, theirs: PlainRecord, ours: PlainRecord, path: string[]): PlainRecord {
@@ -201,7 +204,7 @@ class Merger {
 		const merged = rows?.flatMap(({ label, isGuess, before, theirs, ours }) => {
 			const inside = label ? [...path, label] : path;
 			if (isGuess && theirs && ours) {
-				this._choose({ before, theirs, ours }, inside); // adds a conflict if both have edited it
+				this._noteConflict({ before, theirs, ours }, inside);
 			}
 			// What we have removed may not be what they have made. Without rules, `theirs` may be the file of this window itself.
 			const kept = isGuess && this._rules !== noRules ? theirs : undefined;
