@@ -30,6 +30,16 @@ const filesAtOnce = 200;
 const isOwnFormat = (name: string): boolean =>
 	findPackage(name) ? name.endsWith(".json") : isAsset(name, "project", "material", "nodeParticleSystemSet", "cinematic", "ragdoll", "gui");
 
+const getObjectId = (record: unknown): unknown => isRecord(record) && (record.meshes?.[0]?.id ?? record.id ?? record.uniqueId);
+
+/** Where git takes a file for a renamed one, its marks tell both names, as seen from the repository. */
+function findFormerName(text: string, name: string): string | undefined {
+	const [one = "", other = ""] = [/^<{7,} .*:(.+?)\r?$/m, /^>{7,} .*:(.+?)\r?$/m].map((mark) => mark.exec(text)?.[1]);
+	const [present, former] = one.endsWith(name) ? [one, other] : [other, one];
+	const folder = present.slice(0, -name.length);
+	return former.startsWith(folder) ? former.slice(folder.length) : undefined;
+}
+
 type Log = Pick<typeof consolePanel, "log" | "warn">;
 
 /** Files of the present merge that were told of. What the user removes of their models, until it is committed, stays away. */
@@ -87,6 +97,10 @@ class ConflictMerger {
 		const [former, ours, theirs] = [ids.before, ids.ours, ids.theirs].map((id = "") => texts.get(id));
 		const before = joinAncestors(parse(former), parse(former, chooseLastVersion));
 		const versions: Versions = { before, ours: parse(ours), theirs: parse(theirs) };
+		const removed = isWhole(ids) && (await this._separateObjects(name, present, versions, texts));
+		if (removed) {
+			return this._mergeFile(removed, present, texts);
+		}
 		if (isWhole(ids)) {
 			return this._write(name, withLineEndsOf(present, ours!), versions); // git has what its index names
 		}
@@ -105,14 +119,38 @@ class ConflictMerger {
 	}
 
 	/**
+	 * If one side removes an object and adds another, git may take the new file for the old one with a new name, and mix it with what the
+	 * other side has made of the old one. This gives each object its own file again, and returns the name of the removed one.
+	 */
+	private async _separateObjects(name: string, present: string, versions: Versions, texts: ReadonlyMap<string, string>) {
+		const ids = this._unmerged.get(name)!;
+		const [isOurs, isTheirs] = [versions.ours, versions.theirs].map((side) => getObjectId(side) === getObjectId(versions.before));
+		const formerName = findFormerName(present, name);
+		if (isOurs === isTheirs || !formerName) {
+			return null;
+		}
+		const [edited, added] = isOurs ? (["ours", "theirs"] as const) : (["theirs", "ours"] as const);
+		const removed = this._followScene(formerName);
+		const write = (file: string, id = "") => files.write(paths.join(this._projectFolder, file), withLineEndsOf(present, texts.get(id)!)); // git has both
+		await write(removed, ids[edited]);
+		await write(name, ids[added]);
+		this._unmerged.set(removed, { before: ids.before, [edited]: ids[edited] });
+		return removed;
+	}
+
+	/** The name that the file has if its scene was renamed. */
+	private _followScene(name: string): string {
+		const move = this._moves.find(([oldPath]) => oldPath === findPackage(name));
+		return move ? `${move[1]}${name.slice(move[0].length)}` : name;
+	}
+
+	/**
 	 * If one has renamed the scene and changed most of an object, git takes its file for a new one, and leaves the version of the other
 	 * in the old folder. Null if the renamed scene doesn't have this object.
 	 */
 	private async _readInRenamedScene(name: string): Promise<{ name: string; text: string } | null> {
-		const scene = findPackage(name);
-		const move = this._moves.find(([oldPath]) => oldPath === scene);
-		const newName = move && `${move[1]}${name.slice(move[0].length)}`;
-		const text = newName && (await files.readText(paths.join(this._projectFolder, newName)).catch(ifMissing("")));
+		const newName = this._followScene(name);
+		const text = newName !== name && (await files.readText(paths.join(this._projectFolder, newName)).catch(ifMissing("")));
 		return text ? { name: newName, text } : null;
 	}
 

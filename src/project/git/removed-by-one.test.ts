@@ -1,7 +1,7 @@
 import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { CreateGroundVertexData, Mesh, MeshBuilder, type Scene, TransformNode } from "korvale";
+import { CreateGroundVertexData, Mesh, MeshBuilder, PointLight, type Scene, TransformNode, Vector3 } from "korvale";
 import { expect, test, vi } from "vitest";
 import { readFolder, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
 import { Clone, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
@@ -164,3 +164,16 @@ test.each<[what: string, remove: (clone: Clone) => unknown, told: RegExp]>([
 		expect(trouble((await mine.open()).lines)).toEqual([]);
 	},
 );
+
+test("what one has changed of a light that a colleague has removed isn't given to a new one of theirs, which git takes for the same", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit((scene) => {
+		scene.getLightById("torch")!.dispose();
+		Object.assign(new PointLight("Lantern", new Vector3(1, 2, 3), scene), { id: "lantern" });
+	});
+	await mine.edit((scene) => (scene.getLightById("torch") as PointLight).position.set(5, 5, 5));
+	expect(() => pull(mine)).toThrow();
+	const { scene, lines } = await mine.open();
+	const places = ["torch", "lantern"].map((id) => (scene.getLightById(id) as PointLight | null)?.position.asArray());
+	expect([places, trouble(lines)]).toEqual([[[5, 5, 5], [1, 2, 3]], [expect.stringMatching(/removed.*: Torch \(/)]]); // biome-ignore format: one line
+});

@@ -11,7 +11,7 @@ export type ObjectIds = Partial<Record<(typeof sides)[number], string>>;
 
 export interface Unmerged {
 	/** By the names of files in the project. */
-	versions: ReadonlyMap<string, ObjectIds>;
+	versions: Map<string, ObjectIds>;
 	/** After `git pull --rebase` and `git stash pop`: the user's own work, which git takes for the other side's. */
 	movedCommit?: string;
 }
@@ -50,7 +50,7 @@ async function findMovedCommit(projectFolder: string, entries: string[]): Promis
 const getOwnName = (name: string): string => name.slice((findPackage(name) ?? paths.dirname(name)).length + 1);
 
 /** If both sides have renamed a folder, the versions of a file have different names. This brings them together. */
-function joinRenamed(unmerged: ReadonlyMap<string, ObjectIds>): ReadonlyMap<string, ObjectIds> {
+function joinRenamed(unmerged: ReadonlyMap<string, ObjectIds>): Map<string, ObjectIds> {
 	const joined = new Map<string, ObjectIds>();
 	for (const [name, ids] of [...unmerged].filter(([, ids]) => !isWhole(ids))) {
 		const known = joined.get(getOwnName(name)) ?? {};
