@@ -37,6 +37,9 @@ export async function keepEdited(projectFolder: string, left: string[], { movedC
 		const options = ["--raw", "--no-abbrev", "--no-renames", "--diff-filter=D", "--relative", "-z", commit];
 		const removed = await runGit(projectFolder, ["diff", ...options, "--", ...places]).catch(() => ""); // there is no such commit
 		const ids = new Map([...removed.matchAll(/ (\w+) \w+ D\0([^\0]+)/g)].map(([, id, name]) => [name!, id!]));
+		for (const name of kept.keys()) {
+			ids.delete(name); // git counts as removed what its index lacks
+		}
 		const texts = await readObjects(projectFolder, [...ids.values()]);
 		const belonging = findBelonging([...kept.values()], new Map([...ids].map(([name, id]) => [name, parseRecord(texts.get(id) ?? "")])));
 		const scenes = await findRemovedScenes(projectFolder, [...ids.keys()]);

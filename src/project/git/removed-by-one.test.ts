@@ -165,7 +165,7 @@ test.each<[what: string, remove: (clone: Clone) => unknown, told: RegExp]>([
 	},
 );
 
-test("what one has changed of a light that a colleague has removed isn't given to a new one of theirs, which git takes for the same", async () => {
+test("a light that a colleague has replaced by a new one and somebody has moved stays beside it, though git takes them for one", async () => {
 	const [mine, theirs] = await startTwoClones();
 	await theirs.edit((scene) => {
 		scene.getLightById("torch")!.dispose();
@@ -175,5 +175,5 @@ test("what one has changed of a light that a colleague has removed isn't given t
 	expect(() => pull(mine)).toThrow();
 	const { scene, lines } = await mine.open();
 	const places = ["torch", "lantern"].map((id) => (scene.getLightById(id) as PointLight | null)?.position.asArray());
-	expect([places, trouble(lines)]).toEqual([[[5, 5, 5], [1, 2, 3]], [expect.stringMatching(/removed.*: Torch \(/)]]); // biome-ignore format: one line
+	expect([places, trouble(lines)]).toEqual([[[5, 5, 5], [1, 2, 3]], [expect.stringMatching(/removed.*: Torch \([^,]*, [^,]*torch-shadows\.json$/)]]); // biome-ignore format: one line
 });
