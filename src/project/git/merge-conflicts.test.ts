@@ -294,6 +294,36 @@ test("what one has removed from a scene stays away, though the other has renamed
 	).toEqual([]);
 });
 
+test.each<[what: string, x: number, found: (string | number)[]]>([
+	["stays away", 0, ["My copy", 5]],
+	["is there again if the other has moved it", 77, ["My copy", 5, "Sphere", 77]],
+])("one replaces an object by a copy while the other renames the scene: the copy is there once, and the object %s", async (_, x, found) => {
+	const [mine, theirs] = await startTwoClones();
+	theirs.git("mv", "assets/main.scene", "assets/town.scene");
+	await new Clone(theirs.folder, "assets/town.scene").edit((scene) => Object.assign(getMesh(scene, "sphere").position, { x }));
+	await mine.edit((scene) => {
+		getMesh(scene, "sphere").clone("My copy")!.position.x = 5;
+		getMesh(scene, "sphere").dispose();
+	});
+	expect(() => pull(mine)).toThrow();
+	const { scene } = await new Clone(mine.folder, "assets/town.scene").open();
+	const seen = scene.meshes.filter(({ name }) => /My copy|Sphere/.test(name)).sort((a, b) => (a.name < b.name ? -1 : 1));
+	expect(seen.flatMap(({ name, position }) => [name, position.x])).toEqual(found);
+});
+
+test("of a value that both have changed one's own stays, and a notice says so, though both have renamed the scene", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const rename = async (clone: Clone, scene: string, intensity: number) => {
+		clone.git("mv", "assets/main.scene", scene);
+		await new Clone(clone.folder, scene).edit((scene) => Object.assign(getTorch(scene), { intensity }));
+	};
+	await rename(theirs, "assets/town.scene", 0.25);
+	await rename(mine, "assets/village.scene", 0.5);
+	expect(() => pull(mine)).toThrow();
+	const { scene, lines } = await new Clone(mine.folder, "assets/village.scene").open();
+	expect([getTorch(scene).intensity, trouble(lines)]).toEqual([0.5, [expect.stringMatching(/torch\.json\): intensity/)]]);
+});
+
 test("an object that one has moved is there, though the other has changed most of it and renamed the scene", async () => {
 	const [mine, theirs] = await startTwoClones();
 	const getInner = (scene: Scene) => scene.getTransformNodeById("inner")!; // the fixture has it

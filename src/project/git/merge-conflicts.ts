@@ -104,6 +104,11 @@ class ConflictMerger {
 		if (isWhole(ids)) {
 			return this._write(name, withLineEndsOf(present, ours!), versions); // git has what its index names
 		}
+		const mixed = ids.mixed && texts.get(ids.mixed);
+		if (mixed && withLineEndsOf(present, mixed) === present) {
+			const left = replaceMovedPaths((ours ?? theirs)!, this._moves); // only these are mixed
+			await files.write(paths.join(this._projectFolder, name), withLineEndsOf(present, left));
+		}
 		const renamed = before ? await this._readInRenamedScene(name) : null;
 		if (renamed) {
 			const other = parse(renamed.text);

@@ -6,8 +6,11 @@ import { runGit } from "./git.ts";
 
 const sides = ["before", "ours", "theirs"] as const;
 
-/** The versions of a file, by their ids in git's object database. Missing if that side has removed the file. */
-export type ObjectIds = Partial<Record<(typeof sides)[number], string>>;
+/**
+ * The versions of a file, by their ids in git's object database. Missing if that side has removed the file. `mixed` is what git has
+ * written instead of the only one: see `separateMixed`.
+ */
+export type ObjectIds = Partial<Record<(typeof sides)[number] | "mixed", string>>;
 
 export interface Unmerged {
 	/** By the names of files in the project. */
@@ -28,6 +31,7 @@ export async function listUnmerged(projectFolder: string): Promise<Unmerged> {
 		const [, id, stage] = facts.split(" ");
 		versions.set(name, { ...versions.get(name), [stages[Number(stage) - 1]!]: id });
 	}
+	await separateMixed(projectFolder, versions, movedCommit);
 	return { versions: joinRenamed(versions), movedCommit };
 }
 
@@ -49,6 +53,27 @@ async function findMovedCommit(projectFolder: string, entries: string[]): Promis
 /** The part of the name that stays the same when the folder is renamed. */
 const getOwnName = (name: string): string => name.slice((findPackage(name) ?? paths.dirname(name)).length + 1);
 
+/**
+ * If both sides have renamed a file, git merges it, and takes the result for the version of both. That also happens if one has renamed the
+ * scene, and the other has replaced an object by one that is much alike. Here they get the versions that their commits have.
+ */
+async function separateMixed(projectFolder: string, unmerged: ReadonlyMap<string, ObjectIds>, movedCommit?: string): Promise<void> {
+	const renamed = [...unmerged].filter(([, ids]) => !ids.before && !isWhole(ids));
+	const commits = movedCommit ? { ours: movedCommit, theirs: "HEAD" } : { ours: "HEAD", theirs: "MERGE_HEAD" };
+	for (const side of renamed.length > 0 ? (["ours", "theirs"] as const) : []) {
+		const tree = await runGit(projectFolder, ["ls-tree", "-r", "-z", commits[side]]).catch(() => ""); // there is no such commit
+		const committed = [...tree.matchAll(/ (\w+)\t([^\0]+)/g)] as unknown as [line: string, id: string, name: string][];
+		for (const [name, ids] of renamed.filter(([, ids]) => ids[side])) {
+			const present = committed.filter(([, , other]) => other === name);
+			// This side may have it in the folder that the other has renamed.
+			const [found, another] = present.length > 0 ? present : committed.filter(([, , other]) => other.endsWith(`/${getOwnName(name)}`));
+			if (found && !another && found[1] !== ids[side]) {
+				Object.assign(ids, { [side]: found[1], mixed: ids[side] });
+			}
+		}
+	}
+}
+
 /** If both sides have renamed a folder, the versions of a file have different names. This brings them together. */
 function joinRenamed(unmerged: ReadonlyMap<string, ObjectIds>): Map<string, ObjectIds> {
 	const joined = new Map<string, ObjectIds>();
@@ -60,5 +85,5 @@ function joinRenamed(unmerged: ReadonlyMap<string, ObjectIds>): Map<string, Obje
 			known[side] = side in known ? "" : ids[side]!;
 		}
 	}
-	return new Map([...unmerged].map(([name, ids]) => [name, isWhole(ids) ? ids : joined.get(getOwnName(name))!])); // each was just set
+	return new Map([...unmerged].map(([name, ids]) => [name, isWhole(ids) ? ids : { ...joined.get(getOwnName(name)), mixed: ids.mixed }]));
 }
