@@ -26,7 +26,13 @@ test("a scene is dropped into another as one thing, edited in a window of its ow
 	await editor.keys("Delete");
 	await expect.poll(countMeshes).toBe(before);
 	await editor.keys("Control+Z");
-	await row.waitFor();
+	await row.click();
+	await editor.type("Position x", "200");
+	const listIconsAtLamp = async () => {
+		const place = await viewport.toPage([200, 200, 0]);
+		return editor.page.evaluate(({ x, y }) => document.elementsFromPoint(x, y).map(({ ariaLabel }) => ariaLabel), place);
+	};
+	await expect.poll(listIconsAtLamp).toContain("Lamp");
 	await editor.save();
 	expect(readdirSync(join(scene, "sceneLinks"))).toHaveLength(1);
 
@@ -44,11 +50,13 @@ test("a scene is dropped into another as one thing, edited in a window of its ow
 	await other.click("Add", "Box Mesh");
 	await other.screenshot("scene-window");
 	await other.save();
-	const hasNewBox = () =>
-		viewport.editor.evaluate(({ layout }) =>
-			layout.preview.scene!.meshes.some(({ name, parent }) => name === "New Box" && parent?.name === "part.scene"),
+	const hasLinked = (name: string) =>
+		viewport.editor.evaluate(
+			({ layout }, name) => layout.preview.scene!.meshes.some((mesh) => mesh.name === name && mesh.parent?.name === "part.scene"),
+			name,
 		);
-	await expect.poll(hasNewBox).toBe(true);
+	await expect.poll(() => hasLinked("New Box")).toBe(true);
+	await expect.poll(listIconsAtLamp).toContain("Lamp");
 	expect(readFileSync(editor.projectFile)).toEqual(projectFile);
 
 	// Closed at once, the window still saves to the end.
@@ -59,6 +67,8 @@ test("a scene is dropped into another as one thing, edited in a window of its ow
 	await closed;
 	const meshes = readdirSync(join(part, "meshes")).map((name) => readFileSync(join(part, "meshes", name), "utf8"));
 	expect(meshes.filter((mesh) => mesh.includes("New Sphere"))).toHaveLength(1);
+	await expect.poll(() => hasLinked("New Sphere")).toBe(true);
+	await expect.poll(listIconsAtLamp).toContain("Lamp");
 
 	// That window didn't offer to open projects; this one goes on doing so.
 	const question = application.dialogs.answerNext(null);

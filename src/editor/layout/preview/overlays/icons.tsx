@@ -47,7 +47,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 
 		let elapsed = 0;
 		let isViewDirty = true;
-		let count = 0;
+		let objects: Node[] = [];
 		let transforms = "";
 		this._frame = () => {
 			const { preview } = this.props.editor.layout;
@@ -63,11 +63,12 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 					isViewDirty = true;
 				});
 			}
-			// Something was added or removed: an icon must not outlive its object.
-			const objects = listWithIcons(this.props.editor.layout.preview.scene);
-			if (count !== objects.length) {
-				count = objects.length;
+			// An icon must not outlive its object. A linked scene that is read anew brings as many objects as before, in the same places.
+			const listed = listWithIcons(preview.scene);
+			if (listed.length !== objects.length || listed.some((node, index) => node !== objects[index])) {
+				objects = listed;
 				elapsed = rebuildInterval;
+				isViewDirty = true;
 			}
 			const newTransforms = this._describeTransforms(objects);
 			if (transforms !== newTransforms) {
@@ -210,7 +211,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 			node.getWorldMatrix();
 			moves += node.worldVersion;
 		}
-		return [objects.length, moves, canvas?.clientWidth, canvas?.clientHeight, engine?.getRenderWidth(), scene?.activeCamera?.fov].join();
+		return [moves, canvas?.clientWidth, canvas?.clientHeight, engine?.getRenderWidth(), scene?.activeCamera?.fov].join();
 	}
 
 	private _isInView(position: Vector3, withOcclusion: boolean): boolean {
