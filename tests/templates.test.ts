@@ -36,6 +36,9 @@ const cases: Case[] = [
 	{ template: "electron", manager: "pnpm", serve: ["dev"] },
 ];
 
+/** Milliseconds. Development servers compile a page when it is asked for, and here several do so at once. */
+const patience = 120_000;
+
 const run = (program: string, args: string[], cwd: string, env: NodeJS.ProcessEnv) =>
 	new Promise<void>((resolve, reject) => {
 		const child = spawn(program, args, { cwd, env, stdio: ["ignore", "pipe", "pipe"] });
@@ -95,12 +98,12 @@ async function watchGame(browser: Browser, url: string): Promise<void> {
 	const errors: string[] = [];
 	game.on("console", (message) => message.type() === "error" && errors.push(message.text()));
 	game.on("pageerror", (error) => errors.push(String(error)));
-	await game.goto(url);
-	await game.getByRole("progressbar").waitFor({ state: "detached", timeout: 60_000 });
+	await game.goto(url, { timeout: patience });
+	await game.getByRole("progressbar").waitFor({ state: "detached", timeout: patience });
 	const look = async () => (await game.locator("canvas").screenshot()).toString("base64");
 	for (const _ of ["shown", "turned"]) {
 		const before = await look();
-		await expect.poll(look, { timeout: 60_000 }).not.toBe(before);
+		await expect.poll(look, { timeout: patience }).not.toBe(before);
 	}
 	await game.close();
 	expect(errors).toEqual([]);
@@ -111,8 +114,8 @@ async function replaceExample(browser: Browser, folder: string, serve: () => Pro
 	renameSync(join(folder, "assets/example.scene"), join(folder, "assets/city.scene"));
 	const server = await serve();
 	const game = await browser.newPage();
-	await game.goto(server.url);
-	await game.getByRole("alert").filter({ hasText: `The scene "example" can't be started.` }).waitFor({ timeout: 60_000 });
+	await game.goto(server.url, { timeout: patience });
+	await game.getByRole("alert").filter({ hasText: `The scene "example" can't be started.` }).waitFor({ timeout: patience });
 	await game.close();
 	const pages = readdirSync(join(folder, "src"), { recursive: true, encoding: "utf8" }).map((name) => join(folder, "src", name));
 	const [page, ...others] = pages.filter((path) => statSync(path).isFile() && readFileSync(path, "utf8").includes('"example"'));
