@@ -57,10 +57,10 @@ test.each<Case>([
 	],
 	[
 		"keys of an animation by frame, and in its order",
-		[{ frame: 0 }, { frame: 60 }],
-		[{ frame: 0 }, { frame: 10 }, { frame: 60 }],
-		[{ frame: 0 }, { frame: 20 }, { frame: 60, value: 1 }],
-		[{ frame: 0 }, { frame: 10 }, { frame: 20 }, { frame: 60, value: 1 }],
+		[key(0, 0), key(60, 6)],
+		[key(0, 0), key(10, 1), key(60, 6)],
+		[key(0, 0), key(20, 2), key(60, 7)],
+		[key(0, 0), key(10, 1), key(20, 2), key(60, 7)],
 	],
 	[
 		"animations by target and property",
