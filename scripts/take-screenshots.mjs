@@ -72,12 +72,14 @@ async function leave(page) {
 	}
 }
 
-/** If this takes longer, the screenshot shows the current state. */
+/** If this takes longer, the screenshot shows the current state. Panels that nobody has opened yet go on loading. */
 const isAtRest = (page) =>
 	page
-		.waitForFunction(() => !document.querySelector('[aria-label="Loading"], [aria-label="Busy"], [role="progressbar"]'), null, {
-			timeout: 20_000,
-		})
+		.getByLabel(/^(Loading|Busy)$/)
+		.or(page.getByRole("progressbar"))
+		.filter({ visible: true })
+		.first()
+		.waitFor({ state: "detached", timeout: 20_000 })
 		.catch(() => {});
 
 /** Name of the screenshot, steps before it, steps after it. */
