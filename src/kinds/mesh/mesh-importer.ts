@@ -120,7 +120,7 @@ class MeshImporter {
 
 	/** How many meshes name each geometry. */
 	private readonly _users = new Map<string, number>();
-	/** Primitives whose vertices don't belong to their values, and what has become of these. */
+	/** Files of such primitives as `_findFault` finds, with its answer. */
 	private readonly _merged = new Map<MeshFile, string>();
 	/** Files whose geometry only fits another mesh. */
 	private readonly _outdated: MeshFile[] = [];
@@ -180,10 +180,11 @@ class MeshImporter {
 			return;
 		}
 		try {
-			const fault = this._findFault(file.record.meshes?.[0]);
+			const [entry] = file.record.meshes ?? [];
+			const fault = this._findFault(entry);
 			if (fault) {
 				this._merged.set(file, fault);
-			} else if (this._isOutdated(file.record.meshes?.[0])) {
+			} else if (this._isOutdated(entry)) {
 				this._outdated.push(file);
 			} else {
 				this._importWithLevels(file);
@@ -193,12 +194,13 @@ class MeshImporter {
 		}
 	}
 
-	/** A colleague has reshaped the original of a clone: the clone gets the new geometry, too, once that is there. */
+	/** Whether a colleague has reshaped the original of a clone: the clone gets the new geometry, too, once that is there. */
 	private _isOutdated({ delayLoadingFile, geometryId, _binaryInfo = {} }: PlainRecord = {}): boolean {
 		const content = delayLoadingFile && !this._geometries.has(geometryId) && this._contents.get(getGeometryName({ delayLoadingFile }));
 		return content instanceof Uint8Array && !hasCounts(content, _binaryInfo);
 	}
 
+	/** What has become of a primitive's vertices, if they don't belong to its values. */
 	private _findFault(entry: PlainRecord | undefined): string | null {
 		const content = entry?.delayLoadingFile && isShape(entry.metadata) ? this._contents.get(getGeometryName(entry)) : undefined;
 		if (content instanceof Uint8Array) {

@@ -4,7 +4,7 @@ import { isSame, merge } from "../../kinds/files/merge/merge.ts";
 import type { MaterialVersion } from "../../kinds/files/scene-file-kind.ts";
 import { parseRecord } from "../load/read-files.ts";
 import { listFormerPaths } from "../moves/moves-in-git.ts";
-import { listMaterials } from "../save/others-versions.ts";
+import { getMaterials } from "../save/others-versions.ts";
 import { readObjects, runGit } from "./git.ts";
 
 // The file of each mesh has a copy of its material. If one side has changed the material while the other gave it to more meshes, git
@@ -97,9 +97,9 @@ export async function mergeMaterials(projectFolder: string, scene: string, mater
 	for (let next = 0; next < materials.length; next += materialsAtOnce) {
 		const files = new Map<string, PlainRecord[]>();
 		const read = async (changes: FileChange[]) => {
-			const ids = new Set(changes.flatMap(({ before = [], after = [] }) => [before, after].flat()));
+			const ids = new Set(changes.flatMap(({ before, after }) => [before, after].filter((id) => id !== undefined)));
 			for (const [id, text] of await readObjects(projectFolder, [...ids])) {
-				files.set(id, listMaterials(parseRecord(text)));
+				files.set(id, getMaterials(parseRecord(text)));
 			}
 		};
 		const batch = materials.slice(next, next + materialsAtOnce).map((versions) => {
@@ -107,6 +107,7 @@ export async function mergeMaterials(projectFolder: string, scene: string, mater
 			const find: FindMaterial = (id = "") => files.get(id)?.find(({ uniqueId }) => uniqueId === record.uniqueId);
 			return { versions, changes: listChanges(history, versions), find };
 		});
+		// Mostly, the first file tells what a commit has done to a material that thousands may wear.
 		await read(batch.flatMap(({ changes }) => changes.flatMap(({ files }) => files.slice(0, 1))));
 		const open = batch.flatMap(({ changes, find }) => changes.filter((change) => !findWearer(change, find)));
 		await read(open.flatMap(({ files }) => files.slice(1)));

@@ -54,11 +54,14 @@ async function restore(projectFolder: string, names: string[]): Promise<void> {
 	for (const source of new Set(chosen.map(({ source }) => source))) {
 		const found = chosen.filter((version) => version.source === source);
 		await runGit(projectFolder, ["restore", "--worktree", `--source=${source}`, "--", ...found.map(({ former }) => former)]);
-		for (const { name, former } of found.filter(({ name, former }) => former !== name)) {
+		const misplaced = found.filter(({ name, former }) => former !== name);
+		for (const { name, former } of misplaced) {
 			const path = paths.join(projectFolder, name);
 			await files.createFolder(paths.dirname(path));
 			await files.rename(paths.join(projectFolder, former), path);
-			await removeIfEmpty(projectFolder, findPackage(former)!);
+		}
+		for (const scene of new Set(misplaced.map(({ former }) => findPackage(former)!))) {
+			await removeIfEmpty(projectFolder, scene);
 		}
 	}
 }

@@ -39,8 +39,8 @@ export async function listUnmerged(projectFolder: string): Promise<Unmerged> {
 async function findMovedCommit(projectFolder: string, entries: string[]): Promise<string | undefined> {
 	const thirds = entries.flatMap((entry) => /^\d+ (\w+) 3\t/.exec(entry)?.[1] ?? []);
 	// These names outlive what they were made for, so in a merge they mean nothing.
-	const isMerge = (await runGit(projectFolder, ["rev-parse", "--revs-only", "MERGE_HEAD"])) !== "";
-	for (const commit of thirds.length > 0 && !isMerge ? ["REBASE_HEAD", "refs/stash"] : []) {
+	const isMerge = async () => (await runGit(projectFolder, ["rev-parse", "--revs-only", "MERGE_HEAD"])) !== "";
+	for (const commit of thirds.length > 0 && !(await isMerge()) ? ["REBASE_HEAD", "refs/stash"] : []) {
 		const changes = await runGit(projectFolder, ["diff-tree", "-r", `${commit}^`, commit]).catch(() => ""); // there is none
 		const ids = new Set(changes.split(" "));
 		if (thirds.some((id) => ids.has(id))) {

@@ -37,7 +37,7 @@ const untold = new Set([...mergeRules.derived, ...mergeRules.unordered].filter((
 /** Older versions have left out settings that are null, or written effects that are off. */
 const withoutNulls = (settings: PlainRecord): PlainRecord => JSON.parse(JSON.stringify(settings, (_, value) => value ?? undefined));
 
-export const listMaterials = (file: PlainRecord | null): PlainRecord[] => [...(file?.materials ?? []), ...(file?.multiMaterials ?? [])];
+export const getMaterials = (file: PlainRecord | null): PlainRecord[] => [...(file?.materials ?? []), ...(file?.multiMaterials ?? [])];
 
 /** Materials are merged separately, once for all files that contain them. */
 export const withoutMaterials = ({ materials, multiMaterials, ...file }: PlainRecord): PlainRecord => file;
@@ -203,7 +203,7 @@ export class OthersVersions {
 				isShown: !isChanged || isSame(withoutNulls(ours), withoutNulls(keepOrder(ours, shown)), untold),
 			};
 		}
-		const materials = listMaterials(merged).flatMap(({ uniqueId }) => {
+		const materials = getMaterials(merged).flatMap(({ uniqueId }) => {
 			const news = this._materialNews.get(uniqueId);
 			this._materialNews.delete(uniqueId);
 			return news ?? [];
