@@ -6,6 +6,7 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { createObjects } from "../editor/edits/create-objects.ts";
 import type { Editor } from "../editor/main.tsx";
 import { openScene } from "../editor/open-scene.ts";
+import { getDraftPath } from "../project/drafts.ts";
 import { createSceneLink } from "../project/load/scene-link.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
 import { copyScene } from "../project/moves/scene-paths.ts";
@@ -135,12 +136,15 @@ async function addScene(editor: Editor, folder: string): Promise<void> {
 			fog: scene && describeFog(scene),
 			editorCamera: camera?.serialize(),
 		});
-		await files.createFolder(path);
-		await files.write(paths.join(path, "config.json"), configuration);
+		// The assets browser shows the folder as soon as it has its name, with the picture that is in it by then.
+		const draft = getDraftPath(path);
+		await files.createFolder(draft);
+		await files.write(paths.join(draft, "config.json"), configuration);
+		const image = await files.read(paths.join(application.folder, "assets/new-scene-preview.png"));
+		await files.write(paths.join(draft, "preview.png"), image);
 		// A deleted scene may have had this name.
 		await writeSceneView(paths.dirname(editor.state.projectPath!), path, null);
-		const image = await files.read(paths.join(application.folder, "assets/new-scene-preview.png"));
-		await files.write(paths.join(path, "preview.png"), image);
+		await files.rename(draft, path);
 	});
 	if (await showConfirm("Open New Scene", "Do you want to open the new scene now?", { isHarmless: true })) {
 		await openScene(editor, path, { isNew: true });
