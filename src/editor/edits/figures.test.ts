@@ -1,4 +1,4 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Animation, AnimationGroup, FileReading, type Mesh, MeshBuilder, type Node, type Scene, Vector3 } from "korvale";
 import "korvale-loaders";
@@ -6,10 +6,11 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { makeCharacter } from "../../../tests/support/make-character.ts";
 import { openProject, playBoth } from "../../../tests/support/node-game.ts";
 import type { SceneEditor } from "../../../tests/support/scene-editor.ts";
-import { openScene, project, startWithOpenProject, trouble } from "../../../tests/support/scene-folder.ts";
+import { openScene, project, scenePath, startWithOpenProject, trouble } from "../../../tests/support/scene-folder.ts";
 import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
+import { saveScene } from "../../project/save/scene.ts";
 import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
 import { createInstance } from "./clone.tsx";
 import { pasteCopies } from "./paste.ts";
@@ -92,4 +93,25 @@ test("an instance of a model's root is one of all that can be seen of the model,
 	expect(listSeen()).toEqual(["Body", "Body (Clone)", "Helmet", "Helmet (Instanced Mesh)"]);
 	undo();
 	expect(listSeen()).toEqual(["Body", "Helmet"]);
+});
+
+const getHeadJoint = ({ skeletons }: Scene) => skeletons[0]!.bones.find(({ name }) => name === "Head")!.getTransformNode()?.name;
+
+test("a mesh that is a joint still moves the skin when the scene is opened again, and in the game", async () => {
+	const { scene } = window;
+	const head = scene.skeletons[0]!.bones.find(({ name }) => name === "Head")!;
+	head.linkTransformNode(scene.getMeshByName("Helmet"));
+	await playBoth(window, {}, (game) => expect(getHeadJoint(game)).toBe("Helmet"));
+	expect(getHeadJoint((await openScene()).scene)).toBe("Helmet");
+});
+
+test("a joint whose file was missing for a while moves the skin again", async () => {
+	const { scene, editor } = window;
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	const file = join(scenePath(), `nodes/${scene.getTransformNodeByName("Head")!.id}.json`);
+	const content = await readFile(file);
+	await rm(file);
+	expect(await (await openScene()).save()).toBe(true);
+	await writeFile(file, content);
+	expect(getHeadJoint((await openScene()).scene)).toBe("Head");
 });

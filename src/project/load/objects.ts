@@ -62,6 +62,11 @@ export async function readObjects(
 	for (const { file } of kinds) {
 		await file?.load(listings.get(file.folders[0]) ?? [], reader);
 	}
+	reader.make(() => {
+		for (const skeleton of reader.lists.skeletons) {
+			skeleton._linkLateJoints();
+		}
+	});
 
 	nameTextures(reader.lists);
 	const { animationGroups, ...others } = settings;

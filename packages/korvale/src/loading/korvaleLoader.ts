@@ -51,6 +51,9 @@ function buildScene(record: PlainRecord, scene: Scene, rootUrl: string): AssetCo
 		}
 		linkParents(container);
 		linkLevelsOfDetail(container.meshes);
+		for (const skeleton of container.skeletons) {
+			skeleton._linkLateJoints();
+		}
 	});
 }
 

@@ -11,6 +11,8 @@ const scratchRotation = new Quaternion();
 interface BoneInner {
 	skeleton: Skeleton;
 	node: TransformNode | null;
+	/** The id of a node that a file names, and that isn't there: it may come later, or once its own file is repaired. */
+	missingNode: string | undefined;
 	/** As given, so that a file that is read and written again keeps its numbers; composed anew once a value has changed. */
 	local: Matrix;
 	isLocalOld: boolean;
@@ -57,6 +59,7 @@ export class Bone extends Node {
 		this[inner] = {
 			skeleton,
 			node: null,
+			missingNode: undefined,
 			local,
 			isLocalOld: false,
 			localVersion: 0,
@@ -285,5 +288,20 @@ export class Bone extends Node {
 
 	getTransformNode(): TransformNode | null {
 		return this[inner].node;
+	}
+
+	/** Links the node of this id; without one, that of the id that was missing before. */
+	_linkNodeById(id = this[inner].missingNode): void {
+		if (id) {
+			const scene = this.getScene();
+			// A mesh can be a joint too.
+			const node = scene.getTransformNodeById(id) ?? scene.getMeshById(id);
+			this.linkTransformNode(node);
+			this[inner].missingNode = node ? undefined : id;
+		}
+	}
+
+	get _linkedNodeId(): string | undefined {
+		return this[inner].node?.id ?? this[inner].missingNode;
 	}
 }

@@ -236,6 +236,13 @@ export class Skeleton {
 		}
 	}
 
+	/** Links joints that were made after the skeleton: a mesh can be one, but may wear the skeleton, too. */
+	_linkLateJoints(): void {
+		for (const bone of this.bones) {
+			bone._linkNodeById();
+		}
+	}
+
 	serialize(): PlainRecord {
 		return serializeSkeleton(this);
 	}

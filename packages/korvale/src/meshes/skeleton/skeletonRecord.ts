@@ -32,9 +32,8 @@ function serializeBone(bone: Bone, index: number, skeleton: Skeleton): PlainReco
 		rest: bone.getRestMatrix().asArray(),
 		bind: bone.getBindMatrix().asArray(),
 	};
-	const node = bone.getTransformNode();
-	if (node) {
-		record.linkedTransformNodeId = node.id;
+	if (bone._linkedNodeId) {
+		record.linkedTransformNodeId = bone._linkedNodeId;
 	}
 	if (bone.metadata) {
 		record.metadata = CopyRecord(bone.metadata);
@@ -57,7 +56,7 @@ export function parseSkeleton(record: PlainRecord, scene: Scene): Skeleton {
 		const local = readMatrix(boneRecord.matrix);
 		const bone = new Bone(boneRecord.name ?? "", skeleton, null, local, readMatrix(boneRecord.rest), readMatrix(boneRecord.bind));
 		readNodeRecord(bone, boneRecord);
-		linkNode(bone, boneRecord.linkedTransformNodeId, scene);
+		bone._linkNodeById(boneRecord.linkedTransformNodeId);
 		return bone;
 	});
 	for (const [index, boneRecord] of records.entries()) {
@@ -69,11 +68,4 @@ export function parseSkeleton(record: PlainRecord, scene: Scene): Skeleton {
 
 function readMatrix(numbers: number[] | undefined): Matrix | null {
 	return numbers ? Matrix.FromArray(numbers) : null;
-}
-
-function linkNode(bone: Bone, id: string | undefined, scene: Scene): void {
-	if (id) {
-		// A mesh can be a joint too.
-		bone.linkTransformNode(scene.getTransformNodeById(id) ?? scene.getMeshById(id));
-	}
 }
