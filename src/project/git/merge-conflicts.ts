@@ -97,16 +97,15 @@ class ConflictMerger {
 		const [former, ours, theirs] = [ids.before, ids.ours, ids.theirs].map((id = "") => texts.get(id));
 		const before = joinAncestors(parse(former), parse(former, chooseLastVersion));
 		const versions: Versions = { before, ours: parse(ours), theirs: parse(theirs) };
-		const removed = isWhole(ids) && (await this._separateObjects(name, present, versions, texts));
-		if (removed) {
-			return this._mergeFile(removed, present, texts);
-		}
 		if (isWhole(ids)) {
-			return this._write(name, withLineEndsOf(present, ours!), versions); // git has what its index names
+			const removed = await this._separateObjects(name, present, versions, texts);
+			const own = withLineEndsOf(present, ours!); // git has what its index names
+			return removed ? this._mergeFile(removed, present, texts) : this._write(name, own, versions);
 		}
 		const mixed = ids.mixed && texts.get(ids.mixed);
+		// Git has mixed the only version with another object. The user may have resolved that already.
 		if (mixed && withLineEndsOf(present, mixed) === present) {
-			const left = replaceMovedPaths((ours ?? theirs)!, this._moves); // only these are mixed
+			const left = replaceMovedPaths((ours ?? theirs)!, this._moves); // one side has it
 			await files.write(paths.join(this._projectFolder, name), withLineEndsOf(present, left));
 		}
 		const renamed = before ? await this._readInRenamedScene(name) : null;
