@@ -76,8 +76,8 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		const own = this[inner];
 		const context = this.getContext();
 		const engine = this.getEngine();
-		// What other cameras see has the same interface, scaled. Painted for each size in turn, it would change with every view.
-		if (!own.layer.isEnabled || !context || !engine || engine.activeView?.camera) {
+		// Other views show the same interface, scaled. Painted for each size in turn, it would change with every view.
+		if (!own.layer.isEnabled || !context || !engine?.isInMainView) {
 			return;
 		}
 		const fineness = own.fixedSize ? 1 : 1 / engine.hardwareScalingLevel;

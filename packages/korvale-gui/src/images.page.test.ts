@@ -28,7 +28,7 @@ describeImages<Page>("packages/korvale-gui/src/images.page.ts", ({ call, imageTe
 	});
 
 	imageTest("two views of different size show one interface, which is painted once", async () => {
-		expect(await call("countPaintings")).toBe(1);
+		expect(await call("countPaintings")).toEqual({ count: 1, width: 100 });
 	});
 
 	imageTest("a file gives the same interface again, and its buttons tell their clicks", async () => {

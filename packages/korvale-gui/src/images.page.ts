@@ -97,7 +97,7 @@ export async function tryCase(name: string): Promise<{ changed: number; still: n
 	return { changed, still };
 }
 
-/** How often an interface is painted while two views of different size show it. */
+/** How often an interface is painted while two views of different size show it, as for two players, and how wide. */
 export async function countPaintings() {
 	document.body.innerHTML = '<canvas style="width:100px;height:60px"></canvas><canvas style="width:40px;height:30px"></canvas>';
 	const [main, inset] = document.querySelectorAll("canvas");
@@ -107,7 +107,7 @@ export async function countPaintings() {
 	gui.root.add(text());
 	let count = 0;
 	gui.update = () => void count++;
-	engine.registerView(main!);
+	engine.registerView(main!, scene.activeCamera!);
 	engine.registerView(inset!, scene.activeCamera!);
 	const render = () => scene.render();
 	engine.runRenderLoop(render);
@@ -116,8 +116,9 @@ export async function countPaintings() {
 	}
 	engine.stopRenderLoop(render);
 	engine.views = [];
+	const { width } = gui.getSize();
 	scene.dispose();
-	return count;
+	return { count, width };
 }
 
 const colorAt = (pixels: Uint8ClampedArray, x: number, y: number) => [...pixels.slice((y * width + x) * 4, (y * width + x) * 4 + 3)];

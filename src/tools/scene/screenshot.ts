@@ -134,9 +134,6 @@ export function drawWithoutHelpers<T>(scene: Scene, size: ScreenshotSize, take: 
 const drawAlone = (scene: Scene, size: ScreenshotSize): Promise<Blob> =>
 	drawWithoutHelpers(scene, size, () => scene.getEngine().readCanvas());
 
-/** In the same frame, other views may show what other cameras see. */
-const isInMainView = (scene: Scene): boolean => !scene.getEngine().activeView?.camera;
-
 /** An image of exactly this size, as a PNG; null if the scene isn't being drawn. */
 async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob | null> {
 	const engine = scene.getEngine();
@@ -153,7 +150,7 @@ async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob 
 		const timeout = setTimeout(() => finish(null), startTimeout);
 		let isDrawn = false;
 		const drawn = scene.onAfterRenderObservable.add(() => {
-			isDrawn ||= isInMainView(scene);
+			isDrawn ||= engine.isInMainView;
 		});
 		// Between two frames, so that the user never sees it.
 		const begun = engine.onBeginFrameObservable.add(() => {
@@ -169,6 +166,7 @@ async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob 
  * step. Null if it isn't being drawn.
  */
 export function readNextFrame(scene: Scene): Promise<Blob | null> {
+	const engine = scene.getEngine();
 	return new Promise((resolve, reject) => {
 		const finish = (image: Promise<Blob> | null) => {
 			clearTimeout(timeout);
@@ -176,7 +174,7 @@ export function readNextFrame(scene: Scene): Promise<Blob | null> {
 			Promise.resolve(image).then(resolve, reject);
 		};
 		const timeout = setTimeout(() => finish(null), startTimeout);
-		const drawn = scene.onAfterRenderObservable.add(() => isInMainView(scene) && finish(scene.getEngine().readCanvas()));
+		const drawn = scene.onAfterRenderObservable.add(() => engine.isInMainView && finish(engine.readCanvas()));
 	});
 }
 

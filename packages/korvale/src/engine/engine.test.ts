@@ -235,11 +235,11 @@ describe("views", () => {
 		});
 		await frames(engine, 1);
 		expect(seen).toEqual([
-			[undefined, 640],
 			["other", 1280],
+			[undefined, 640],
 		]);
-		expect(renderer.render.mock.calls.map(([, camera]) => camera)).toEqual([main, other]);
-		expect(renderer.beginView.mock.calls).toEqual([[big], [small]]);
+		expect(renderer.render.mock.calls.map(([, camera]) => camera)).toEqual([other, main]);
+		expect(renderer.beginView.mock.calls).toEqual([[small], [big]]);
 		expect(renderer.endView).toHaveBeenCalledTimes(2);
 		expect(scene.activeCamera).toBe(main);
 		expect(engine.activeView).toBeNull();
@@ -254,7 +254,7 @@ describe("views", () => {
 	test.each([
 		{ name: "the engine's own canvas comes last", canvas: own, views: [other], drawn: [other, own] },
 		{ name: "wherever it was registered", canvas: own, views: [own, other], drawn: [other, own] },
-		{ name: "it isn't drawn if it is on no page", canvas: hidden, views: [other], drawn: [other] },
+		{ name: "it isn't drawn if it is on no page: then the first one comes last", canvas: hidden, views: [own, other], drawn: [other, own] },
 		{ name: "or disabled", canvas: own, views: [own, other], disabled: own, drawn: [other] },
 		{ name: "a disabled view isn't drawn", canvas: own, views: [other], disabled: other, drawn: [own] },
 	])("$name", async ({ canvas, views, disabled, drawn }) => {

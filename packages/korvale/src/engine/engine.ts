@@ -92,6 +92,7 @@ export class Engine {
 	private _isWaiting = false;
 	private _deltaTime = 0;
 	private _activeView: EngineView | null = null;
+	private _mainView: EngineView | null = null;
 	private _isViewPrepared = false;
 	private _initialization: Promise<void> | null = null;
 	private _isDisposed = false;
@@ -409,11 +410,13 @@ export class Engine {
 		this._followScreen();
 		this.beginFrame();
 		try {
-			for (const view of this._listShownViews()) {
+			const views = this._listShownViews();
+			this._mainView = views.at(-1) ?? null;
+			for (const view of views) {
 				this._runView(view);
 			}
 		} finally {
-			this._activeView = null;
+			this._activeView = this._mainView = null;
 			this._choosePace();
 			this.endFrame();
 		}
@@ -426,9 +429,14 @@ export class Engine {
 		return this._activeView;
 	}
 
+	/** False while one of the other views is drawn. What exists once for all of them, such as an interface, has the size of the main one. */
+	get isInMainView(): boolean {
+		return this._activeView === this._mainView;
+	}
+
 	/**
 	 * The main view comes last: others may be drawn on its canvas first, and between frames, the pointer's position refers to its
-	 * size. Games add views to it without registering it.
+	 * size. It is that of the engine's own canvas, to which games add views without registering it; if that is on no page, the first one.
 	 */
 	private _listShownViews(): readonly (EngineView | null)[] {
 		const { views } = this;
@@ -436,12 +444,9 @@ export class Engine {
 			return [null];
 		}
 		const canvas = this.getRenderingCanvas();
-		const main = views.find(({ target }) => target === canvas);
-		const shown = views.filter((view) => view.enabled && view !== main);
-		if (canvas && (main ? main.enabled : canvas.clientWidth > 0)) {
-			shown.push(main ?? { target: canvas, enabled: true });
-		}
-		return shown;
+		const own = canvas && canvas.clientWidth > 0 ? { target: canvas, enabled: true } : views[0]!;
+		const main = views.find(({ target }) => target === canvas) ?? own;
+		return [...views.filter((view) => view !== main), main].filter(({ enabled }) => enabled);
 	}
 
 	/** Shows the scene on one more canvas. In each frame, render loops run once for each view, but scenes advance only once. */
