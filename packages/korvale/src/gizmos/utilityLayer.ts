@@ -33,9 +33,8 @@ export class UtilityLayer {
 
 	private readonly _render = (): void => {
 		this.utilityLayerScene.activeCamera = this.camera;
-		// Additional views show what their own camera sees. Gizmos are only drawn in the main view.
-		const isUsersView = !this.originalScene.getEngine().activeView?.camera;
-		if (this.shouldRender && this.camera && isUsersView) {
+		// Additional views show what their own camera sees.
+		if (this.shouldRender && this.camera && this.originalScene.getEngine().isInMainView) {
 			this.utilityLayerScene.render();
 		}
 	};

@@ -454,7 +454,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 			return;
 		}
 		this.scene.render();
-		if (!this.engine?.activeView?.camera) {
+		if (this.engine?.isInMainView) {
 			this.axis?.draw();
 		}
 		if (!this.state.showStatsValues) {

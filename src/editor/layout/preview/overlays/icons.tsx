@@ -52,7 +52,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		this._frame = () => {
 			const { preview } = this.props.editor.layout;
 			// The camera preview is drawn in the same frame, from another camera.
-			if (!preview.renderScene || engine.activeView?.camera || engine.isDozing) {
+			if (!preview.renderScene || !engine.isInMainView || engine.isDozing) {
 				return;
 			}
 			if (scene.activeCamera && scene.activeCamera !== this._camera) {
