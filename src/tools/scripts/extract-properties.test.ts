@@ -50,7 +50,10 @@ test.each([
 	[
 		"code for a page",
 		`const hud = document.querySelector("p");
-		export default class { best = Number(localStorage.getItem("best")); @number() speed = 6; constructor() { hud.append("Ready"); } }`,
+		const scores = JSON.parse(localStorage.getItem("scores") ?? "[]");
+		for (const button of document.querySelectorAll("button")) button.disabled = true;
+		const { name } = JSON.parse(window.sessionStorage.getItem("player") || "{}");
+		export default class { best = Math.max(...scores); @number() speed = 6; constructor() { hud.append("Ready", name); } }`,
 		{ speed: 6 },
 	],
 ])("%s", async (_, body, expected) => {

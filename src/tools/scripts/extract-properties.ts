@@ -17,7 +17,10 @@ export function createMock(): object {
 	// biome-ignore lint/complexity/useArrowFunction: arrow functions can't be constructed
 	return new Proxy(function () {}, {
 		get(_, name) {
-			// By symbols the language itself asks, and takes no mock for an answer.
+			if (name === Symbol.iterator) {
+				return () => [].values(); // as a list it is empty
+			}
+			// By other symbols the language itself asks, and takes no mock for an answer.
 			if (!(name in record) && typeof name === "string") {
 				record[name] = createMock();
 			}
@@ -50,6 +53,11 @@ function toData(value: unknown): unknown {
 	}
 }
 
+/** As where a game starts for the first time: scripts parse what they have saved. */
+const emptyStorage = { length: 0, key: () => null, getItem: () => null, setItem() {}, removeItem() {}, clear() {} };
+
+const storages = { localStorage: emptyStorage, sessionStorage: emptyStorage };
+
 /**
  * Scripts are written for a page. What only a page has, such as its document, is a mock here once it is missed: a script that reads
  * the best score there would lose its initial values.
@@ -62,7 +70,7 @@ function runWithPage<T>(run: () => T): T {
 		if (!missing) {
 			throw error;
 		}
-		Reflect.set(globalThis, missing, createMock());
+		Reflect.set(globalThis, missing, Reflect.get(storages, missing) ?? Object.assign(createMock(), storages));
 		return runWithPage(run);
 	}
 }
