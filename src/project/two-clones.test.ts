@@ -372,6 +372,9 @@ test.each([
 
 test("a pull renames the open scene: the user says where their work goes", async () => {
 	const [mine, theirs] = await startTwoClones();
+	await cp(mine.pathOf(""), join(project(), "assets/a copy.scene"), { recursive: true });
+	mine.commit();
+	theirs.git("pull", "-q", "origin", "main");
 	theirs.git("mv", "assets/main.scene", "assets/arena.scene");
 	const arena = new Clone(theirs.folder, "assets/arena.scene");
 	for (const name of Object.keys(await readFolder(arena.pathOf(""))).filter((name) => name.endsWith(".json"))) {

@@ -3,7 +3,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { showSaveQuestion } from "../../ui/dialog.tsx";
 import { followInWindow } from "../moves/follow-in-window.ts";
 import { followNamed } from "../moves/follow-others.ts";
-import { recordMovesInGit } from "../moves/moves-in-git.ts";
+import { listFormerPaths, recordMovesInGit } from "../moves/moves-in-git.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { hasScene, isLost, listObjects } from "../scene-folder.ts";
 import { moveSceneView } from "../scene-view.ts";
@@ -46,9 +46,17 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
 	return true;
 }
 
-/** The scene with the most similar list of files; null if none shares at least half of them. */
+/**
+ * The scene that has got another name according to git, or the one with the most similar list of files; null if none shares at least half
+ * of them.
+ */
 async function findSceneWith(names: ReadonlySet<string>, projectFolder: string, except: string): Promise<string | null> {
 	const scenes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });
+	const toName = (path: string) => paths.relative(projectFolder, path);
+	const renamed = scenes.find((path) => listFormerPaths(toName(path)).includes(toName(except)));
+	if (renamed) {
+		return renamed;
+	}
 	let [best, maxShared] = [null as string | null, 0.5];
 	for (const scenePath of scenes.filter((path) => path !== except)) {
 		const present = await listObjects(scenePath);
