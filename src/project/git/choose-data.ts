@@ -54,7 +54,7 @@ export async function readObjectSizes(projectFolder: string, objects: string[]):
  */
 export async function chooseData(projectFolder: string, { versions, movedCommit }: Unmerged): Promise<string[]> {
 	const contested = [...versions].flatMap(([name, { ours, theirs }]) =>
-		isAsset(findPackage(name) ?? "", "scene") && isDataFile(name) && ours && theirs ? { name, ours, theirs } : [],
+		isAsset(findPackage(name) ?? "", "scene") && isDataFile(name) && ours && theirs && ours !== theirs ? { name, ours, theirs } : [],
 	);
 	if (contested.length === 0) {
 		return [];
@@ -77,7 +77,7 @@ export async function chooseData(projectFolder: string, { versions, movedCommit 
 		if (status && chosen && (!wanted.has(status.size) || (await isTheirs())) && system.trash([path])) {
 			await runGit(projectFolder, ["checkout", chosen === ours ? own : other, "--", name]);
 		}
-		if (fitting.length > 1 && ours !== theirs) {
+		if (fitting.length > 1) {
 			undecided.push(...userNames);
 		}
 	}
