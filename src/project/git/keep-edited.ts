@@ -6,19 +6,20 @@ import { parseRecord, readFiles } from "../load/read-files.ts";
 import { findMovesInGit } from "../moves/moves-in-git.ts";
 import type { FileNews } from "../report-external-changes.ts";
 import { settingsName } from "../save/settings.ts";
+import { listObjects } from "../scene-folder.ts";
 import { readObjects, runGit } from "./git.ts";
 import type { Unmerged } from "./unmerged.ts";
 
 const isSettings = (name: string) => paths.basename(name) === settingsName;
 
-/** Scenes that somebody has removed as a whole, and not renamed. */
-async function findRemovedScenes(projectFolder: string, removed: string[]): Promise<ReadonlySet<string>> {
+/** Of files in scenes (`removed`), those that are there under the new names of their scenes. */
+async function findRenamed(projectFolder: string, removed: string[]): Promise<string[]> {
 	const scenes = new Set(removed.filter(isSettings).map(paths.dirname));
 	const moves = scenes.size > 0 ? await findMovesInGit(projectFolder) : [];
-	for (const [oldPath] of moves) {
-		scenes.delete(oldPath);
-	}
-	return scenes;
+	const renamed = moves
+		.filter(([oldPath]) => scenes.has(oldPath))
+		.map(async ([oldPath, newPath]) => (await listObjects(paths.join(projectFolder, newPath))).map((name) => `${oldPath}/${name}`));
+	return (await Promise.all(renamed)).flat();
 }
 
 /**
@@ -37,12 +38,13 @@ export async function keepEdited(projectFolder: string, left: string[], { movedC
 		const options = ["--raw", "--no-abbrev", "--no-renames", "--diff-filter=D", "--relative", "-z", commit];
 		const removed = await runGit(projectFolder, ["diff", ...options, "--", ...places]).catch(() => ""); // there is no such commit
 		const ids = new Map([...removed.matchAll(/ (\w+) \w+ D\0([^\0]+)/g)].map(([, id, name]) => [name!, id!]));
-		for (const name of kept.keys()) {
-			ids.delete(name); // git counts as removed what its index lacks
+		// Git counts as removed what its index lacks.
+		for (const name of [...kept.keys(), ...(await findRenamed(projectFolder, [...ids.keys()]))]) {
+			ids.delete(name);
 		}
 		const texts = await readObjects(projectFolder, [...ids.values()]);
 		const belonging = findBelonging([...kept.values()], new Map([...ids].map(([name, id]) => [name, parseRecord(texts.get(id) ?? "")])));
-		const scenes = await findRemovedScenes(projectFolder, [...ids.keys()]);
+		const scenes = new Set([...ids.keys()].filter(isSettings).map(paths.dirname));
 		const names = [...ids.keys()].filter((name) => scenes.has(findPackage(name)!) || belonging.includes(name)); // all lie in scenes
 		if (names.length > 0) {
 			await runGit(projectFolder, ["restore", "--worktree", `--source=${commit}`, "--", ...names]);

@@ -137,6 +137,21 @@ test.each([
 	expect([again.scene.getMeshById("door"), trouble(again.lines)]).toEqual([null, []]);
 });
 
+test("a model that is moved here stays as a whole, and nothing else is doubled, though a colleague has removed it and renamed the scene", async () => {
+	const [mine, theirs] = await startTwoClones((scene) => {
+		addModel(scene);
+		scene.getMeshById("car")!.parent = scene.getTransformNodeById("group"); // which has other children, too
+	});
+	theirs.git("mv", "assets/main.scene", "assets/town.scene");
+	await new Clone(theirs.folder, "assets/town.scene").edit((scene) => scene.getMeshById("car")!.dispose());
+	await mine.edit((scene) => scene.getMeshById("car")!.position.set(5, 0, 0));
+	expect(() => pull(mine)).toThrow();
+	const { scene, lines } = await new Clone(mine.folder, "assets/town.scene").open();
+	expect(parts.map((id) => scene.getNodeById(id)?.parent?.id)).toEqual(["group", "car", "body", "body"]);
+	expect([scene.getMeshById("door")!.getTotalVertices(), existsSync(join(mine.folder, "assets/main.scene"))]).toEqual([24, false]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/removed.*door/i)]);
+});
+
 test.each<[what: string, remove: (clone: Clone) => unknown, told: RegExp]>([
 	["a light", (clone) => clone.edit((scene) => scene.getLightById("torch")!.dispose()), /removed.*: Torch \(/],
 	[

@@ -50,8 +50,8 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		registerTextureParser(editor);
 		// Makes the engine load geometry files right away, also in scenes that it loads itself.
 		SceneLoader.ForceFullSceneLoadingForIncremental = true;
-		await recordMovesInGit(projectPath);
 		await mergeConflicts(projectPath, console);
+		await recordMovesInGit(projectPath);
 		const reader = new SceneReader(editor, scene, projectPath, scenePath, progress);
 		await fillScene(editor, reader);
 		reportLostParents(editor, reader);

@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { showSaveQuestion } from "../../ui/dialog.tsx";
+import { mergeConflicts } from "../git/merge-conflicts.ts";
 import { followInWindow } from "../moves/follow-in-window.ts";
 import { followNamed } from "../moves/follow-others.ts";
 import { listFormerPaths, recordMovesInGit } from "../moves/moves-in-git.ts";
@@ -18,6 +19,7 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
 		return true;
 	}
 	const projectFolder = paths.dirname(projectPath);
+	await mergeConflicts(projectFolder, editor.layout.console);
 	// It can also bring objects that git has left in the old folder.
 	followNamed(scene, projectFolder, await recordMovesInGit(projectFolder));
 	if (!(await isLost(loadedScenePath))) {

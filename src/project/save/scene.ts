@@ -41,8 +41,8 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 		if (!(await isSceneFolder(editor, projectPath, scenePath))) {
 			return false;
 		}
-		followNamed(scene, projectPath, await recordMovesInGit(projectPath));
 		await mergeConflicts(projectPath, editor.layout.console);
+		followNamed(scene, projectPath, await recordMovesInGit(projectPath));
 		progress.setName("Updating assets links");
 		const areMovesFinished = await finishMoves(editor, projectPath);
 		progress.setName("Saving scene");
