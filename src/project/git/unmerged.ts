@@ -62,13 +62,13 @@ async function separateMixed(projectFolder: string, unmerged: ReadonlyMap<string
 	const commits = movedCommit ? { ours: movedCommit, theirs: "HEAD" } : { ours: "HEAD", theirs: "MERGE_HEAD" };
 	for (const side of renamed.length > 0 ? (["ours", "theirs"] as const) : []) {
 		const tree = await runGit(projectFolder, ["ls-tree", "-r", "-z", commits[side]]).catch(() => ""); // there is no such commit
-		const committed = [...tree.matchAll(/ (\w+)\t([^\0]+)/g)] as unknown as [line: string, id: string, name: string][];
+		const committed = new Map([...tree.matchAll(/ (\w+)\t([^\0]+)/g)].map(([, id, name]) => [name!, id!]));
+		// This side may have it in the folder that the other has renamed.
+		const findNamesakes = (name: string) => [...committed].flatMap(([other, id]) => (other.endsWith(`/${getOwnName(name)}`) ? id : []));
 		for (const [name, ids] of renamed.filter(([, ids]) => ids[side])) {
-			const present = committed.filter(([, , other]) => other === name);
-			// This side may have it in the folder that the other has renamed.
-			const [found, another] = present.length > 0 ? present : committed.filter(([, , other]) => other.endsWith(`/${getOwnName(name)}`));
-			if (found && !another && found[1] !== ids[side]) {
-				Object.assign(ids, { [side]: found[1], mixed: ids[side] });
+			const [found, another] = committed.has(name) ? [committed.get(name)] : findNamesakes(name);
+			if (found && !another && found !== ids[side]) {
+				Object.assign(ids, { [side]: found, mixed: ids[side] });
 			}
 		}
 	}
