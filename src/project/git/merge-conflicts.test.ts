@@ -124,6 +124,7 @@ test.each<[how: string, join: (mine: Clone) => unknown]>([
 		"git cherry-pick",
 		(mine) => {
 			mine.git("fetch", "-q", "origin", "main");
+			mine.git("update-ref", "REBASE_HEAD", "FETCH_HEAD"); // git leaves it behind where there were conflicts
 			mine.git("cherry-pick", "FETCH_HEAD");
 		},
 	],
@@ -142,7 +143,7 @@ test.each<[how: string, join: (mine: Clone) => unknown]>([
 		"a merge of commits that were rebased here before",
 		(mine) => {
 			mine.git("fetch", "-q", "origin", "main");
-			mine.git("update-ref", "REBASE_HEAD", "FETCH_HEAD"); // git leaves it behind where there were conflicts
+			mine.git("update-ref", "REBASE_HEAD", "FETCH_HEAD");
 			pull(mine);
 		},
 	],

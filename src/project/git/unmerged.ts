@@ -38,9 +38,12 @@ export async function listUnmerged(projectFolder: string): Promise<Unmerged> {
 /** The commit or stash of the user's that has made one of git's third versions. */
 async function findMovedCommit(projectFolder: string, entries: string[]): Promise<string | undefined> {
 	const thirds = entries.flatMap((entry) => /^\d+ (\w+) 3\t/.exec(entry)?.[1] ?? []);
-	// These names outlive what they were made for, so in a merge they mean nothing.
-	const isMerge = async () => (await runGit(projectFolder, ["rev-parse", "--revs-only", "MERGE_HEAD"])) !== "";
-	for (const commit of thirds.length > 0 && !(await isMerge()) ? ["REBASE_HEAD", "refs/stash"] : []) {
+	// These names outlive what they were made for, so they mean nothing while git does something else.
+	const isKnown = async (name: string) => (await runGit(projectFolder, ["rev-parse", "--revs-only", name])) !== "";
+	if (thirds.length === 0 || (await isKnown("MERGE_HEAD")) || (await isKnown("CHERRY_PICK_HEAD"))) {
+		return undefined;
+	}
+	for (const commit of ["REBASE_HEAD", "refs/stash"]) {
 		const changes = await runGit(projectFolder, ["diff-tree", "-r", `${commit}^`, commit]).catch(() => ""); // there is none
 		const ids = new Set(changes.split(" "));
 		if (thirds.some((id) => ids.has(id))) {
