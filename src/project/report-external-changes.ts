@@ -1,5 +1,6 @@
 import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isDataFile } from "../kinds/files/data-files.ts";
 import { toast } from "../ui/toaster.tsx";
@@ -35,21 +36,23 @@ interface DescribedNews extends FileNews {
 	words: string;
 }
 
-/** Looks up what the objects in these files are called. */
-export async function describeNews(folder: string, news: FileNews[]): Promise<DescribedNews[]> {
+type FindFormer = (name: string) => PlainRecord | undefined;
+
+/** Looks up what the objects in these files are called; where a file is gone, `findFormer` says what it held. */
+export async function describeNews(folder: string, news: FileNews[], findFormer?: FindFormer): Promise<DescribedNews[]> {
 	const kindsWithText = new Set(news.filter(({ name }) => !isDataFile(name)).map(({ kind }) => kind));
 	// Data says nothing that its object doesn't.
 	const told = news.filter(({ kind, name }) => !isDataFile(name) || !kindsWithText.has(kind));
 	const contents = await files.readMany(told.map(({ name }) => paths.join(folder, name)));
 	return told.map((file, index) => {
-		const words = describeFile(file.name, contents[index]!);
+		const words = describeFile(file.name, contents[index]!, findFormer);
 		return { ...file, words: file.contested ? `${words}: ${file.contested}` : words };
 	});
 }
 
-function describeFile(name: string, content: Uint8Array | Error): string {
+function describeFile(name: string, content: Uint8Array | Error, findFormer?: FindFormer): string {
 	const text = content instanceof Error ? "" : new TextDecoder().decode(content);
-	const record = parseRecord(text);
+	const record = content instanceof Error ? findFormer?.(name) : parseRecord(text);
 	const label: unknown = record?.name ?? record?.meshes?.[0]?.name;
 	const file = chooseFirstVersion(text) === text ? name : `${name}, which git could not merge`;
 	return typeof label === "string" ? `${label} (${file})` : file;

@@ -295,7 +295,7 @@ test.each([
 	},
 );
 
-test("a mesh that a colleague has removed stays away, though a copy of it needs its vertices, and what hung on it is named", async () => {
+test("a mesh that a colleague has removed stays away, though a copy of it needs its vertices, and both it and what hung on it are named", async () => {
 	const [mine, theirs] = await startTwoClones((scene) => {
 		const post = MeshBuilder.CreateBox("post", {}, scene);
 		post.id = post.geometry!.id = "post";
@@ -304,7 +304,7 @@ test("a mesh that a colleague has removed stays away, though a copy of it needs 
 	other.scene.getMeshById("post")!.dispose();
 	expect(await other.save()).toBe(true);
 	theirs.commit();
-	const { scene, save } = await mine.open();
+	const { scene, save, lines } = await mine.open();
 	const post = scene.getMeshById("post") as Mesh; // both have it
 	post.clone("copy")!.id = "copy";
 	const bulb = new PointLight("Bulb", Vector3.Zero(), scene);
@@ -312,6 +312,7 @@ test("a mesh that a colleague has removed stays away, though a copy of it needs 
 	bulb.parent = post;
 	pull(mine);
 	expect(await save()).toBe(true);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/that version stays.*: post \(meshes\/post\.json\)$/)]);
 	const opened = await mine.open();
 	expect(trouble(opened.lines)).toEqual([]);
 	expect([opened.scene.getMeshById("post"), opened.scene.getMeshById("copy")!.getTotalVertices()]).toEqual([null, 24]);

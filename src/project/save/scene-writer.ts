@@ -263,12 +263,13 @@ export class SceneWriter implements SceneSaving {
 		const orphaned = await findOrphanedFiles(this.scenePath, unwanted, this.files, staying, (name) => this._others.hasEdited(name));
 		const toNews = (kind: FileNews["kind"], names: string[]) => names.map((name): FileNews => ({ kind, name }));
 		const met = this._listNews();
-		const news = await describeNews(this.scenePath, [
+		const found = [
 			...met.filter(({ kind }) => kind !== "restored"),
 			...toNews("replaced", orphaned.contested),
 			...toNews("added", orphaned.added),
 			...toNews("dropped", orphaned.foreign),
-		]);
+		];
+		const news = await describeNews(this.scenePath, found, (name) => this.files.getFormer(name));
 		const trashed = [...orphaned.contested, ...orphaned.foreign];
 		const removed = [...orphaned.removed, ...trashed];
 		const foreign = [...this._saved].flatMap(([name, { isForeign }]) => (isForeign ? [name] : []));
