@@ -67,6 +67,9 @@ test("a pasted figure moves by itself, with what it wears: after undo and redo, 
 	redo();
 	expectOwnMovement(scene);
 	await playBoth(window, {}, expectOwnMovement);
+	// A crowd's file would be too long to read, if it had the keys for each copy.
+	const { animationGroups } = JSON.parse(await readFile(join(project(), "public/scene/main.korvale"), "utf8"));
+	expect(animationGroups[1].targetedAnimations[0].animation.keys).toBe(0);
 	const reopened = await openScene();
 	expect(trouble(reopened.lines)).toEqual([]);
 	expectOwnMovement(reopened.scene);

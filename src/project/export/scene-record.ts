@@ -1,4 +1,14 @@
-import { type AbstractMesh, type Camera, type ListName, type Mesh, Node, type PlainRecord, type Scene, ShadowGenerator } from "korvale";
+import {
+	type AbstractMesh,
+	type Camera,
+	type ListName,
+	type Mesh,
+	Node,
+	type PlainRecord,
+	type Scene,
+	ShadowGenerator,
+	ShareAnimationKeys,
+} from "korvale";
 import { serializePhysicsAggregate } from "korvale-editor-tools";
 import type { AdvancedDynamicTexture } from "korvale-gui";
 import { getKind } from "../../kinds/index.ts";
@@ -62,6 +72,7 @@ export async function createSceneRecord(scene: Scene, projectFolder: string, geo
 	});
 	writeBaseSizes(record, await measureTextures(scene, projectFolder));
 	sortNamed(record, links);
+	ShareAnimationKeys(record);
 	return record;
 }
 

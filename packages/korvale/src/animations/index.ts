@@ -13,3 +13,4 @@ export {
 	QuadraticEase,
 	SineEase,
 } from "./easing.ts";
+export { ShareAnimationKeys } from "./sharedKeys.ts";

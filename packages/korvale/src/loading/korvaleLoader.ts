@@ -1,6 +1,7 @@
 // The engine's own format: a scene as JSON, as written by `SceneSerializer`, with its geometry in the same file or in separate
 // ones.
 
+import { restoreSharedKeys } from "../animations/sharedKeys.ts";
 import { CascadedShadowGenerator } from "../lights/cascadedShadowGenerator.ts";
 import { ShadowGenerator } from "../lights/shadowGenerator.ts";
 import { whenGeometryLoaded } from "../meshes/delayedGeometry.ts";
@@ -122,6 +123,7 @@ function readRecord(data: ArrayBuffer | string | PlainRecord, fileName = ""): Pl
 	if (typeof record !== "object" || record === null || Array.isArray(record)) {
 		throw new Error(`"${fileName}" holds no scene`);
 	}
+	restoreSharedKeys(record);
 	return record;
 }
 
