@@ -1,4 +1,4 @@
-import { paths } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import { findPackage } from "../../assets/index.ts";
 import { runGit } from "./git.ts";
 
@@ -35,22 +35,21 @@ export async function listUnmerged(projectFolder: string): Promise<Unmerged> {
 	return { versions: joinRenamed(versions), movedCommit };
 }
 
-/** The commit or stash of the user's that has made one of git's third versions. */
+/** The commit or stash of the user's that has made git's third versions. */
 async function findMovedCommit(projectFolder: string, entries: string[]): Promise<string | undefined> {
-	const thirds = entries.flatMap((entry) => /^\d+ (\w+) 3\t/.exec(entry)?.[1] ?? []);
-	// These names outlive what they were made for, so they mean nothing while git does something else.
-	const isKnown = async (name: string) => (await runGit(projectFolder, ["rev-parse", "--revs-only", name])) !== "";
-	if (thirds.length === 0 || (await isKnown("MERGE_HEAD")) || (await isKnown("CHERRY_PICK_HEAD"))) {
+	const ask = (...args: string[]) => runGit(projectFolder, args).catch(() => ""); // what it asks for may be missing
+	if (entries.length === 0 || (await ask("rev-parse", "--revs-only", "MERGE_HEAD"))) {
 		return undefined;
 	}
-	for (const commit of ["REBASE_HEAD", "refs/stash"]) {
-		const changes = await runGit(projectFolder, ["diff-tree", "-r", `${commit}^`, commit]).catch(() => ""); // there is none
-		const ids = new Set(changes.split(" "));
-		if (thirds.some((id) => ids.has(id))) {
-			return commit;
-		}
+	// REBASE_HEAD outlives the rebase.
+	const gitFolder = (await ask("rev-parse", "--absolute-git-dir")).trim();
+	const rebases = ["rebase-merge", "rebase-apply"].map((name) => files.exists(paths.join(gitFolder, name)));
+	if ((await Promise.all(rebases)).includes(true)) {
+		return "REBASE_HEAD";
 	}
-	return undefined;
+	const thirds = entries.flatMap((entry) => /^\d+ (\w+) 3\t/.exec(entry)?.[1] ?? []);
+	const stashed = new Set((await ask("diff-tree", "-r", "refs/stash^", "refs/stash")).split(" "));
+	return thirds.some((id) => stashed.has(id)) ? "refs/stash" : undefined;
 }
 
 /** The part of the name that stays the same when the folder is renamed. */
