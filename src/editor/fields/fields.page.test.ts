@@ -317,17 +317,20 @@ test("the next key is captured, whichever it is, and a click elsewhere gives up"
 	const { page } = gallery;
 	const { keyboard } = page;
 	const button = page.getByRole("button", { name: /^Forward/ });
-	for (const [key, code] of [
-		["a", 65],
-		["ArrowUp", 38],
-		["Escape", 27],
-		[" ", 32],
-		["w", 87],
+	for (const [key, code, name] of [
+		["a", 65, "A"],
+		["ArrowUp", 38, "Arrow Up"],
+		["Escape", 27, "Escape"],
+		["Backspace", 8, "Backspace"],
+		["F2", 113, "F2"],
+		[" ", 32, "Space"],
+		["w", 87, "W"],
 	] as const) {
 		await button.click();
 		await expect.poll(() => button.textContent()).toBe("Press a key...");
 		await keyboard.press(key);
 		expect(await read("key")).toBe(code);
+		await expect.poll(() => button.textContent()).toBe(name);
 	}
 	await button.click();
 	await page.getByRole("heading", { name: "Widgets" }).click();

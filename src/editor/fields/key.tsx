@@ -13,11 +13,13 @@ export interface EditorInspectorKeyFieldProps {
 
 /** Keys without a character, under the names that cameras and scripts use. */
 const keyNames: Record<number, string> = {
+	8: "Backspace",
 	9: "Tab",
 	13: "Enter",
 	16: "Shift",
 	17: "Ctrl",
 	18: "Alt",
+	20: "Caps Lock",
 	27: "Escape",
 	32: "Space",
 	33: "Page Up",
@@ -28,6 +30,8 @@ const keyNames: Record<number, string> = {
 	38: "Arrow Up",
 	39: "Arrow Right",
 	40: "Arrow Down",
+	// Their codes are those of small letters, which no key has: "p" would stand for F1.
+	...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [112 + index, `F${index + 1}`])),
 };
 
 /** Captures the next key. The owner keeps its code; there is no undo. */
