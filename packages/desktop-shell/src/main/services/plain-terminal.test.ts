@@ -15,7 +15,7 @@ const run = (program: string, args: string[], typed = "") =>
 test.each<[string, string, string[], string, object]>([
 	["a command typed into a shell", "/bin/sh", [], "echo one; (exit 3)\n\rexit\n\r", { output: "one\n", exitCode: 3 }],
 	["a program with its arguments", "printf", ["%s", "a b"], "", { output: "a b", exitCode: 0 }],
-	["a program that does not exist", "/no/such", [], "", { output: "", exitCode: 127 }],
+	["a program that does not exist", "/no/such", [], "", { output: 'The program "/no/such" was not found.\n', exitCode: 127 }],
 ])("without terminals, %s still runs to its end", async (_, program, args, typed, end) => {
 	expect(await run(program, args, typed)).toEqual(end);
 });

@@ -30,7 +30,12 @@ export function startWithoutTerminal(program: string, args: string[], cwd: strin
 		kill: () => void child.kill(),
 		pause: () => void streams.map((stream) => stream.pause()),
 		resume: () => void streams.map((stream) => stream.resume()),
-		onData: (listener) => streams.map((stream) => stream.on("data", listener)),
+		onData(listener) {
+			child.once("error", ({ code, message }: NodeJS.ErrnoException) =>
+				listener(code === "ENOENT" ? `The program "${program}" was not found.\n` : `${message}\n`),
+			);
+			return streams.map((stream) => stream.on("data", listener));
+		},
 		onExit: (listener) => Promise.race([failed, closed]).then((exitCode) => listener({ exitCode })),
 	};
 }

@@ -106,12 +106,16 @@ describe("terminals", () => {
 		}
 	});
 
-	test("a program that does not exist ends with a code instead of silence", async () => {
-		const code = await page.run(async ({ terminals }) => {
+	test("a program that does not exist ends with a code, and words that a user understands", async () => {
+		const end = await page.run(async ({ terminals }) => {
 			const terminal = await terminals.start("", crypto.randomUUID(), { file: "no-such-program" });
-			return terminal && new Promise<number>((resolve) => (terminal.onExit = resolve));
+			let output = "";
+			terminal!.onData = (text) => {
+				output += text;
+			};
+			return { code: await new Promise((resolve) => (terminal!.onExit = resolve)), output };
 		});
-		expect(code).not.toBe(0);
+		expect(end).toEqual({ code: 127, output: 'The program "no-such-program" was not found.\n' });
 	});
 
 	test("only the page that started a terminal reaches it", async () => {

@@ -117,7 +117,8 @@ export function createTerminals(reaper: ProcessReaper): HandlersOf<"terminals"> 
 			const request = options as TerminalRequest;
 			const cwd = fileAccess.resolveToRun(request.cwd);
 			const { file, interactive = false } = request;
-			const program = file ? (findProgram(file, request.env ?? process.env) ?? file) : chooseShell(forcedShell);
+			const found = file && findProgram(file, request.env ?? process.env);
+			const program = file ? found || file : chooseShell(forcedShell);
 			if (!program) {
 				return false;
 			}
@@ -126,7 +127,8 @@ export function createTerminals(reaper: ProcessReaper): HandlersOf<"terminals"> 
 			if (!spawn && interactive) {
 				return false;
 			}
-			const pty = startProgram(spawn, program, { ...request, cwd });
+			// Of a program that is missing, the module for terminals says nothing that a user understands.
+			const pty = startProgram(file && !found ? undefined : spawn, program, { ...request, cwd });
 			const terminal = page.own(id, new Terminal(reaper, pty));
 			// The first output is sent after the answer to this request.
 			const output = page.own(id, new TerminalOutput(page, id, pty));
