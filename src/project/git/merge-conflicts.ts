@@ -37,7 +37,8 @@ function findFormerName(text: string, name: string): string | undefined {
 	const [one = "", other = ""] = [/^<{7,} .*:(.+?)\r?$/m, /^>{7,} .*:(.+?)\r?$/m].map((mark) => mark.exec(text)?.[1]);
 	const [present, former] = one.endsWith(name) ? [one, other] : [other, one];
 	const folder = present.slice(0, -name.length);
-	return former.startsWith(folder) ? former.slice(folder.length) : undefined;
+	// What looks like a mark may be somebody's text, and must not lead out of the project.
+	return former.startsWith(folder) && !former.includes("../") ? former.slice(folder.length) : undefined;
 }
 
 type Log = Pick<typeof consolePanel, "log" | "warn">;
