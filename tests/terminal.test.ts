@@ -38,7 +38,8 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	await editor.click("Terminal");
 	const area = page.getByTestId("terminal");
 	await area.locator("textarea").waitFor({ state: "attached" });
-	await area.click();
+	await editor.click("Console");
+	await editor.click("Terminal");
 	expect(await answer("pwd")).toBe(editor.projectFolder);
 	// Where the cursor stands behind an emoji.
 	expect(await answer("printf '\\U1F600\\e[6n' > /dev/tty; IFS=';' read -rsdR _ column; echo $column")).toBe("3");

@@ -108,7 +108,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 									</>
 								);
 							}}
-							onAction={(action) => this._askBeforeClosing(action)}
+							onAction={(action) => this._prepareAction(action)}
 							onModelChange={(model) => this._storeModel(model)}
 						/>
 					</div>
@@ -221,7 +221,11 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	}
 
 	/** Handles the user's actions on tabs. One with unsaved work is only closed once the user has answered. */
-	private _askBeforeClosing(action: Action): Action | undefined {
+	private _prepareAction(action: Action): Action | undefined {
+		if (action.type === Actions.SELECT_TAB && action.data.tabNode === "terminal") {
+			// The user is about to type there. The scene would take the keys otherwise: Delete removes what is selected.
+			requestAnimationFrame(() => this.terminal.focus());
+		}
 		if (action.type !== Actions.DELETE_TAB) {
 			return action;
 		}

@@ -44,6 +44,10 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 		this._dispose();
 	}
 
+	focus(): void {
+		this._view?.focus();
+	}
+
 	/** This also ends the shell of the previous project. */
 	private async _openProject() {
 		const { path: projectPath } = projectConfiguration;
