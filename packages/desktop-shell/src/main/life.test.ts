@@ -1,11 +1,11 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
-import { existsSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from "vitest";
 import { buildTestPage } from "../testing/open-shell.ts";
 import { findBrowser } from "./browser/find-browser.ts";
 
@@ -119,7 +119,10 @@ test("a browser that somebody left in the profile makes way", async () => {
 	const stranger = spawn(findBrowser(), ["--headless", `--user-data-dir=${folder}/.profile`, ...sandbox, "about:blank"], {
 		stdio: "ignore",
 	});
-	await expect.poll(() => existsSync(join(folder, ".profile", "SingletonSocket")), { timeout: 5000 }).toBe(true);
+	onTestFinished(() => void stranger.kill("SIGKILL"));
+	// A browser that was killed may have left a lock, too.
+	const lock = join(folder, ".profile", "SingletonLock");
+	await expect.poll(() => readlinkSync(lock), { timeout: 10_000 }).toBe(`${hostname()}-${stranger.pid}`);
 	const { main, state, ended } = start();
 	expect((await state()).ids).toHaveLength(3);
 	expect(stranger.signalCode).toBe("SIGKILL");
