@@ -79,7 +79,7 @@ test("a new project is made in an empty folder, runs from its card and opens wit
 
 	await choose(dashboard, "Template", "vanillajs");
 	await browse(dashboard, folder);
-	await dashboard.click("Create");
+	await page.keyboard.press("Enter");
 	await dashboard.sees("Open project?");
 	await dashboard.click("No");
 	expect(JSON.parse(readFileSync(join(folder, "project.kvleditor"), "utf8")).packageManager).toBe("npm");

@@ -99,7 +99,8 @@ export default function DashboardCreateProjectDialog({ open, closeDashboardOnPro
 					</div>
 				)}
 				<DialogFooter>
-					<Button disabled={!destination || creating} onClick={handleCreateProject}>
+					{/* A chosen folder makes a new button, which takes the focus: Enter then creates the project. */}
+					<Button key={destination} autoFocus={destination !== ""} disabled={!destination || creating} onClick={handleCreateProject}>
 						Create
 					</Button>
 				</DialogFooter>
