@@ -1,5 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { findPackage, namesOthers } from "../assets/index.ts";
+import { parseRecord, readFiles } from "./load/read-files.ts";
 import { findMovedPaths } from "./moves/asset-moves.ts";
 import { replacePathsInFiles } from "./moves/rewrite/path-replacers.ts";
 import type { MovedPath } from "./moves/rewrite/replace-paths.ts";
@@ -7,15 +8,22 @@ import type { MovedPath } from "./moves/rewrite/replace-paths.ts";
 /** The assets of a project whose files name one of these files and folders, by their paths in the project. */
 export async function findReferencingAssets(projectFolder: string, named: readonly string[]): Promise<string[]> {
 	const present = named.map((path) => paths.relative(projectFolder, path));
-	const isNamed = (path: string) => present.some((name) => path === name || paths.isInside(name, path));
+	const isAmong = (names: string[], path: string) => names.some((name) => path === name || paths.isInside(name, path));
 	// Some files may still refer to moved assets by their old paths.
 	const moved = await findMovedPaths(projectFolder);
-	const oldPaths = moved.flatMap(([oldPath, newPath]) => (isNamed(newPath) ? [oldPath] : []));
+	const known = [...present, ...moved.flatMap(([oldPath, newPath]) => (isAmong(present, newPath) ? [oldPath] : []))];
 	// A file uses an asset if a move of the asset would change the file.
-	const moves = [...present, ...oldPaths].map((path): MovedPath => [path, `${path}.moved`]);
+	const moves = known.map((path): MovedPath => [path, `${path}.moved`]);
 	const names = [...(await files.listTree(paths.join(projectFolder, "assets"))).keys()].map((name) => `assets/${name}`);
 	const searched = names.filter(namesOthers).map((name) => paths.join(projectFolder, name));
 	const { rewritten } = await replacePathsInFiles({ projectFolder, moves, paths: searched, isTrial: true });
 	const users = rewritten.map(({ path }) => paths.relative(projectFolder, path));
+	// The paths of GUIs begin below "assets", and no move changes them: scenes know GUIs by their numbers.
+	const guis = names.filter((name) => /\.scene\/gui\/[^/]+\.json$/i.test(name));
+	for await (const { name, content } of readFiles(projectFolder, guis)) {
+		if (isAmong(known, `assets/${parseRecord(content)?.relativePath}`)) {
+			users.push(name);
+		}
+	}
 	return [...new Set(users.map((name) => findPackage(name) ?? name))].sort();
 }

@@ -130,6 +130,7 @@ test("after removing an asset, users are told what uses it", async () => {
 	await createScene();
 	const wood = { diffuseTexture: { name: "assets/wood.png" } };
 	await writeFile(join(project(), "assets/board.material"), JSON.stringify(wood));
+	await writeFile(join(scenePath(), "gui/7.json"), JSON.stringify({ relativePath: "menus/pause.gui", name: "Pause" }));
 	const find = (...names: string[]) =>
 		findReferencingAssets(
 			project(),
@@ -138,4 +139,5 @@ test("after removing an asset, users are told what uses it", async () => {
 	expect(await find("assets/wood.png", "assets/sky.env")).toEqual(["assets/board.material", "assets/main.scene"]);
 	expect(await find("src/turn.ts")).toEqual(["assets/main.scene"]);
 	expect(await find("assets/wood", "assets/board.material")).toEqual([]);
+	expect(await find("assets/menus/pause.gui")).toEqual(["assets/main.scene"]);
 });
