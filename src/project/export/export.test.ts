@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, statSync } from "node:fs";
-import { mkdir, readdir, readFile, utimes, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
 	FileReading,
@@ -275,6 +275,23 @@ test("a smaller picture that could not be brought up to date is made by the next
 	shell.beforeChange = () => {};
 	await run({ optimize: true });
 	expect(await readColor()).toEqual([0, 0, 255]);
+});
+
+test("a file that has taken the name of another one of the same date replaces it in the game", async () => {
+	const { run } = await openEveryKind();
+	const [old, other] = ["old.ogg", "other.ogg"].map((name) => join(project(), "assets", name)) as [string, string];
+	const date = new Date(Date.now() - 60_000);
+	for (const [path, content] of [
+		[old, "old"],
+		[other, "other"],
+	] as const) {
+		await writeFile(path, content);
+		await utimes(path, date, date);
+	}
+	await run();
+	await rename(other, old);
+	await run();
+	expect(await readFile(join(project(), "public/scene/assets/old.ogg"), "utf8")).toBe("other");
 });
 
 test("an asset for which the disk has no room left stays in the game as it was", async () => {

@@ -220,6 +220,8 @@ async function warnOfNamesakes({ layout }: EditorWindow, projectFolder: string, 
 	}
 }
 
+const namesOtherFiles = (name: string): boolean => findAssetFacts(name)?.namesOthers ?? false;
+
 export async function copyAssets(
 	editor: EditorWindow,
 	projectFolder: string,
@@ -242,13 +244,14 @@ export async function copyAssets(
 			async copy(from, to) {
 				cancellationToken?.check();
 				await files.copy(from, to);
-				const text = findAssetFacts(from)?.namesOthers ? await files.readText(to) : "";
+				const text = namesOtherFiles(from) ? await files.readText(to) : "";
 				if (chooseFirstVersion(text) !== text) {
 					await files.write(to, chooseFirstVersion(text)); // games can't read two versions
 				}
 			},
 		},
 		isExported: isExportedAsset,
+		isRewritten: namesOtherFiles,
 		cache,
 		onProgress,
 		onFailure(name, error) {

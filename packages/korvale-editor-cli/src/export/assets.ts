@@ -8,6 +8,8 @@ export interface AssetExport {
 	files: ExportFiles;
 	/** Whether games need a file, by its path below "assets". */
 	isExported(name: string): boolean;
+	/** Whether the copy of a file may have another content. */
+	isRewritten(name: string): boolean;
 	/** Updated with each copy. */
 	cache: ExportCache;
 	/** Called with the completed fraction, from 0 to 1. */
@@ -25,6 +27,7 @@ export async function exportAssets({
 	projectFolder,
 	files,
 	isExported,
+	isRewritten,
 	cache,
 	onProgress,
 	process,
@@ -39,9 +42,12 @@ export async function exportAssets({
 	const exportAsset = async (name: string, { size, modified }: { size: number; modified: number }) => {
 		const key = `assets/${name}`;
 		const path = `${target}/${name}`;
-		const isNew = !Object.hasOwn(cache, key) || cache[key] !== String(modified);
+		const copy = copies.get(name);
+		// Files that came together have the same date. One of them may have taken another's name since.
+		const isOther = copy !== undefined && copy.size !== size && !isRewritten(name);
+		const isNew = !Object.hasOwn(cache, key) || cache[key] !== String(modified) || isOther;
 		// After a power failure, copies may be empty.
-		const isThere = copies.has(name) && (copies.get(name)?.size !== 0 || size === 0);
+		const isThere = copy !== undefined && (copy.size !== 0 || size === 0);
 		if (isNew || !isThere) {
 			const folder = path.slice(0, path.lastIndexOf("/"));
 			if (!folders.has(folder)) {
