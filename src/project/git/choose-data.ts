@@ -6,7 +6,7 @@ import { getDataNameOf, listDataOwners } from "../../kinds/files/merge/data-dige
 import { getGeometrySize } from "../../kinds/mesh/merged-geometry.ts";
 import { isShape } from "../../kinds/mesh/shapes.ts";
 import { parseRecord, readFiles } from "../load/read-files.ts";
-import { runGit } from "./git.ts";
+import { runGit, toObjectFiles } from "./git.ts";
 import type { Unmerged } from "./unmerged.ts";
 
 // Git can't merge the vertices of a mesh. If both sides have changed them, it keeps one version, which may not match the mesh's record.
@@ -26,7 +26,7 @@ interface DataUsers {
 
 export async function findUsers(projectFolder: string, names: string[]): Promise<Map<string, DataUsers>> {
 	const users = new Map(names.map((name): [string, DataUsers] => [name, { sizes: new Set(), files: new Set() }]));
-	const scenes = new Set(names.map((name) => `${findPackage(name)}/*.json`));
+	const scenes = new Set(names.map((name) => toObjectFiles(findPackage(name)!)));
 	const search = ["grep", "--files-with-matches", "--untracked", "-z", "--fixed-strings", "-f", "-", "--", ...scenes];
 	const basenames = names.map((name) => paths.basename(name)).join("\n");
 	const found = await runGit(projectFolder, search, basenames).catch(() => ""); // it fails when there is none

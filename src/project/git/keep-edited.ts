@@ -7,7 +7,7 @@ import { findMovesInGit } from "../moves/moves-in-git.ts";
 import type { FileNews } from "../report-external-changes.ts";
 import { settingsName } from "../save/settings.ts";
 import { listObjects } from "../scene-folder.ts";
-import { readObjects, runGit } from "./git.ts";
+import { readObjects, runGit, toObjectFiles } from "./git.ts";
 import type { Unmerged } from "./unmerged.ts";
 
 const isSettings = (name: string) => paths.basename(name) === settingsName;
@@ -33,7 +33,7 @@ export async function keepEdited(projectFolder: string, left: string[], { movedC
 		record && kept.set(name, record);
 	}
 	const restored: string[] = [];
-	const places = new Set([...kept.keys()].flatMap((name) => findPackage(name) ?? []).map((scene) => `${scene}/*.json`));
+	const places = new Set([...kept.keys()].flatMap((name) => findPackage(name) ?? []).map(toObjectFiles));
 	for (const commit of places.size > 0 ? ["HEAD", movedCommit ?? "MERGE_HEAD", "CHERRY_PICK_HEAD"] : []) {
 		const options = ["--raw", "--no-abbrev", "--no-renames", "--diff-filter=D", "--relative", "-z", commit];
 		const removed = await runGit(projectFolder, ["diff", ...options, "--", ...places]).catch(() => ""); // there is no such commit

@@ -38,12 +38,13 @@ test("a clone keeps its vertices though a colleague has removed the original: th
 
 test("a clone keeps its vertices though a colleague has removed the original, and renamed the scene in the same commit", async () => {
 	const [mine, theirs] = await startTwoClones();
-	theirs.git("mv", "assets/main.scene", "assets/town.scene");
-	await new Clone(theirs.folder, "assets/town.scene").edit((scene) => scene.getMeshById("sphere")!.dispose());
+	theirs.git("mv", "assets/main.scene", "assets/town [1].scene");
+	await new Clone(theirs.folder, "assets/town [1].scene").edit((scene) => scene.getMeshById("sphere")!.dispose());
 	await mine.edit(cloneSphere);
+	mine.git("config", "color.ui", "always");
 	// Git asks whether the clone belongs there, too.
 	expect(() => pull(mine)).toThrow();
-	const { scene, lines } = await new Clone(mine.folder, "assets/town.scene").open();
+	const { scene, lines } = await new Clone(mine.folder, "assets/town [1].scene").open();
 	expect([scene.getMeshById("copy")?.getTotalVertices(), trouble(lines)]).toEqual([153, []]);
 	expect(existsSync(join(mine.folder, "assets/main.scene"))).toBe(false);
 });
@@ -142,11 +143,11 @@ test("a model that is moved here stays as a whole, and nothing else is doubled, 
 		addModel(scene);
 		scene.getMeshById("car")!.parent = scene.getTransformNodeById("group"); // which has other children, too
 	});
-	theirs.git("mv", "assets/main.scene", "assets/town.scene");
-	await new Clone(theirs.folder, "assets/town.scene").edit((scene) => scene.getMeshById("car")!.dispose());
+	theirs.git("mv", "assets/main.scene", "assets/town [1].scene");
+	await new Clone(theirs.folder, "assets/town [1].scene").edit((scene) => scene.getMeshById("car")!.dispose());
 	await mine.edit((scene) => scene.getMeshById("car")!.position.set(5, 0, 0));
 	expect(() => pull(mine)).toThrow();
-	const { scene, lines } = await new Clone(mine.folder, "assets/town.scene").open();
+	const { scene, lines } = await new Clone(mine.folder, "assets/town [1].scene").open();
 	expect(parts.map((id) => scene.getNodeById(id)?.parent?.id)).toEqual(["group", "car", "body", "body"]);
 	expect([scene.getMeshById("door")!.getTotalVertices(), existsSync(join(mine.folder, "assets/main.scene"))]).toEqual([24, false]);
 	expect(trouble(lines)).toEqual([expect.stringMatching(/removed.*door/i)]);
