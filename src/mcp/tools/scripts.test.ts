@@ -15,9 +15,10 @@ import { scriptsHandlers } from "./scripts.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../../tools/project-trust.ts", () => ({ isProjectTrusted: vi.fn(async () => true) }));
-/** The worker's own work, without a worker. */
-vi.mock("../../tools/scripts/read-properties.ts", () => ({
-	async readScriptProperties(source: string, outfile: string) {
+/** The worker's own work, without a worker. As there, requests wait for each other. */
+vi.mock("../../tools/scripts/read-properties.ts", () => {
+	let last: Promise<unknown> = Promise.resolve();
+	const read = async (source: string, outfile: string) => {
 		const { bundleScripts } = await import("../../tools/scripts/bundle-scripts.ts");
 		const { extractProperties } = await import("../../tools/scripts/extract-properties.ts");
 		const { prepareRequire } = await import("../../tools/scripts/script-modules.ts");
@@ -28,8 +29,15 @@ vi.mock("../../tools/scripts/read-properties.ts", () => ({
 		} catch (error) {
 			return { output: null, problem: (error as Error).message };
 		}
-	},
-}));
+	};
+	return {
+		readScriptProperties(source: string, outfile: string) {
+			const job = last.then(() => read(source, outfile));
+			last = job.catch(() => {});
+			return job;
+		},
+	};
+});
 
 const handlers = { ...scriptsHandlers, ...scriptValuesHandlers };
 let top: string;

@@ -56,6 +56,16 @@ test.each([
 		export default class { best = Math.max(...scores); @number() speed = 6; constructor() { hud.append("Ready", name); } }`,
 		{ speed: 6 },
 	],
+	...[
+		"while (hud.firstChild) hud.firstChild.remove()",
+		"while (hud.hasChildNodes()) hud.removeChild(hud.lastChild)",
+		"while (hud.children.length > 0) hud.children[0].remove()",
+		"for (let at = hud; at; at = at.nextElementSibling) at.hidden = true",
+	].map((loop): [string, string, object] => [
+		`code that ${loop}`,
+		`const hud = document.body; export default class { @number() speed = 6; constructor() { ${loop}; hud.append("Ready"); } }`,
+		{ speed: 6 },
+	]),
 ])("%s", async (_, body, expected) => {
 	expect(defaults(await extract(body))).toEqual(expected);
 });

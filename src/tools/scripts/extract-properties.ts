@@ -8,12 +8,24 @@ export type Require = (name: string) => unknown;
 
 type ScriptClass = new (object: unknown) => Record<string, unknown>;
 
+/** Loops such as `while (list.hasChildNodes()) list.firstChild.remove()` must end. Functions run out first: without them, the rest fails. */
+const maxAnswers = 50_000;
+const maxReads = 2 * maxAnswers;
+const maxDepth = 10_000;
+
 /**
  * Stands for the object that a script is attached to: whatever a constructor reads, calls or sets of it is there, and each
  * part of it is such a mock too.
  */
-export function createMock(): object {
-	const record: Record<PropertyKey, unknown> = {};
+export function createMock(depth = 0): object {
+	const record: Record<PropertyKey, unknown> = { length: 0 };
+	const parts = new Map<string, { mock: object; reads: number }>();
+	let answers = 0;
+	const getPart = (name: string) => {
+		const part = parts.get(name) ?? { mock: createMock(depth + 1), reads: 0 };
+		parts.set(name, part);
+		return depth < maxDepth && ++part.reads <= maxReads ? part.mock : undefined;
+	};
 	// biome-ignore lint/complexity/useArrowFunction: arrow functions can't be constructed
 	return new Proxy(function () {}, {
 		get(_, name) {
@@ -21,17 +33,14 @@ export function createMock(): object {
 				return () => [].values(); // as a list it is empty
 			}
 			// By other symbols the language itself asks, and takes no mock for an answer.
-			if (!(name in record) && typeof name === "string") {
-				record[name] = createMock();
-			}
-			return record[name];
+			return name in record || typeof name !== "string" ? record[name] : getPart(name);
 		},
 		set(_, name, value) {
 			record[name] = value;
 			return true;
 		},
-		apply: createMock,
-		construct: createMock,
+		apply: () => (depth < maxDepth && ++answers <= maxAnswers ? createMock(depth + 1) : undefined),
+		construct: () => createMock(depth + 1),
 	});
 }
 
@@ -58,6 +67,13 @@ const emptyStorage = { length: 0, key: () => null, getItem: () => null, setItem(
 
 const storages = { localStorage: emptyStorage, sessionStorage: emptyStorage };
 
+/** Newer versions of Node.js have storages of their own, which don't work without a file. */
+function replaceStorages() {
+	for (const [name, value] of Object.entries(storages)) {
+		Object.defineProperty(globalThis, name, { value, configurable: true });
+	}
+}
+
 /**
  * Scripts are written for a page. What only a page has, such as its document, is a mock here once it is missed: a script that reads
  * the best score there would lose its initial values.
@@ -70,7 +86,7 @@ function runWithPage<T>(run: () => T): T {
 		if (!missing) {
 			throw error;
 		}
-		Reflect.set(globalThis, missing, Reflect.get(storages, missing) ?? Object.assign(createMock(), storages));
+		Reflect.set(globalThis, missing, Object.assign(createMock(), storages));
 		return runWithPage(run);
 	}
 }
@@ -91,6 +107,7 @@ function readDefaults(properties: ScriptProperty[], type: ScriptClass) {
  * Null when it shows none.
  */
 export function extractProperties(code: string, path: string, require: Require): ScriptProperty[] | null {
+	replaceStorages();
 	const type = runWithPage(() => loadModule(code, path, require)).default;
 	const shown = getVisibleInInspector(type);
 	if (!shown) {
