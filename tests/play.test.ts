@@ -1075,6 +1075,7 @@ test("a game reaches the project's files, loads no picture that the editor has l
 			fetch("missing.json").then((answer) => answer.json());
 			class OwnError extends Error {}
 			await LoadFile("missing.bin").catch((error) => console.log("missing", error instanceof Error, error instanceof OwnError));
+			console.log("picture", (await mesh.getScene().getEngine().readCanvas()) instanceof Blob);
 			const texture = new Texture("assets/wood.png", mesh.getScene());
 			while (!texture.isReady()) await new Promise((resolve) => setTimeout(resolve, 10));
 			console.log("width", texture.getBaseSize().width);
@@ -1090,6 +1091,7 @@ test("a game reaches the project's files, loads no picture that the editor has l
 	await editor.sees("[LOG] hearts 7 7");
 	await editor.sees("[LOG] heard late");
 	await editor.sees("[LOG] missing true false");
+	await editor.sees("[LOG] picture true");
 	await editor.sees(/\[UNCAUGHT ERROR\] Unhandled promise rejection: SyntaxError/);
 	await editor.sees(/no click yet/);
 	expect(await editor.page.getByTestId("console").getByText("Error: late").count()).toBe(1);
@@ -1286,7 +1288,7 @@ export function onStart() {
 const scout = (url: string) => `
 import { steps } from "./steps";
 const look = async (): Promise<never> => {
-	console.warn("looking %s", "around", { steps }, () => {});
+	console.warn("looking %s", "around", { steps }, () => {}, Object.create(null, { look: { value: look, enumerable: true } }));
 	postMessage([await (await fetch("${url}")).text(), steps]);
 	throw new Error("no way");
 };

@@ -11,12 +11,13 @@ export const tellPanel = (compiledGame: string) => `{
 	const said = new BroadcastChannel(${JSON.stringify(getWorkerChannel("console", compiledGame))});
 	const rejected = new BroadcastChannel(${JSON.stringify(getWorkerChannel("rejection", compiledGame))});
 	const copy = (value) => {
-		try {
-			return structuredClone(value);
-		} catch {
-			// Functions, and what holds some.
-			return String(value);
+		// Functions, and what holds some, are told as texts. Not all objects have one.
+		for (const convert of [structuredClone, String]) {
+			try {
+				return convert(value);
+			} catch {}
 		}
+		return Object.prototype.toString.call(value);
 	};
 	for (const name of ["log", "info", "warn", "error"]) {
 		const original = console[name];

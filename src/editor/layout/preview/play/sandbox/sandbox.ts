@@ -34,8 +34,8 @@ export async function applyOverrides(
 	for (const part of [
 		keepWindow,
 		passEvents,
-		shareClasses,
 		giveHelpers,
+		shareClasses,
 		shareStorage,
 		keepClasses,
 		keepObservers,
