@@ -12,6 +12,7 @@ import {
 } from "../../../ui/dropdown-menu.tsx";
 import { addPropertyTrack, addTrack, type PropertyTrackOptions } from "./edits/tracks.ts";
 import type { CinematicSession } from "./session.ts";
+import { findTarget } from "./target.ts";
 
 /** A line of a submenu, with the property that it animates. */
 type Preset = [text: string, path?: string];
@@ -50,7 +51,11 @@ export function CinematicEditorTrackAdd({ session, children }: { session: Cinema
 					<Fragment key={group[0]![0]}>
 						{index > 0 && <DropdownMenuSeparator />}
 						{group.map(([text, path]) => (
-							<DropdownMenuItem key={text} onSelect={() => addPropertyTrack(session, { ...options, ...(path && { propertyPath: path }) })}>
+							<DropdownMenuItem
+								key={text}
+								disabled={path !== undefined && !findTarget(options)}
+								onSelect={() => addPropertyTrack(session, { ...options, ...(path && { propertyPath: path }) })}
+							>
 								{text}
 							</DropdownMenuItem>
 						))}
