@@ -39,6 +39,7 @@ export const bitmap: AssetKind = {
 };
 export const targa: AssetKind = { reload };
 export const textureData: AssetKind = {};
+export const modelTexture: AssetKind = { reload };
 export const colorTable: AssetKind = {};
 export const drawing: AssetKind = { Thumbnail: ImageThumbnail };
 export const exr: AssetKind = { Thumbnail: icon(EXRIcon), reload };

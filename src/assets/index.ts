@@ -62,6 +62,8 @@ const facts = {
 	exr: { extensions: [".exr"], isExported: true },
 	targa: { extensions: [".tga"], isExported: true },
 	textureData: { extensions: [".dds"], isExported: true },
+	/** Only models bring such textures. */
+	modelTexture: { extensions: [".ktx2", ".avif", ".gif"], isExported: true },
 	colorTable: { extensions: [".3dl"], isExported: true },
 	/** The engine's own models. */
 	korvale: { extensions: [".korvale"], namesOthers: true },

@@ -27,7 +27,10 @@ import {
 	scenePath,
 	startWithOpenProject,
 	trouble,
+	untilNewerThan,
 } from "../../../tests/support/scene-folder.ts";
+import { loadImportedSceneFile } from "../../loader/import.ts";
+import "korvale-loaders";
 import type { SpriteManagerNode } from "../../kinds/sprites/sprite-manager-node.ts";
 import type { SpriteMapNode } from "../../kinds/sprites/sprite-map-node.ts";
 import { toast } from "../../ui/toaster.tsx";
@@ -247,6 +250,26 @@ test("scenes that games can't tell apart are named", async () => {
 	);
 });
 
+test("a picture that was changed has no smaller ones of the version before, also if they aren't made anew", async () => {
+	const { run } = await openEveryKind();
+	const original = join(project(), "assets/wall.png");
+	const own = join(project(), "assets/wall_8_8.png");
+	const folder = join(project(), "public/scene/assets");
+	const paint = async (background: string) => {
+		const image = sharp({ create: { width: 64, height: 64, channels: 3, background } });
+		await writeFile(original, await image.png().toBuffer());
+	};
+	await paint("red");
+	await writeFile(own, await readFile(original));
+	await run({ optimize: true });
+	const listNames = async () => (await readdir(folder)).filter((name) => /^wall_\d+_\d+\.png$/.test(name)).sort();
+	expect(await listNames()).toEqual(["wall_16_16.png", "wall_32_32.png", "wall_8_8.png"]);
+	await untilNewerThan(original);
+	await paint("blue");
+	await run();
+	expect(await listNames()).toEqual(["wall_8_8.png"]);
+});
+
 test("a smaller picture that could not be brought up to date is made by the next export", async () => {
 	const { run } = await openEveryKind();
 	const original = join(project(), "assets/wall.png");
@@ -277,22 +300,29 @@ test("a smaller picture that could not be brought up to date is made by the next
 	expect(await readColor()).toEqual([0, 0, 255]);
 });
 
-test("a file that has taken the name of another one of the same date replaces it in the game", async () => {
-	const { run } = await openEveryKind();
-	const [old, other] = ["old.ogg", "other.ogg"].map((name) => join(project(), "assets", name)) as [string, string];
-	const date = new Date(Date.now() - 60_000);
-	for (const [path, content] of [
-		[old, "old"],
-		[other, "other"],
-	] as const) {
-		await writeFile(path, content);
-		await utimes(path, date, date);
-	}
-	await run();
-	await rename(other, old);
-	await run();
-	expect(await readFile(join(project(), "public/scene/assets/old.ogg"), "utf8")).toBe("other");
-});
+test.each(["ogg", "bmp", "cinematic", "material"])(
+	"a file (.%s) that has taken the name of another one of the same date replaces it in the game",
+	async (kind) => {
+		const { run } = await openEveryKind();
+		const [old, other] = [`old.${kind}`, `other.${kind}`].map((name) => join(project(), "assets", name)) as [string, string];
+		const date = new Date(Date.now() - 60_000);
+		for (const [path, content] of [
+			[old, '"old"'],
+			[other, '"new"'], // as long
+		] as const) {
+			await writeFile(path, content);
+			await utimes(path, date, date);
+		}
+		await run();
+		await rename(other, old);
+		await run();
+		const copy = join(project(), `public/scene/assets/old.${kind}`);
+		expect(await readFile(copy, "utf8")).toBe('"new"');
+		const { mtimeMs } = statSync(copy);
+		await run();
+		expect(statSync(copy).mtimeMs).toBe(mtimeMs);
+	},
+);
 
 test("an asset for which the disk has no room left stays in the game as it was", async () => {
 	const { lines, run } = await openEveryKind();
@@ -367,6 +397,34 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 	expect(runs).toEqual([]);
 });
 
+test("a game gets the pictures of a model in all formats that models have", async () => {
+	const { editor, scene, run } = await openEveryKind();
+	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
+	const pictures = { KHR_texture_basisu: "coat.ktx2", EXT_texture_avif: "hat.avif" };
+	const corners = Buffer.from(new Float32Array([0, 0, 0, 1, 0, 0, 0, 1, 0]).buffer);
+	const model = {
+		asset: { version: "2.0" },
+		buffers: [{ byteLength: 36, uri: `data:application/octet-stream;base64,${corners.toString("base64")}` }],
+		bufferViews: [{ buffer: 0, byteLength: 36 }],
+		accessors: [{ bufferView: 0, componentType: 5126, count: 3, type: "VEC3", min: [0, 0, 0], max: [1, 1, 0] }],
+		images: Object.values(pictures).map((uri) => ({ uri })),
+		textures: Object.keys(pictures).map((name, source) => ({ extensions: { [name]: { source } } })),
+		materials: [0, 1].map((index) => ({ pbrMetallicRoughness: { baseColorTexture: { index } } })),
+		meshes: [{ primitives: [0, 1].map((material) => ({ attributes: { POSITION: 0 }, material })) }],
+		nodes: [{ mesh: 0 }],
+		scenes: [{ nodes: [0] }],
+	};
+	await writeFile(join(project(), "assets/man.gltf"), JSON.stringify(model));
+	for (const name of Object.values(pictures)) {
+		await writeFile(join(project(), "assets", name), "picture");
+	}
+	expect(await loadImportedSceneFile(scene, join(project(), "assets/man.gltf"), editor)).not.toBeNull();
+	await run();
+	const named = JSON.stringify((await readExported()).materials).match(/(?<="name":")assets\/(coat|hat)[^"]*/g);
+	expect([...new Set(named)]).toEqual(["assets/coat.ktx2", "assets/hat.avif"]);
+	expect(named!.filter((name) => !existsSync(join(project(), "public/scene", name)))).toEqual([]);
+});
+
 test("a game does without a script that is missing, and the console names it", async () => {
 	const { scene, run, lines } = await openEveryKind();
 	scene.getNodeById("lamp")!.metadata = { scripts: [{ key: "gone.ts", enabled: true }] };
@@ -378,6 +436,19 @@ test("a game does without a script that is missing, and the console names it", a
 	expect(await run()).toBe(true);
 	expect(tell).not.toHaveBeenCalled();
 	expect(trouble(lines).join()).toMatch(/'gone.ts' doesn't exist.*"Crow"\. Script 'fly.ts' doesn't exist/);
+});
+
+test("a scene with a colon in its name can be played", async () => {
+	const { editor, run } = await openEveryKind();
+	const path = join(project(), "assets/Level1: Forest.scene");
+	await rename(scenePath(), path);
+	editor.layout.preview.loadedScenePath = path;
+	Object.assign(editor.state, { lastOpenedScenePath: path });
+	expect(await run()).toBe(true);
+	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
+	const scene = new Scene(new NullEngine());
+	await loadScene(`${project()}/public/scene/`, "Level1: Forest.korvale", scene);
+	expect(scene.getMeshByName("Box")!.getTotalVertices()).toBe(24);
 });
 
 test("a file of the user's own in the place of the list of all scripts goes to the trash, or stays", async () => {

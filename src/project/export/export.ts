@@ -19,7 +19,7 @@ import { getExportedName, getExportFolder, getGamePath, isExportedName } from ".
 import { extractSceneTextures } from "./extract-textures.ts";
 import { FileStates, toState } from "./file-states.ts";
 import { ExportedGeometries } from "./geometries.ts";
-import { optimizeAsset, removeOrphanedAssets } from "./optimize.ts";
+import { optimizeAsset, prepareToRemoveScaled, removeOrphanedAssets } from "./optimize.ts";
 import { lacksOthersChanges } from "./others-changes.ts";
 import { type ExportedGame, noteGame } from "./outdated-games.ts";
 import { showExportProgress } from "./progress.tsx";
@@ -236,6 +236,9 @@ export async function copyAssets(
 	const before = JSON.stringify(cache);
 	const exportFolder = getExportFolder(projectFolder);
 	const exportedAssets: string[] = [];
+	const removeScaled = optimize
+		? null
+		: await prepareToRemoveScaled(paths.join(projectFolder, "assets"), paths.join(exportFolder, "assets"));
 	const copies = await exportAssets({
 		projectFolder,
 		files: {
@@ -243,6 +246,7 @@ export async function copyAssets(
 			listTree: listFiles,
 			async copy(from, to) {
 				cancellationToken?.check();
+				await removeScaled?.(to);
 				await files.copy(from, to);
 				const text = namesOtherFiles(from) ? await files.readText(to) : "";
 				if (chooseFirstVersion(text) !== text) {

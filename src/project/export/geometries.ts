@@ -4,12 +4,15 @@ import { type GeometryLayout, layOutGeometry } from "../../kinds/mesh/geometry-f
 import { digestBytes } from "../../tools/digest.ts";
 import { forEachPooled } from "../../tools/pool.ts";
 import { Yielder } from "../../tools/yielder.ts";
+import { listFiles } from "../list-files.ts";
 import { readFiles } from "../load/read-files.ts";
+import { toState } from "./file-states.ts";
 
 interface WrittenFile {
 	path: string;
 	version: string;
-	size: number;
+	/** Size and date: a build may have replaced it by what was saved, which is as long. */
+	state: string;
 }
 
 /** What earlier exports of this window have written: most geometries are unchanged the next time. */
@@ -63,6 +66,7 @@ export class ExportedGeometries {
 		const yielder = new Yielder();
 		await yielder.yieldNow();
 		await this._recognize(present, yielder);
+		const renewed: WrittenFile[] = [];
 		await forEachPooled(this._files, writesAtOnce, async ([geometry, file]) => {
 			await yielder.yieldIfDue();
 			const { name, layout, users } = file;
@@ -70,10 +74,12 @@ export class ExportedGeometries {
 			const path = paths.join(this._folder, name);
 			const last = written.get(geometry);
 			try {
-				if (last?.path !== path || last.version !== version || present.get(name)?.size !== last.size) {
-					const bytes = layout.getBytes();
-					await files.write(path, bytes);
-					written.set(geometry, { path, version, size: bytes.length });
+				const info = present.get(name);
+				if (last?.path !== path || last.version !== version || !info || toState(info) !== last.state) {
+					await files.write(path, layout.getBytes());
+					const writtenFile = { path, version, state: "" };
+					written.set(geometry, writtenFile);
+					renewed.push(writtenFile);
 				}
 				this._refer(file, name);
 			} catch (error) {
@@ -84,6 +90,11 @@ export class ExportedGeometries {
 				}
 			}
 		});
+		const now = renewed.length > 0 ? await listFiles(this._folder) : present;
+		for (const file of renewed) {
+			const info = now.get(paths.basename(file.path));
+			file.state = info ? toState(info) : "";
+		}
 	}
 
 	/** Files that hold already what this window would write into them for the first time. */
@@ -93,7 +104,7 @@ export class ExportedGeometries {
 		for await (const { name, content } of readFiles(this._folder, names)) {
 			const [geometry, { layout }] = unknown.shift()!; // in the same order
 			if (!(content instanceof Error) && digestBytes(content) === digestBytes(layout.getBytes())) {
-				written.set(geometry, { path: paths.join(this._folder, name), version: layout.version, size: content.length });
+				written.set(geometry, { path: paths.join(this._folder, name), version: layout.version, state: toState(present.get(name)!) });
 			}
 			await yielder.yieldIfDue();
 		}

@@ -57,6 +57,30 @@ async function processExportedTexture(editor: EditorWindow, path: string, option
 	}
 }
 
+/**
+ * For exports that make no copies for medium and low quality. Of a changed image, those of earlier exports show the version before,
+ * and games take the image itself where they are missing. `assets` are the originals, `exported` what games have of them.
+ */
+export async function prepareToRemoveScaled(assets: string, exported: string): Promise<(path: string) => Promise<void>> {
+	/** By their image, without its extension. */
+	const scaled = new Map<string, string[]>();
+	for (const name of (await listFiles(exported)).keys()) {
+		const [, image] = /^(.*)_\d+_\d+(?:\.\w+|-\w+\.ktx)$/.exec(name) ?? [];
+		if (image !== undefined) {
+			scaled.set(image, [...(scaled.get(image) ?? []), name]);
+		}
+	}
+	return async (path) => {
+		const copies = isAsset(path, "image", "bitmap") ? scaled.get(paths.relative(exported, path).replace(/\.[^.]*$/, "")) : undefined;
+		for (const name of copies ?? []) {
+			// An image of the user's own can have such a name.
+			if (!(await files.exists(paths.join(assets, name)))) {
+				await files.remove(paths.join(exported, name));
+			}
+		}
+	};
+}
+
 /** The copy then names the new files. */
 async function processTextures(editor: EditorWindow, path: string, options: OptimizeOptions) {
 	const { exportFolder, exportedAssets } = options;

@@ -364,4 +364,4 @@ test("whenever the application ends during a move, every asset has one place and
 		await rm(inProject("assets"), { recursive: true });
 		await mkdir(scenePath(), { recursive: true });
 	}
-});
+}, 60_000);

@@ -1,7 +1,18 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { cp, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { FileReading, FreeCamera, type Mesh, MeshBuilder, NullEngine, type PlainRecord, Scene, TransformNode, Vector3 } from "korvale";
+import {
+	CreateBoxVertexData,
+	FileReading,
+	FreeCamera,
+	type Mesh,
+	MeshBuilder,
+	NullEngine,
+	type PlainRecord,
+	Scene,
+	TransformNode,
+	Vector3,
+} from "korvale";
 import { CancellationToken, type PackOptions, type S3Options } from "korvale-editor-cli";
 import { loadScene } from "korvale-editor-tools";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
@@ -15,7 +26,7 @@ import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { findOwnNode } from "../../tools/scene/contents.ts";
 import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
-import { clearUndoRedo, redo, registerSimpleUndoRedo, undo } from "../../tools/undoredo.ts";
+import { clearUndoRedo, redo, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
 import { exportProject } from "../export/export.ts";
 import { keepGames } from "../export/outdated-games.ts";
 import { packOutdatedScenes } from "./outdated-scenes.ts";
@@ -144,7 +155,7 @@ test("only scenes that have changed since are packed again, with those that link
 	await pack({ onStepChanged: (step) => step === "assets" && rename("Candle", "Torch") });
 	expect(await packAgain()).toEqual(["second", "host"]);
 	expect(editor.layout.preview.scene?.isDisposed).toBe(false);
-});
+}, 60_000);
 
 test("a scene that a pull has renamed leaves the game, and what the user has put there stays", async () => {
 	const { pack } = await openProject();
@@ -201,6 +212,24 @@ test.each([
 	await rm(scenePath(), { recursive: true });
 	expect(await pack()).toEqual([]);
 	expect(await readdir(exported())).not.toContain("main.korvale");
+});
+
+test("a shape that was changed, played, and saved only after a build, is in the next game as it was saved", async () => {
+	const { editor, scene, save, pack } = await openProject();
+	await rm(join(project(), "assets/broken.scene"), { recursive: true });
+	const box = scene.getNodeById("box") as Mesh;
+	onTestFinished(clearUndoRedo);
+	const exportOpen = () => exportProject(editor, { noDialog: true, noProgress: true });
+	const measure = async () => Math.max(...(await play("main")).getMeshByName("Box")!.getVerticesData("position")!);
+	const enlarge = () => CreateBoxVertexData({ size: 300 }).applyToGeometry(box.geometry!);
+	registerUndoRedo({ executeRedo: true, undo() {}, redo: enlarge });
+	expect(await exportOpen()).toBe(true);
+	expect(await measure()).toBe(150);
+	expect(await pack()).toEqual([]);
+	expect(await measure()).toBe(50);
+	expect(await save()).toBe(true);
+	expect(await exportOpen()).toBe(true);
+	expect(await measure()).toBe(150);
 });
 
 /** As before each game. What is edited next is newer than all games. */

@@ -1,9 +1,10 @@
-import { copyFile, readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { copyFile, mkdir, readFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { FileReading, NullEngine, Scene, Texture } from "korvale";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import { showReturnedImages } from "./changed-images.ts";
+import { reloadImage } from "./textures.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -24,4 +25,18 @@ test("an image that was in the trash when it was to be loaded shows once it is b
 	await copyFile("tests/fixtures/every-kind/assets/wood.png", path);
 	await showReturnedImages(scene);
 	await vi.waitFor(() => expect(texture.isReady()).toBe(true));
+});
+
+test.each(["wood.png", "100% #1.png", "what?.png", "why?/wood.png"])("%s shows what another program has made of it", async (name) => {
+	FileReading.read = async (path) => new Uint8Array(await readFile(path)).buffer;
+	onTestFinished(() => {
+		FileReading.read = null;
+	});
+	const path = join(project(), "assets", name);
+	await mkdir(dirname(path), { recursive: true });
+	await copyFile("tests/fixtures/every-kind/assets/wood.png", path);
+	const scene = new Scene(new NullEngine());
+	const texture = new Texture(path, scene);
+	await vi.waitFor(() => expect(texture.isReady()).toBe(true));
+	expect(await reloadImage(scene, path)).toBe(1);
 });

@@ -5,7 +5,11 @@ import { isTexture } from "../../tools/guards/texture.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 
-const toPath = (url: string | null) => url?.replaceAll("\\", "/").replace(/\?.*$/, "");
+/** Of a texture's name or URL. What follows a "?" may be a query, or belong to the file's name. */
+function toPaths(url: string | null): string[] {
+	const path = url?.replaceAll("\\", "/") ?? "";
+	return [path, path.replace(/\?.*$/, "")];
+}
 
 /** Environment maps, which are cube textures. */
 const isReloadableCube = (texture: BaseTexture): texture is CubeTexture => texture.isCube && "reload" in texture;
@@ -47,7 +51,7 @@ export async function reloadImage(scene: Scene, absolutePath: string): Promise<n
 	const folder = projectConfiguration.path && paths.dirname(projectConfiguration.path);
 	const names = [absolutePath, folder && paths.relative(folder, absolutePath)];
 	const isShowing = ({ name, url }: BaseTexture) =>
-		url && !url.startsWith("data:") && (names.includes(toPath(name)!) || names.includes(toPath(url)!));
+		url && !url.startsWith("data:") && [...toPaths(name), ...toPaths(url)].some((path) => names.includes(path));
 	const textures = listShown(scene, "textures").filter(isShowing);
 	const [flat, around] = [textures.filter(isTexture), textures.filter(isReloadableCube)];
 	if (flat.length + around.length === 0) {

@@ -22,6 +22,18 @@ export interface AssetExport {
 /** Number of files that are copied at the same time. */
 const batchSize = 5;
 
+/**
+ * Files that came together have the same date. One that is gone may have taken another's name since, so all of its date count as new,
+ * once.
+ */
+function forgetDates(cache: ExportCache, assets: ReadonlyMap<string, unknown>): void {
+	const isGone = (key: string) => !assets.has(key.slice("assets/".length));
+	const dates = new Set(Object.keys(cache).flatMap((key) => (isGone(key) ? cache[key]! : [])));
+	for (const key of Object.keys(cache).filter((key) => dates.has(cache[key]!))) {
+		cache[key] = "";
+	}
+}
+
 /** Copies changed assets of the project to the folder of the game. Returns the paths of all copies. */
 export async function exportAssets({
 	projectFolder,
@@ -38,6 +50,7 @@ export async function exportAssets({
 	const wanted = [...assets].filter(([name]) => isExported(name));
 	const folders = new Set<string>();
 	let done = 0;
+	forgetDates(cache, assets);
 
 	const exportAsset = async (name: string, { size, modified }: { size: number; modified: number }) => {
 		const key = `assets/${name}`;

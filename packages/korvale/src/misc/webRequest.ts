@@ -37,8 +37,8 @@ export function GetUrlPath(url: string): string {
 	return url.replace(/^[a-z][a-z0-9+.-]+:\/\//i.test(url) ? /[?#].*$/ : /\?[^/]*$/, "");
 }
 
-/** Absolute URLs and paths. */
-const isAbsoluteUrl = (name: string) => /^([a-z][a-z0-9+.-]*:|\/|\\\\)/i.test(name);
+/** Absolute URLs and paths. Names of files may hold a colon: "Level1: Forest". */
+const isAbsoluteUrl = (name: string) => /^([a-z][a-z0-9+.-]*:\/|(data|blob):|[a-z]:\\|\/|\\\\)/i.test(name);
 
 /**
  * Escapes a file name for use in a URL, where "#" and "?" would end it, and "%" begins an escape sequence. Names in paths on the
