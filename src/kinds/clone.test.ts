@@ -9,6 +9,7 @@ import {
 	MeshBuilder,
 	MorphTarget,
 	MorphTargetManager,
+	MultiMaterial,
 	NullEngine,
 	ParticleSystem,
 	PointLight,
@@ -21,6 +22,7 @@ import {
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { EditorWindow } from "../editor/editor-window.ts";
+import { readCinematic, serializeCinematic } from "../editor/layout/cinematic/document.ts";
 import { defaultPipeline } from "../tools/rendering/edited-effects.ts";
 import { serializeCameraEffects } from "../tools/rendering/index.ts";
 import { cloneNode } from "./clone.ts";
@@ -84,7 +86,7 @@ test("a clone has animations, shapes and script values of its own, but for a ske
 	expect(skin.morphTargetManager.getTarget(0).influence).toBe(0.5);
 
 	cloneNode(editor, robot, { shareSkeleton: true });
-	expect(scene.animationGroups.slice(5).map(({ name }) => name)).toEqual(["Turn (Clone)"]);
+	expect(scene.animationGroups.slice(5).map(({ name }) => name)).toEqual(["Turn (Clone) 2"]);
 });
 
 test("a clone shares what it should and has the rest of its own", () => {
@@ -122,6 +124,22 @@ test("a clone shares what it should and has the rest of its own", () => {
 	expect(cloneNode(editor, {})).toBeNull();
 });
 
+test("clones keep names that begin with that of their parent, as those of many models do", () => {
+	const [cube, part, screw] = ["Cube", "Cube.001", "Cube.001.002"].map((name) => new TransformNode(name, scene)) as [
+		TransformNode,
+		TransformNode,
+		TransformNode,
+	];
+	part.parent = cube;
+	screw.parent = part;
+	const names = (clone: TransformNode | null) => [clone, ...clone!.getDescendants()].map((node) => node!.name);
+	expect(names(cloneNode(editor, part))).toEqual(["Cube.001 (Clone)", "Cube.001.002"]);
+	expect(names(cloneNode(editor, screw, { doNotCloneChildren: true }))).toEqual(["Cube.001.002 (Clone)"]);
+	part.getChildren().at(-1)!.dispose();
+	cube.getChildren().at(-1)!.dispose();
+	expect(names(cloneNode(editor, cube))).toEqual(["Cube (Clone)", "Cube.001", "Cube.001.002"]);
+});
+
 test("a clone has levels of detail of its own, wherever those of its source hang", () => {
 	const tree = new TransformNode("Tree", scene);
 	const [fine, near, far] = ["Fine", "Near", "Far"].map((name) => MeshBuilder.CreateBox(name, {}, scene)) as [Mesh, Mesh, Mesh];
@@ -137,6 +155,18 @@ test("a clone has levels of detail of its own, wherever those of its source hang
 	expect(new Set(scene.meshes.map(({ id }) => id)).size).toBe(6);
 });
 
+test("a clone with a material of its own has the parts of a multi-material for itself, too", () => {
+	const house = MeshBuilder.CreateBox("House", {}, scene);
+	const [brick, glass] = ["Brick", "Glass"].map((name) => new StandardMaterial(name, scene));
+	const whole = new MultiMaterial("Whole", scene);
+	whole.subMaterials = [brick!, glass!, brick!, null];
+	house.material = whole;
+	const { subMaterials } = (cloneNode(editor, house, { cloneMaterial: true }) as Mesh).material as MultiMaterial; // of the same class
+	expect(subMaterials.map((part) => part?.name)).toEqual(["Brick (Clone)", "Glass (Clone)", "Brick (Clone)", undefined]);
+	expect(subMaterials[2]).toBe(subMaterials[0]);
+	expect(whole.subMaterials).toEqual([brick, glass, brick, null]);
+});
+
 test("a group is cloned with its captures, and without the scenes that it links to", () => {
 	const group = new TransformNode("Group", scene);
 	const link = new SceneLinkNode("House", scene);
@@ -149,6 +179,17 @@ test("a group is cloned with its captures, and without the scenes that it links 
 	const clone = cloneNode(editor, group)!;
 	expect(clone.getDescendants()).toEqual([expect.objectContaining({ name: "Statue", baseGaussianSplattingMesh: splats })]);
 	expect(editor.layout.console.warn).toHaveBeenCalledWith(expect.stringContaining('"House" and what hangs below it'));
+});
+
+test("a cinematic still moves the second copy of a figure when it is opened again", () => {
+	const guard = new TransformNode("Guard", scene);
+	new AnimationGroup("Walk", scene).addTargetedAnimation(new Animation("x", "position.x", 30, Animation.ANIMATIONTYPE_FLOAT), guard);
+	const [, second] = [cloneNode(editor, guard), cloneNode(editor, guard)];
+	const context = { getSound: () => null, tell() {} };
+	const document = readCinematic({ tracks: [{ animationGroup: "Walk", animationGroups: [] }] }, scene, context);
+	document.cinematic.tracks[0]!.animationGroup = scene.animationGroups.at(-1)!;
+	const { tracks } = readCinematic(serializeCinematic(document), scene, context).cinematic;
+	expect(tracks[0]!.animationGroup!.targetedAnimations[0]!.target).toBe(second);
 });
 
 test("what is cloned along shines, smokes and sees as its source does", () => {

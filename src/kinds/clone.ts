@@ -1,5 +1,6 @@
-import { type AbstractMesh, type Mesh, type MorphTargetManager, Node, type ObjectOf, type Skeleton } from "korvale";
+import { type AbstractMesh, type Material, type Mesh, type MorphTargetManager, Node, type ObjectOf, type Skeleton } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
+import { isMultiMaterial } from "../tools/guards/material.ts";
 import { isAbstractMesh, isMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
 import { getOwnShadowLists } from "../tools/light/casters.ts";
@@ -38,12 +39,12 @@ export function clonePart<T extends object>(editor: EditorWindow, object: T, opt
 
 /** The engine's clone still shares data with its source, and some of its references still lead to objects of the source. */
 function separateNodes(editor: EditorWindow, source: Node, clone: Node, options: CloneNodeOptions, copies: Copies) {
+	removeParentNames(clone);
 	for (const node of [clone, ...clone.getDescendants(false).filter(isNodeVisibleInGraph)]) {
 		if (isMesh(node)) {
 			separateMesh(editor, node, options, copies);
 		}
 		configureImportedNodeIds(node);
-		removeAncestorNames(node);
 		separateMetadata(editor, node);
 		for (const held of getKind(node)?.getHeld?.(node) ?? []) {
 			configureImportedNodeIds(held as { id: string; uniqueId: number }); // everything in the scene tree has both
@@ -143,16 +144,7 @@ function pairUp(source: Node, clone: Node): ClonePair[] {
 function separateMesh(editor: EditorWindow, mesh: Mesh, options: CloneNodeOptions, copies: Copies) {
 	const { cloneMaterial, shareSkeleton, shareGeometry } = options;
 	if (cloneMaterial && mesh.material) {
-		const material = mesh.material.clone(getCloneName(mesh.material.name));
-		if (material) {
-			configureImportedMaterial(material);
-			for (const texture of material.getActiveTextures().filter(isTexture)) {
-				configureImportedTexture(texture);
-			}
-			mesh.material = material;
-		} else {
-			editor.layout.console.warn(`Failed to clone material for the mesh being cloned ${mesh.material.name}`);
-		}
+		mesh.material = copyMaterial(editor, mesh.material);
 	}
 	if (!shareSkeleton && mesh.skeleton) {
 		// The meshes of a character share one skeleton.
@@ -165,6 +157,25 @@ function separateMesh(editor: EditorWindow, mesh: Mesh, options: CloneNodeOption
 		mesh.makeGeometryUnique();
 		giveNewIds(mesh.geometry);
 	}
+}
+
+/** With the parts of a multi-material, each once. What can't be copied stays shared. */
+function copyMaterial(editor: EditorWindow, source: Material): Material {
+	const material = source.clone(getCloneName(source.name));
+	if (!material) {
+		editor.layout.console.warn(`Failed to clone material for the mesh being cloned ${source.name}`);
+		return source;
+	}
+	configureImportedMaterial(material);
+	if (isMultiMaterial(material)) {
+		const parts = new Map([...new Set(material.subMaterials)].map((part) => [part, part && copyMaterial(editor, part)]));
+		material.subMaterials = material.subMaterials.map((part) => parts.get(part)!); // made from the same list
+	} else {
+		for (const texture of material.getActiveTextures().filter(isTexture)) {
+			configureImportedTexture(texture);
+		}
+	}
+	return material;
 }
 
 function cloneSkeleton(source: Skeleton, copies: Copies): Skeleton {
@@ -187,10 +198,13 @@ function cloneMorphTargets(source: MorphTargetManager, copies: Copies): MorphTar
 	return manager;
 }
 
-/** The engine names a cloned child after its new parents. */
-function removeAncestorNames(node: Node) {
-	for (let ancestor = node.parent; ancestor; ancestor = ancestor.parent) {
-		node.name = node.name.replace(`${ancestor.name}.`, () => "");
+/** The engine names a cloned child after its new parent. Only that goes: a part of "Cube" may be called "Cube.001" itself. */
+function removeParentNames(node: Node) {
+	for (const child of node.getChildren()) {
+		removeParentNames(child); // while this one still has the name that theirs begin with
+		if (child.name.startsWith(`${node.name}.`)) {
+			child.name = child.name.slice(node.name.length + 1);
+		}
 	}
 }
 

@@ -1,4 +1,4 @@
-import { type AbstractMesh, type AnimationGroup, Bone, Node, type TransformNode } from "korvale";
+import { type AbstractMesh, type AnimationGroup, Bone, InstancedMesh, Mesh, Node, type TransformNode } from "korvale";
 import { isAbstractMesh } from "../tools/guards/nodes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { listOwn } from "../tools/scene/contents.ts";
@@ -18,6 +18,7 @@ export const getCloneName = (name: string): string => `${name.replace(" (Clone)"
 /** Relations between the sources also hold between their copies: animations move the copied objects, and scripts refer to them. */
 export function tieCopies(copies: Copies): void {
 	followOwnJoints(copies);
+	drawOwnMeshes(copies);
 	const names = new Map<unknown, string>([...copies].map(([source, copy]) => [source.id, copy.id]));
 	for (const [group, clone] of cloneAnimationGroups(copies)) {
 		// Scripts know them by their names.
@@ -30,6 +31,16 @@ export function tieCopies(copies: Copies): void {
 	followObjects([...copies.values(), ...held, ...materials], names);
 }
 
+/** Instances of a mesh that was cloned along go on when the source is removed, and wear what its clone wears. */
+function drawOwnMeshes(copies: Copies) {
+	for (const [source, copy] of copies) {
+		const own = source instanceof InstancedMesh && copies.get(source.sourceMesh);
+		if (own instanceof Mesh && copy instanceof InstancedMesh) {
+			copy._changeSource(own);
+		}
+	}
+}
+
 /** The bones of a cloned skeleton still follow the joints of the source, so moving the clone's joints would do nothing. */
 function followOwnJoints(copies: Copies) {
 	for (const bone of copies.values()) {
@@ -38,6 +49,15 @@ function followOwnJoints(copies: Copies) {
 			bone.linkTransformNode(joint as TransformNode); // of the same kind as its source
 		}
 	}
+}
+
+/** Files of cinematics only know a group by its name, and would take the first one. */
+function getFreeName(name: string, taken: ReadonlySet<string>): string {
+	let free = name;
+	for (let number = 2; taken.has(free); number++) {
+		free = `${name} ${number}`;
+	}
+	return free;
 }
 
 /**
@@ -56,8 +76,11 @@ function cloneAnimationGroups(copies: Copies): [AnimationGroup, AnimationGroup][
 	const groups = scene ? listOwn(scene, "animationGroups") : [];
 	const areMoved = ({ targetedAnimations }: AnimationGroup) =>
 		targetedAnimations.length > 0 && targetedAnimations.every(({ target }) => moved.has(target));
+	const taken = new Set(groups.map(({ name }) => name));
 	return groups.filter(areMoved).map((group) => {
-		const clone = giveNewIds(group.clone(getCloneName(group.name), (target) => moved.get(target)));
+		const name = getFreeName(getCloneName(group.name), taken);
+		taken.add(name);
+		const clone = giveNewIds(group.clone(name, (target) => moved.get(target)));
 		clone.doNotSerialize = group.doNotSerialize;
 		return [group, clone];
 	});

@@ -278,6 +278,27 @@ test("clones cast the shadows of their sources and collide in the same shape", a
 	expect(shadows.renderList).toEqual([wall]);
 });
 
+test("a cloned house keeps all of its windows when the first house is removed", async () => {
+	const { scene, editor } = window;
+	const house = new TransformNode("house", scene);
+	const pane = createBox("pane", house);
+	await new CollisionMesh("collider", scene, pane).setType("cube", pane);
+	pasteCopies(editor, [pane], null, false);
+	cloneObject(editor, house, { cloneMaterial: true, shareGeometry: true });
+	const clone = scene.transformNodes[1]!;
+	const shape = () => [house, clone].map((node) => names(node.getDescendants()));
+	expect(shape()[1]).toEqual(shape()[0]);
+	const whole = shape()[1];
+	window.select(house);
+	removeNodes(editor);
+	expect(scene.meshes).toHaveLength(4);
+	expect(shape()[1]).toEqual(whole);
+	const [ownPane, ownCopy] = clone.getChildren() as [Mesh, InstancedMesh]; // in the order of their sources
+	expect([ownCopy.sourceMesh, ownPane.instances]).toEqual([ownPane, [ownCopy]]);
+	undo();
+	expect([scene.meshes.length, pane.instances.length]).toEqual([8, 1]);
+});
+
 test("a node with a quaternion takes the turn of one with angles", () => {
 	const [angles, quaternion] = [createBox("angles"), createBox("quaternion")];
 	angles.rotation.y = Math.PI / 2;

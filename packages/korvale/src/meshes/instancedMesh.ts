@@ -137,6 +137,16 @@ export class InstancedMesh extends AbstractMesh {
 		}
 	}
 
+	/** Draws another mesh from now on. */
+	_changeSource(source: Mesh): void {
+		const wasInSource = this[inner].isInSource;
+		this._leaveSource();
+		this[inner].source = source;
+		if (wasInSource) {
+			this._joinSource();
+		}
+	}
+
 	// ── Copies, files and the end ──
 
 	/** Another instance of the same source. */
