@@ -135,6 +135,25 @@ test("clustered lights, colliders and static groups come back as they were meant
 	expect(scene.getMeshByName("collider")!.isVisible).toBe(false);
 });
 
+test("the sky and the billboards of a static group still follow the camera", async () => {
+	await exportScene((scene) => {
+		const group = new TransformNode("group", scene);
+		group.metadata = { isStaticGroup: true };
+		const [sky, tree] = ["sky", "tree"].map((name) => MeshBuilder.CreateBox(name, {}, scene));
+		sky!.infiniteDistance = true;
+		tree!.billboardMode = 2;
+		sky!.parent = tree!.parent = group;
+	});
+	const { scene } = await play();
+	const camera = scene.activeCamera as FreeCamera;
+	const [sky, tree] = ["sky", "tree"].map((name) => scene.getMeshByName(name)!);
+	const before = tree!.forward;
+	camera.position.x = 5000;
+	camera.rotation.y = 1;
+	scene.render();
+	expect([sky!.getAbsolutePosition().x, Vector3.Distance(tree!.forward, before) > 0.5]).toEqual([5000, true]);
+});
+
 test("sounds are there for scripts, end with their node, and a missing one costs only itself", async () => {
 	files.set("/game/assets/creak.wav", "RIFF");
 	await exportScene((scene) => {
@@ -294,6 +313,27 @@ test("scripts get live values before they start, and run until their object ends
 	expect(log.length).toBe(5);
 	scene.dispose();
 	expect(scriptsDictionary.size).toBe(0);
+});
+
+test("the script of a sprite ends with it, or with the node that holds all of them", async () => {
+	await exportScene();
+	const scripts = [{ key: "coin.ts", enabled: true }];
+	const sprites = ["first", "second"].map((name) => ({ name, metadata: { scripts } }));
+	const record = JSON.parse(files.get("/game/level.korvale")!);
+	record.transformNodes.push({ name: "coins", id: "coins", isSpriteManager: true, spriteManager: { sprites } });
+	files.set("/game/level.korvale", JSON.stringify(record));
+	const log: string[] = [];
+	const { scene } = await play({ "coin.ts": { onUpdate: (sprite: { name: string }) => log.push(sprite.name) } });
+	const updated = () => {
+		log.length = 0;
+		runFrames(scene, 1);
+		return [...log];
+	};
+	expect(updated()).toEqual(["first", "second"]);
+	scene.spriteManagers[0]!.sprites[0]!.dispose();
+	expect(updated()).toEqual(["second"]);
+	scene.getTransformNodeByName("coins")!.dispose();
+	expect([updated(), scene.spriteManagers]).toEqual([[], []]);
 });
 
 test("a script that isn't in the list, or has nothing to run, is named once", async () => {

@@ -192,6 +192,20 @@ describe("world matrices", () => {
 		expectNear(Vector3.TransformPoint(new Vector3(1, 0, 0), door.getWorldMatrix()), 1, 0, 0);
 	});
 
+	test.each([{ billboardMode: 7 }, { infiniteDistance: true }])("a camera follows the node with %j below which it hangs", (values) => {
+		const hero = node("hero");
+		Object.assign(hero, values);
+		const camera = new FreeCamera("follower", new Vector3(0, 0, -10), scene);
+		camera.parent = hero;
+		scene.activeCamera = camera;
+		hero.position.x = 5;
+		scene.render();
+		expect([hero, camera].map((moved) => moved.getWorldMatrix().getTranslation().asArray())).toEqual([
+			[5, 0, 0],
+			[5, 0, -10],
+		]);
+	});
+
 	test("a billboard faces the camera, and a sky stays round it", () => {
 		const camera = new FreeCamera("camera", new Vector3(0, 0, -10), scene);
 		camera.setTarget(new Vector3(5, 5, 0));

@@ -119,7 +119,9 @@ export class TransformNode extends Node {
 
 	protected override _composeWorld(result: Matrix, parentWorld: Matrix | null): void {
 		// The camera comes first, because its own ancestors may use the same temporary matrix.
-		const camera = this.billboardMode || this.infiniteDistance ? this.getScene().activeCamera : null;
+		const viewer = this.billboardMode || this.infiniteDistance ? this.getScene().activeCamera : null;
+		// One that hangs below this node moves with it, and can't lead it.
+		const camera = viewer?.isDescendantOf(this) ? null : viewer;
 		const eye = camera?.globalPosition;
 		const angles = this.billboardMode ? camera?.absoluteRotation.toEulerAngles() : null;
 		super._composeWorld(result, parentWorld);

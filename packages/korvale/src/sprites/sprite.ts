@@ -44,16 +44,20 @@ export class Sprite {
 	cellRef = "";
 
 	/** Off the enumerable fields, as all links are. */
-	[links]: { manager: SpriteManager; running: Running | null };
+	[links]: { manager: SpriteManager; running: Running | null; isDisposed: boolean };
 
 	constructor(name: string, manager: SpriteManager) {
 		this.name = name;
-		this[links] = { manager, running: null };
+		this[links] = { manager, running: null, isDisposed: false };
 		manager.sprites.push(this);
 	}
 
 	getClassName(): string {
 		return "Sprite";
+	}
+
+	get isDisposed(): boolean {
+		return this[links].isDisposed;
 	}
 
 	get manager(): SpriteManager {
@@ -149,6 +153,7 @@ export class Sprite {
 	}
 
 	dispose(): void {
+		this[links].isDisposed = true;
 		this.stopAnimation();
 		const { sprites } = this.manager;
 		const index = sprites.indexOf(this);

@@ -9,11 +9,15 @@ export function readSprites({ scene, record, rootUrl }: ExportedScene): void {
 		const node = scene.getTransformNodeById(stored.id);
 		const manager = node && readSpriteManager(stored, scene, rootUrl);
 		if (manager) {
-			scene.onBeforeRenderObservable.add(() => {
-				const isShown = !node.isDisposed() && node.isEnabled();
+			const observer = scene.onBeforeRenderObservable.add(() => {
+				const isShown = node.isEnabled();
 				if (isShown !== scene.spriteManagers.includes(manager)) {
 					isShown ? scene.addSpriteManager(manager) : scene.removeSpriteManager(manager);
 				}
+			});
+			node.onDisposeObservable.addOnce(() => {
+				scene.onBeforeRenderObservable.remove(observer);
+				manager.dispose();
 			});
 		}
 	}

@@ -1,12 +1,23 @@
-import { TransformNode } from "korvale";
+import { type Node, TransformNode } from "korvale";
 import type { ExportedScene } from "./exported-scene.ts";
+
+/** Billboards and skies go with the camera, and so does all below them. */
+const followsCamera = (node: Node) => node instanceof TransformNode && (node.billboardMode !== 0 || node.infiniteDistance);
+
+function freezeBelow(group: Node): void {
+	for (const node of followsCamera(group) ? [] : group.getChildren()) {
+		if (node instanceof TransformNode && !followsCamera(node)) {
+			node.freezeWorldMatrix();
+		}
+		freezeBelow(node);
+	}
+}
 
 /** Children of a static group never move, so their matrices needn't be computed in every frame. */
 export function freezeStaticGroups({ scene }: ExportedScene): void {
-	const groups = [...scene.transformNodes, ...scene.meshes].filter(({ metadata }) => metadata?.isStaticGroup);
-	for (const node of groups.flatMap((group) => group.getDescendants())) {
-		if (node instanceof TransformNode) {
-			node.freezeWorldMatrix();
+	for (const node of [...scene.transformNodes, ...scene.meshes]) {
+		if (node.metadata?.isStaticGroup) {
+			freezeBelow(node);
 		}
 	}
 }
