@@ -145,6 +145,23 @@ test("while switched off, edits take effect without being recorded and the histo
 	expect(log.slice(2)).toEqual(["b redo", "b refresh"]);
 });
 
+test("an edit that isn't recorded is a reason to save, but not in a game", () => {
+	onTestFinished(() => {
+		setActivity("editing");
+		setUndoRedoEnabled(true);
+	});
+	noteSavedState(getEditState());
+	setActivity("running");
+	registerUndoRedo(entry([], "of the game"));
+	expect(hasUnsavedEdits()).toBe(false);
+	setActivity("editing");
+	setUndoRedoEnabled(false);
+	registerUndoRedo({ ...entry([], "aside"), isAside: true });
+	expect(hasUnsavedEdits()).toBe(false);
+	registerUndoRedo(entry([], "by a plug-in"));
+	expect(hasUnsavedEdits()).toBe(true);
+});
+
 test("edits are recorded while a game loads, and not while it runs", () => {
 	onTestFinished(() => setActivity("editing"));
 	const count = (activity: Activity) => {

@@ -174,6 +174,8 @@ export function registerUndoRedo(configuration: UndoRedoConfiguration): void {
 	}
 	if (isUndoRedoEnabled()) {
 		record(configuration);
+	} else if (!isGameRunning() && !configuration.isAside) {
+		otherEdits++; // nothing can take it back, but a save must hold it
 	}
 	if (executeRedo) {
 		tell(configuration);

@@ -4,6 +4,7 @@ import { applyNodeParentingConfiguration, getNodeParentingConfiguration } from "
 import type { EditorWindow } from "../editor-window.ts";
 import { assignMaterial } from "./assign-material.ts";
 import { runEdit } from "./edit.ts";
+import { rememberOrder } from "./scene-order.ts";
 import { selectObject } from "./select-object.ts";
 
 // The coarser meshes that are drawn in a mesh's place from certain distances on, the farthest first.
@@ -59,6 +60,7 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 	const before = copyLevels(mesh);
 	const transforms = added.map(getNodeParentingConfiguration);
 	const materials = added.map((level) => level.material);
+	const putBack = rememberOrder(editor, added);
 	const entered = added.map((level) => ({ distanceOrScreenCoverage: 0, mesh: level }));
 	const after = spread(sortLevels([...before, ...entered]), getLinearDistance(mesh));
 	const origin = { parent: null, position: Vector3.Zero(), rotation: Vector3.Zero(), scaling: Vector3.One() };
@@ -73,6 +75,7 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 		},
 		undo: () => {
 			setLevels(mesh, before);
+			putBack();
 			for (const [index, level] of added.entries()) {
 				if (!level.isDisposed()) {
 					applyNodeParentingConfiguration(level, transforms[index]!);

@@ -36,6 +36,8 @@ test("dropped meshes become levels by their detail, at even distances, and undo 
 	const shelf = new TransformNode("shelf", window.scene);
 	middle.parent = shelf;
 	middle.position.x = 5;
+	const book = new TransformNode("book", window.scene);
+	book.parent = shelf;
 	fine.addLODLevel(700, null);
 	window.select(coarse, fine, middle, shelf);
 	addLevels(window.editor, fine);
@@ -55,7 +57,7 @@ test("dropped meshes become levels by their detail, at even distances, and undo 
 	expect(describeLevels(fine)).toEqual(levels);
 	undo();
 	expect(describeLevels(fine)).toEqual([[null, 700]]);
-	expect([middle.parent, middle.position.x, middle.isBlocked]).toEqual([shelf, 5, false]);
+	expect([shelf.getChildren(), middle.position.x, middle.isBlocked]).toEqual([[middle, book], 5, false]);
 });
 
 test("levels wear what their mesh wears, as they do after the scene was opened again", () => {
