@@ -129,15 +129,20 @@ export const workers = {
 };
 export const currentWindow = { setTitle() {} };
 export const dialogs = { saveFile: () => "" };
+/** Of git, these write files or its index. */
+const writingCommands = /^(update|checkout)-index$/;
+
 export const processes = {
-	run: (program: string, args: string[], { input, ...options }: { cwd?: string; input?: string }) => ({
-		result: new Promise((resolve) => {
-			const child = execFile(program, args, { ...options, maxBuffer: 2 ** 30 }, (error, stdout, stderr) =>
-				resolve({ code: error ? 1 : 0, stdout, stderr }),
-			);
-			child.stdin!.on("error", () => {}).end(input ?? ""); // it may have ended before it was read
-		}),
-	}),
+	run: (program: string, args: string[], { input, env, ...options }: { cwd?: string; input?: string; env?: Record<string, string> }) => {
+		const run = () =>
+			new Promise((resolve) => {
+				const started = { ...options, env: { ...process.env, ...env }, maxBuffer: 2 ** 30 };
+				const child = execFile(program, args, started, (error, stdout, stderr) => resolve({ code: error ? 1 : 0, stdout, stderr }));
+				child.stdin!.on("error", () => {}).end(input ?? ""); // it may have ended before it was read
+			});
+		const command = args.find((argument) => writingCommands.test(argument));
+		return { result: command ? track(Promise.resolve(beforeChange(command, "")).then(run)) : run() };
+	},
 };
 export const terminals = {};
 export const watchers = {};

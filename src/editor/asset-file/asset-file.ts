@@ -1,5 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { Observable, type PlainRecord } from "korvale";
+import { stageSaved } from "../../project/git/staging.ts";
 import { findMovedPathsHere, writeAtPresentPath } from "../../project/moves/asset-moves.ts";
 import { followMoves, type Moves } from "../../project/moves/follow.ts";
 import { followPath, listMovedNames } from "../../project/moves/follow-in-window.ts";
@@ -10,8 +11,10 @@ import {
 	onAssetsMovedObservable,
 	type RewrittenAsset,
 } from "../../tools/asset-broadcasts.ts";
+import { consolePanel } from "../../tools/console-lines.ts";
 import { commitTypedText } from "../../tools/dom.ts";
 import { listen } from "../../tools/listen.ts";
+import { projectConfiguration } from "../../tools/project-root.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { toast } from "../../ui/toaster.tsx";
@@ -231,6 +234,8 @@ export class AssetFile<C extends object> {
 		const joined = merged ? (merged.value as C) : content; // merging contents gives one
 		const isContested = isOthers && merged?.conflicts.length !== 0;
 		await format.write(path, joined, isContested);
+		const project = projectConfiguration.path;
+		project && (await stageSaved(paths.dirname(project), consolePanel));
 		this._isBehind = false;
 		const isShown = format.fingerprint(joined) === format.fingerprint(content);
 		// As long as the window lacks what others have changed, that counts as new.

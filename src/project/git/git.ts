@@ -1,5 +1,7 @@
-import { files, paths, processes } from "desktop-shell/page";
+import { application, files, paths, processes } from "desktop-shell/page";
+import { temporaryDirectoryName } from "../../tools/project.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
+import { isMissing } from "../../tools/reason.ts";
 
 const isInGit = async (folder: string): Promise<boolean> =>
 	(await files.exists(paths.join(folder, ".git"))) || (paths.dirname(folder) !== folder && isInGit(paths.dirname(folder)));
@@ -10,25 +12,75 @@ const withoutColors = ["ui", "diff", "grep"].flatMap((part) => ["-c", `color.${p
 /** A pattern for the objects of a scene, whose name may hold characters that have a meaning in patterns. */
 export const toObjectFiles = (scene: string): string => `${scene.replace(/[[*?\\]/g, "\\$&")}/*.json`;
 
-/** Gives nothing outside git, and in projects that the user doesn't trust: git can run programs that their settings name. */
-export async function runGit(projectFolder: string, args: string[], input = ""): Promise<string> {
+/**
+ * Gives nothing outside git, on computers without it, and in projects that the user doesn't trust: git can run programs that their
+ * settings name.
+ */
+export async function runGit(projectFolder: string, args: string[], input = "", variables?: Record<string, string>): Promise<string> {
 	if (!(await isInGit(projectFolder)) || !(await isProjectTrusted(projectFolder))) {
 		return "";
 	}
-	const { code, stdout, stderr } = await processes.run("git", [...withoutColors, ...args], { cwd: projectFolder, input, timeout: 10_000 })
-		.result;
-	if (code !== 0) {
-		throw new Error(stderr.trim() || `git ended with status ${code}`);
+	const env = variables && { ...(application.env as Record<string, string>), ...variables }; // none is undefined after the way to this page
+	const run = processes.run("git", [...withoutColors, ...args], { cwd: projectFolder, input, timeout: 10_000, env });
+	const result = await run.result.catch((error) => {
+		if (isMissing(error)) {
+			return null;
+		}
+		throw error;
+	});
+	if (result && result.code !== 0) {
+		throw new Error(result.stderr.trim() || `git ended with status ${result.code}`);
 	}
-	return stdout;
+	return result?.stdout ?? "";
 }
+
+/** The answer for all files could exceed the maximum length of a string. */
+const objectsAtOnce = 200;
 
 /** The texts of files in git's object database, by their ids. */
 export async function readObjects(projectFolder: string, ids: string[]): Promise<Map<string, string>> {
-	// Git prints sizes in bytes, which don't help to split a string. So it begins each file with this mark.
-	const start = crypto.randomUUID();
-	const output = ids.length > 0 ? await runGit(projectFolder, ["cat-file", `--batch=${start} %(objectname)`], ids.join("\n")) : "";
-	const parts = output.split(`${start} `).slice(1);
-	// Git adds a line break after each object.
-	return new Map(parts.map((part) => [part.slice(0, part.indexOf("\n")), part.slice(part.indexOf("\n") + 1, -1)]));
+	const texts = new Map<string, string>();
+	for (let next = 0; next < ids.length; next += objectsAtOnce) {
+		// Git prints sizes in bytes, which don't help to split a string. So it begins each file with this mark.
+		const start = crypto.randomUUID();
+		const wanted = ids.slice(next, next + objectsAtOnce).join("\n");
+		const output = await runGit(projectFolder, ["cat-file", `--batch=${start} %(objectname)`], wanted);
+		for (const part of output.split(`${start} `).slice(1)) {
+			// Git adds a line break after each object.
+			texts.set(part.slice(0, part.indexOf("\n")), part.slice(part.indexOf("\n") + 1, -1));
+		}
+	}
+	return texts;
+}
+
+/** Git writes the files itself: their form on the disk may be another one than in its database. Its index stays as it is. */
+export async function writeObjects(projectFolder: string, versions: ReadonlyMap<string, string>): Promise<void> {
+	if (versions.size === 0) {
+		return;
+	}
+	const folder = paths.join(projectFolder, temporaryDirectoryName);
+	await files.createFolder(folder);
+	const variables = { GIT_INDEX_FILE: paths.join(folder, `index-${crypto.randomUUID()}`) };
+	const prefix = (await runGit(projectFolder, ["rev-parse", "--show-prefix"])).trim();
+	const entries = [...versions].map(([name, id]) => `100644 ${id}\t${prefix}${name}\0`);
+	try {
+		await runGit(projectFolder, ["update-index", "-z", "--index-info"], entries.join(""), variables);
+		await runGit(projectFolder, ["checkout-index", "--force", "-z", "--stdin"], [...versions.keys(), ""].join("\0"), variables);
+	} finally {
+		await files.remove(variables.GIT_INDEX_FILE).catch(() => {}); // git could not write it
+	}
+}
+
+/** Milliseconds. Most git commands are done in a moment. */
+const patience = 3000;
+
+/** Waits until no other git program is at work here: it may be about to write the files in question. */
+export async function waitForGit(projectFolder: string): Promise<void> {
+	const folder = (await runGit(projectFolder, ["rev-parse", "--absolute-git-dir"])).trim();
+	for (const end = Date.now() + patience; folder && (await files.exists(paths.join(folder, "index.lock"))); ) {
+		if (Date.now() > end) {
+			throw new Error("another git program is at work in this project");
+		}
+		await new Promise((resolve) => setTimeout(resolve, 50));
+	}
 }

@@ -13,6 +13,7 @@ import { listOwnNodes } from "../../tools/scene/contents.ts";
 import { captureView } from "../../tools/scene/screenshot.ts";
 import { getEditState, noteSavedState } from "../../tools/undoredo.ts";
 import { toast } from "../../ui/toaster.tsx";
+import { stageSaved } from "../git/staging.ts";
 import { EditorSaveProjectProgressComponent } from "../notices.tsx";
 import { updateDashboardRecord } from "./dashboard-record.ts";
 import { openNewScene } from "./new-scene.ts";
@@ -83,6 +84,7 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 		}
 		const state = getEditState();
 		const isComplete = await writeFiles(editor);
+		await stageSaved(paths.dirname(editor.state.projectPath), editor.layout.console);
 		if (isComplete) {
 			noteSavedState(state);
 			toast.success("Project saved", end);

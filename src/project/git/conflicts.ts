@@ -1,0 +1,113 @@
+import { chooseFirstVersion } from "desktop-shell/json";
+import { files, paths } from "desktop-shell/page";
+import { findPackage, isAsset } from "../../assets/index.ts";
+import { isDataFile } from "../../kinds/files/data-files.ts";
+import { decodeText, readFiles } from "../load/read-files.ts";
+import { runGit, waitForGit } from "./git.ts";
+
+// Until a merge with conflicts is committed, git's index has both versions of each file in question, and their common ancestor. But git
+// guesses which files were renamed, and mixes those that are much alike. What is certain is what each side has committed.
+
+/** Names of files → ids of what they hold in git's object database. */
+export type Tree = ReadonlyMap<string, string>;
+
+/** What two people have made of the same. It is missing where a side has removed it. */
+export interface Sides<T> {
+	/** After two people have merged each other's work, there may be several common ancestors. */
+	before: T[];
+	/** The user's own work, also where git calls it "theirs". */
+	ours?: T;
+	theirs?: T;
+}
+
+export interface Conflicts {
+	committed: Sides<Tree> & { ours: Tree; theirs: Tree };
+	/** Versions of the files that git could not merge, under the names that it has given them. */
+	unmerged: ReadonlyMap<string, Sides<string>>;
+	/** All other files that git knows. */
+	merged: Tree;
+	/** Files on which nobody has worked since git has left them there. */
+	untouched: ReadonlySet<string>;
+	/** The side whose version is there where git can't write both into a file. */
+	left: "ours" | "theirs";
+}
+
+/** Reads lists of git's index, where files have a stage, and of commits, where they have none. */
+const toTree = (list: string, stage?: string): Tree =>
+	new Map([...list.matchAll(/ (\w+)(?: (\d))?\t([^\0]+)/g)].flatMap(([, id, at, name]) => (at === stage ? [[name!, id!]] : [])));
+
+/** The commits that git is merging. Null if none are: `git stash pop` only leaves its conflicts. */
+export async function findMerge(projectFolder: string): Promise<Required<Sides<string>> | null> {
+	const ask = async (...args: string[]) => (await runGit(projectFolder, args).catch(() => "")).trim(); // what it asks for may be missing
+	if (await ask("rev-parse", "--revs-only", "MERGE_HEAD")) {
+		const ancestors = await ask("merge-base", "--all", "HEAD", "MERGE_HEAD");
+		return { before: ancestors.split("\n"), ours: "HEAD", theirs: "MERGE_HEAD" };
+	}
+	// REBASE_HEAD outlives the rebase.
+	const folder = await ask("rev-parse", "--absolute-git-dir");
+	const signs = ["rebase-merge", "rebase-apply/rebasing"].map((name) => files.exists(paths.join(folder, name)));
+	if ((await Promise.all(signs)).includes(true)) {
+		return { before: ["REBASE_HEAD^"], ours: "REBASE_HEAD", theirs: "HEAD" };
+	}
+	const isPicking = await ask("rev-parse", "--revs-only", "CHERRY_PICK_HEAD");
+	return isPicking ? { before: ["CHERRY_PICK_HEAD^"], ours: "HEAD", theirs: "CHERRY_PICK_HEAD" } : null;
+}
+
+/** The commits of the stash whose changes git could not merge with others. */
+async function findStash(projectFolder: string, thirds: Iterable<string>): Promise<Required<Sides<string>> | null> {
+	const changes = await runGit(projectFolder, ["diff-tree", "-r", "refs/stash^", "refs/stash"]).catch(() => ""); // there is none
+	const stashed = new Set(changes.split(" "));
+	return [...thirds].some((id) => stashed.has(id)) ? { before: ["refs/stash^"], ours: "refs/stash", theirs: "HEAD" } : null;
+}
+
+/** Git leaves marks where both have changed a text, and otherwise one version. */
+async function findUntouched(projectFolder: string, stages: Tree[]): Promise<ReadonlySet<string>> {
+	const [, , second, third] = stages as [Tree, Tree, Tree, Tree];
+	const listChanged = async (side: string) =>
+		new Set((await runGit(projectFolder, ["diff", "--name-only", "--diff-filter=MD", "--relative", "-z", side])).split("\0"));
+	const [sinceSecond, sinceThird] = [await listChanged("--ours"), await listChanged("--theirs")];
+	const hasOnlyThird = (name: string) => third.has(name) && !second.has(name);
+	const names = stages.flatMap((stage) => [...stage.keys()]);
+	const untouched = new Set(names.filter((name) => !(hasOnlyThird(name) ? sinceThird : sinceSecond).has(name)));
+	const marked = [...second.keys()].filter((name) => third.has(name) && !isDataFile(name));
+	for await (const { name, content } of readFiles(projectFolder, marked)) {
+		const text = content instanceof Error ? "" : decodeText(content);
+		chooseFirstVersion(text) === text ? untouched.delete(name) : untouched.add(name);
+	}
+	return untouched;
+}
+
+/** Files whose format the editor knows. */
+const isOwnFormat = (name: string): boolean =>
+	findPackage(name) !== undefined || isAsset(name, "project", "material", "nodeParticleSystemSet", "cinematic", "ragdoll", "gui");
+
+/** Of other files, such as scripts, the user has to resolve them. */
+export async function hasConflicts(projectFolder: string): Promise<boolean> {
+	const entries = await runGit(projectFolder, ["ls-files", "--unmerged", "-z"]);
+	return entries.split("\0").some((entry) => isOwnFormat(entry.slice(entry.indexOf("\t") + 1)));
+}
+
+export async function readConflicts(projectFolder: string): Promise<Conflicts> {
+	await waitForGit(projectFolder);
+	const index = await runGit(projectFolder, ["ls-files", "--stage", "-z"]);
+	const stages = ["0", "1", "2", "3"].map((stage) => toTree(index, stage));
+	const [merged, first, second, third] = stages as [Tree, Tree, Tree, Tree];
+	const commits = (await findMerge(projectFolder)) ?? (await findStash(projectFolder, third.values()));
+	const left = commits?.theirs === "HEAD" ? "theirs" : "ours";
+	const [ours, theirs] = left === "theirs" ? [third, second] : [second, third];
+	const names = new Set([...first.keys(), ...second.keys(), ...third.keys()].filter(isOwnFormat));
+	const unmerged = new Map(
+		[...names].map((name) => [name, { before: [first.get(name) ?? []].flat(), ours: ours.get(name), theirs: theirs.get(name) }]),
+	);
+	const readCommit = async (commit: string) => toTree(await runGit(projectFolder, ["ls-tree", "-r", "-z", commit]).catch(() => "")); // the first one has no parent
+	// Where git doesn't tell what it merges, its index has to do.
+	const complete = (stage: Tree): Tree => new Map([...merged, ...stage]);
+	const committed = commits
+		? {
+				before: await Promise.all(commits.before.map(readCommit)),
+				ours: await readCommit(commits.ours),
+				theirs: await readCommit(commits.theirs),
+			}
+		: { before: [complete(first)], ours: complete(ours), theirs: complete(theirs) };
+	return { committed, unmerged, merged, untouched: await findUntouched(projectFolder, stages), left };
+}
