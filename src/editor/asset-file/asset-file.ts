@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { Observable, type PlainRecord } from "korvale";
-import { stageSaved } from "../../project/git/staging.ts";
+import { stageSaved } from "../../project/git/merged-files.ts";
 import { findMovedPathsHere, writeAtPresentPath } from "../../project/moves/asset-moves.ts";
 import { followMoves, type Moves } from "../../project/moves/follow.ts";
 import { followPath, listMovedNames } from "../../project/moves/follow-in-window.ts";

@@ -2,6 +2,7 @@ import { application, files, paths, processes } from "desktop-shell/page";
 import { temporaryDirectoryName } from "../../tools/project.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { isMissing } from "../../tools/reason.ts";
+import { splitArrayIntoChunks } from "../../tools/tools.ts";
 
 const isInGit = async (folder: string): Promise<boolean> =>
 	(await files.exists(paths.join(folder, ".git"))) || (paths.dirname(folder) !== folder && isInGit(paths.dirname(folder)));
@@ -40,11 +41,10 @@ const objectsAtOnce = 200;
 /** The texts of files in git's object database, by their ids. */
 export async function readObjects(projectFolder: string, ids: string[]): Promise<Map<string, string>> {
 	const texts = new Map<string, string>();
-	for (let next = 0; next < ids.length; next += objectsAtOnce) {
+	for (const wanted of splitArrayIntoChunks(ids, objectsAtOnce)) {
 		// Git prints sizes in bytes, which don't help to split a string. So it begins each file with this mark.
 		const start = crypto.randomUUID();
-		const wanted = ids.slice(next, next + objectsAtOnce).join("\n");
-		const output = await runGit(projectFolder, ["cat-file", `--batch=${start} %(objectname)`], wanted);
+		const output = await runGit(projectFolder, ["cat-file", `--batch=${start} %(objectname)`], wanted.join("\n"));
 		for (const part of output.split(`${start} `).slice(1)) {
 			// Git adds a line break after each object.
 			texts.set(part.slice(0, part.indexOf("\n")), part.slice(part.indexOf("\n") + 1, -1));

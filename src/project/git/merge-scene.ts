@@ -7,9 +7,9 @@ import { settingsName } from "../save/settings.ts";
 import type { Sides, Tree } from "./conflicts.ts";
 import type { SceneSides } from "./scenes.ts";
 
-/** What becomes of files. */
-export interface Outcome {
-	/** The id of the version that counts, by the file's name. Without one, the file goes. */
+/** What becomes of the files of a scene, by their names in it. */
+interface MergedScene {
+	/** The ids of versions that count. Files without one go. */
 	chosen: Map<string, string | undefined>;
 	/** Files that both have changed, with the ids of their versions. */
 	contested: Map<string, Required<Sides<string>>>;
@@ -17,27 +17,26 @@ export interface Outcome {
 	kept: string[];
 }
 
-/** Gives those that can be read. */
-type ReadRecords = (ids: string[]) => Promise<ReadonlyMap<string, PlainRecord>>;
+/** Gives null for what can't be read. */
+type ReadRecords = (ids: string[]) => Promise<ReadonlyMap<string, PlainRecord | null>>;
 
-/** `open`: files of a scene that git could not merge, by their names in the scene, as all others here. */
-export async function mergeScene({ before, ours, theirs }: SceneSides, open: Iterable<string>, read: ReadRecords): Promise<Outcome> {
+export async function mergeScene({ before, ours, theirs, open }: SceneSides, read: ReadRecords): Promise<MergedScene> {
 	if (!ours || !theirs) {
 		// One has removed the scene, and the other has worked on it.
 		return { chosen: new Map(ours ?? theirs), contested: new Map(), kept: [settingsName] };
 	}
-	const outcome: Outcome = { chosen: new Map(), contested: new Map(), kept: [] };
+	const merged: MergedScene = { chosen: new Map(), contested: new Map(), kept: [] };
 	const removed: string[] = [];
 	for (const name of open) {
 		const [own, other] = [ours.get(name), theirs.get(name)];
 		const isFormer = (id?: string) => before.every((tree) => tree.get(name) === id);
 		if (own === other || isFormer(own) || isFormer(other)) {
-			outcome.chosen.set(name, isFormer(own) ? other : own);
+			merged.chosen.set(name, isFormer(own) ? other : own);
 		} else if (own && other) {
-			outcome.contested.set(name, { before: before.flatMap((tree) => tree.get(name) ?? []), ours: own, theirs: other });
+			merged.contested.set(name, { before: before.flatMap((tree) => tree.get(name) ?? []), ours: own, theirs: other });
 		} else {
 			// Other objects may need the data. If none does, a save clears it away.
-			outcome.chosen.set(name, name.endsWith(".json") ? undefined : (own ?? other));
+			merged.chosen.set(name, name.endsWith(".json") ? undefined : (own ?? other));
 			removed.push(name);
 		}
 	}
@@ -46,11 +45,11 @@ export async function mergeScene({ before, ours, theirs }: SceneSides, open: Ite
 		[theirs, ours],
 	] as const) {
 		for (const name of await findEdited(removed, before, left, other, read)) {
-			outcome.chosen.set(name, left.get(name));
-			outcome.kept.push(name);
+			merged.chosen.set(name, left.get(name));
+			merged.kept.push(name);
 		}
 	}
-	return outcome;
+	return merged;
 }
 
 /**

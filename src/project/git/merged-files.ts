@@ -1,10 +1,28 @@
 import { files, paths } from "desktop-shell/page";
 import { withLineEndsOf } from "../../tools/line-ends.ts";
-import { ifMissing } from "../../tools/reason.ts";
+import { ifMissing, reasonOf } from "../../tools/reason.ts";
 import { replaceOthers } from "../replace-others.ts";
-import type { Conflicts } from "./conflicts.ts";
-import { writeObjects } from "./git.ts";
-import { stageMerged } from "./staging.ts";
+import { type Conflicts, findMerge } from "./conflicts.ts";
+import { runGit, waitForGit, writeObjects } from "./git.ts";
+
+/** Git's index remembers which conflicts are resolved, also when the editor starts again before the merge is committed. */
+async function stage(projectFolder: string, names: Iterable<string>): Promise<void> {
+	await waitForGit(projectFolder);
+	await runGit(projectFolder, ["update-index", "--add", "--remove", "-z", "--stdin"], [...names, ""].join("\0"));
+}
+
+/** Tells git what was saved since of files that were in conflict: `git commit` would take them as they were merged. */
+export async function stageSaved(projectFolder: string, console: Pick<Console, "warn">): Promise<void> {
+	try {
+		const resolved = await runGit(projectFolder, ["ls-files", "--resolve-undo", "-z"]);
+		// Git keeps this list for some time after the merge.
+		if (resolved && (await findMerge(projectFolder))) {
+			await stage(projectFolder, new Set([...resolved.matchAll(/\t([^\0]+)/g)].map(([, name]) => name!)));
+		}
+	} catch (error) {
+		console.warn(`Everything is saved, but git would commit merged files as they were before: ${reasonOf(error)}. Add them there.`);
+	}
+}
 
 /**
  * Writes what becomes of files in conflict, but only over what is still as git has left it. Git hears of it last: whatever ends this
@@ -12,6 +30,7 @@ import { stageMerged } from "./staging.ts";
  */
 export class MergedFiles {
 	private readonly _chosen = new Map<string, string>();
+	/** Files that git had removed. */
 	private readonly _restored = new Map<string, string>();
 	private readonly _done = new Set<string>();
 
@@ -38,18 +57,16 @@ export class MergedFiles {
 		this._done.add(name);
 	}
 
-	/** Returns whether that has changed the file. `isContested`: the present one goes to the trash, since it holds more than the text. */
+	/** Returns whether that has changed the file. `isContested`: the present one holds more than the text, and goes to the trash. */
 	async write(name: string, text: string, isContested: boolean): Promise<boolean> {
 		const path = paths.join(this._projectFolder, name);
 		const present = await files.readText(path).catch(ifMissing(""));
+		const merged = withLineEndsOf(present, text);
 		if (present && !this._conflicts.untouched.has(name)) {
 			return false;
 		}
-		const merged = withLineEndsOf(present, text);
-		if (!present) {
-			await files.createFolder(paths.dirname(path));
-		}
 		if (merged !== present) {
+			await files.createFolder(paths.dirname(path));
 			await (isContested && present ? replaceOthers(path, merged) : files.write(path, merged));
 		}
 		this._done.add(name);
@@ -62,6 +79,12 @@ export class MergedFiles {
 	}
 
 	async stage(): Promise<void> {
-		await stageMerged(this._projectFolder, this._done, this._restored);
+		if (this._restored.size > 0) {
+			// For a moment these are in conflict, too, so that git notes them with the others that were resolved.
+			const prefix = (await runGit(this._projectFolder, ["rev-parse", "--show-prefix"])).trim();
+			const entries = [...this._restored].flatMap(([name, id]) => [2, 0].map((stage) => `100644 ${id} ${stage}\t${prefix}${name}\0`));
+			await runGit(this._projectFolder, ["update-index", "-z", "--index-info"], entries.join(""));
+		}
+		await stage(this._projectFolder, this._done);
 	}
 }

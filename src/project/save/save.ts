@@ -13,7 +13,7 @@ import { listOwnNodes } from "../../tools/scene/contents.ts";
 import { captureView } from "../../tools/scene/screenshot.ts";
 import { getEditState, noteSavedState } from "../../tools/undoredo.ts";
 import { toast } from "../../ui/toaster.tsx";
-import { stageSaved } from "../git/staging.ts";
+import { stageSaved } from "../git/merged-files.ts";
 import { EditorSaveProjectProgressComponent } from "../notices.tsx";
 import { updateDashboardRecord } from "./dashboard-record.ts";
 import { openNewScene } from "./new-scene.ts";
