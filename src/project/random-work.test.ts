@@ -8,7 +8,7 @@ import { createRandom } from "../../tests/support/random-edits.ts";
 import { addLists, editAtRandom, findLosses, listEdits, look as lookAtAll, sceneEdits } from "../../tests/support/random-pairs.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { openScene, project, scenePath, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
-import { pull, startTwoClones } from "../../tests/support/two-clones.ts";
+import { pull, restart, startTwoClones } from "../../tests/support/two-clones.ts";
 import { loadScene } from "./load/scene.ts";
 import { saveScene } from "./save/scene.ts";
 
@@ -469,6 +469,15 @@ test.each(seeds)(
 				expect(contested.size > 0 || (await readdir(join(project(), "trash"))).length === 0, `${told}: nothing is in the trash`).toBe(true);
 				expect(await opened.save(), told).toBe(true);
 			}
+			// Work goes on before the merge is committed.
+			const later = await mine.open();
+			for (const edits of [sceneEdits, sceneEdits, listEdits]) {
+				done.push(`then ${editAtRandom(edits, later.scene, random, ++number)}`);
+			}
+			expect(await later.save(), told).toBe(true);
+			const saved = lookAtAll((await mine.open()).scene);
+			await restart(mine);
+			expect(lookAtAll((await mine.open()).scene), done.join(", ")).toEqual(saved);
 			mine.commit();
 			pull(theirs);
 			await clean(join(project(), "trash"));

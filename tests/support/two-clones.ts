@@ -1,7 +1,7 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Scene } from "korvale";
-import { expect } from "vitest";
+import { expect, vi } from "vitest";
 import { loadScene } from "../../src/project/load/scene.ts";
 import { saveScene } from "../../src/project/save/scene.ts";
 import { gitIn } from "./git.ts";
@@ -50,6 +50,16 @@ export class Clone {
 		expect(await save()).toBe(true);
 		this.commit();
 	}
+}
+
+/** The editor starts again, and has forgotten all that it knew. Returns what it tells of a merge that isn't committed yet. */
+export async function restart(clone: Clone): Promise<string[]> {
+	vi.resetModules();
+	const { mergeConflicts } = await import("../../src/project/git/merge-conflicts.ts");
+	const lines: string[] = [];
+	const log = (line: string) => void lines.push(line);
+	await mergeConflicts(clone.folder, { log, warn: log });
+	return lines;
 }
 
 /** Both hold the scene of every kind, and what `fill` adds. */
