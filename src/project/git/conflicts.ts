@@ -79,7 +79,9 @@ async function findUntouched(projectFolder: string, stages: Tree[]): Promise<Rea
 
 /** Files whose format the editor knows. */
 const isOwnFormat = (name: string): boolean =>
-	findPackage(name) !== undefined || isAsset(name, "project", "material", "nodeParticleSystemSet", "cinematic", "ragdoll", "gui");
+	findPackage(name)
+		? name.endsWith(".json") || isDataFile(name)
+		: isAsset(name, "project", "material", "nodeParticleSystemSet", "cinematic", "ragdoll", "gui");
 
 /** Of other files, such as scripts, the user has to resolve them. */
 export async function hasConflicts(projectFolder: string): Promise<boolean> {

@@ -27,15 +27,14 @@ export class TextMerger {
 
 	/** The result has the format of ours. */
 	async merge(name: string, { before, ours, theirs }: Required<Sides<string>>): Promise<MergedText> {
-		const parse = (text: string) => parseJson(replaceMovedPaths(text, this._moves));
-		// Git has joined several ancestors already, with marks where they differ.
-		const ancestors = new Set(before.flatMap((text) => [chooseFirstVersion(text), chooseLastVersion(text)]));
-		const former = [...ancestors].map(parse).reduce(joinAncestors, undefined);
+		const parse = (text: string) => parseJson(replaceMovedPaths(chooseFirstVersion(text), this._moves));
+		// Git may have joined several ancestors already, with marks where they differ.
+		const ancestors = new Set(before.flatMap((text) => [text, chooseLastVersion(text)]));
+		const former = [...ancestors].map(parse).reduce(joinAncestors, undefined) as PlainRecord | undefined; // all are records
 		const { value, conflicts } = merge({ before: former, ours: parse(ours), theirs: parse(theirs) });
 		const lost: string[][] = [];
 		for (const conflict of conflicts) {
-			if (await this._isLost(name, conflict, former as PlainRecord | undefined)) {
-				// it was a record, too
+			if (await this._isLost(name, conflict, former)) {
 				lost.push(conflict);
 			}
 		}
