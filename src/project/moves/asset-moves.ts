@@ -41,15 +41,18 @@ async function writeLines(projectFolder: string, lines: Lines): Promise<void> {
 	lastRead.version = ""; // two writes in quick succession can have the same size and date
 }
 
-/** Only one window or application changes the list at a time, since it would overwrite the changes of the others. */
-const withLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> => withSceneLock(paths.join(projectFolder, "assets"), work);
+/**
+ * Only one window or application moves assets or changes the list at a time, since it would overwrite the changes of the others.
+ */
+export const withMovesLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> =>
+	withSceneLock(paths.join(projectFolder, "assets"), work);
 
 /**
  * Runs `move`, which returns the old paths of assets that it couldn't move. The moves are listed before, so that references can
  * still be updated after a crash.
  */
 export function recordMoves(projectFolder: string, moves: Lines, move: () => Promise<Iterable<string>>): Promise<void> {
-	return withLock(projectFolder, async () => {
+	return withMovesLock(projectFolder, async () => {
 		const known = await readLines(projectFolder);
 		await writeLines(projectFolder, new Map([...known, ...moves]));
 		const failed = new Set(await move());
@@ -62,14 +65,14 @@ export function recordMoves(projectFolder: string, moves: Lines, move: () => Pro
 }
 
 /** All entries of the list, once running moves are complete. */
-export const listRecordedMoves = (projectFolder: string): Promise<Lines> => withLock(projectFolder, () => readLines(projectFolder));
+export const listRecordedMoves = (projectFolder: string): Promise<Lines> => withMovesLock(projectFolder, () => readLines(projectFolder));
 
 /**
  * Clears the list after all references were updated. If it contains other moves by now, it is kept until the next save, because a
  * file that was being moved may have been missed.
  */
 export function forgetMoves(projectFolder: string, moves: Lines): Promise<void> {
-	return withLock(projectFolder, async () => {
+	return withMovesLock(projectFolder, async () => {
 		const lines = [...(await readLines(projectFolder))];
 		if (lines.every(([oldPath, newPath]) => moves.get(oldPath) === newPath)) {
 			await writeLines(projectFolder, new Map());
@@ -98,7 +101,7 @@ export const hasRecorded = async (projectFolder: string, isTaken: (path: string)
 
 /** Removes old paths from the list because new assets are about to use them. */
 export function forgetOldPaths(projectFolder: string, isTaken: (path: string) => boolean): Promise<void> {
-	return withLock(projectFolder, async () => {
+	return withMovesLock(projectFolder, async () => {
 		const others = (await findMovedPaths(projectFolder)).filter(([oldPath]) => !isTaken(oldPath));
 		await writeLines(projectFolder, new Map(others));
 	});
@@ -160,7 +163,7 @@ export async function writeAtPresentPath<T>(path: string, write: (presentPath: s
 	if (!projectFolder || !paths.isInside(projectFolder, path)) {
 		return write(path);
 	}
-	return withLock(projectFolder, async () => {
+	return withMovesLock(projectFolder, async () => {
 		const name = paths.relative(projectFolder, path);
 		const moved = (await findMovedPaths(projectFolder)).find(([oldPath]) => oldPath === name);
 		return write(moved ? paths.join(projectFolder, moved[1]) : path);

@@ -3,7 +3,9 @@ import { isAsset } from "../../assets/index.ts";
 import { listGltfNames, replaceGltfNames } from "../../loader/gltf-names.ts";
 import { findNamedFile, listFolder, listOnce } from "../../loader/named-files.ts";
 import { forEachPooled } from "../../tools/pool.ts";
+import { findMovedPaths } from "./asset-moves.ts";
 import type { Moves } from "./follow.ts";
+import { type MovedPath, replaceMovedPaths } from "./rewrite/replace-paths.ts";
 
 const modelsAtOnce = 50;
 
@@ -14,26 +16,28 @@ const modelsAtOnce = 50;
 export async function readMovedModels(projectFolder: string, moving: Moves): Promise<(moves: Moves) => Promise<void>> {
 	const inProject = (path: string) => paths.join(projectFolder, path);
 	const list = listOnce(listFolder);
-	/** By the path of the model: what it names, by its names. All are paths in the project. */
-	const models = new Map<string, Map<string, string>>();
+	const moved = [...moving.keys()].filter((path) => isAsset(path, "gltf"));
+	// A model's file may still name others by their paths before these moves, and these mean nothing in another folder.
+	const earlier = moved.length > 0 ? await findMovedPaths(projectFolder) : [];
+	/** By the path of the model: where its file says that something is, and where that is, by its names. All are paths in the project. */
+	const models = new Map<string, Map<string, MovedPath>>();
 	const read = async (model: string) => {
-		const named = new Map<string, string>();
+		const named = new Map<string, MovedPath>();
 		// One that can't be read moves as it is.
 		for (const name of listGltfNames(await files.readText(inProject(model)).catch(() => ""))) {
 			const path = paths.join(paths.dirname(model), name);
+			const present = replaceMovedPaths(path, earlier);
+			const isRenamed = present !== path;
 			// Most move together with their models.
-			const file = moving.has(path) ? inProject(path) : await findNamedFile(inProject(model), name, list);
+			const file = isRenamed || moving.has(path) ? inProject(present) : await findNamedFile(inProject(model), name, list);
 			if (file) {
-				named.set(name, paths.relative(projectFolder, file));
+				const found = paths.relative(projectFolder, file);
+				named.set(name, [isRenamed ? path : found, found]);
 			}
 		}
 		models.set(model, named);
 	};
-	await forEachPooled(
-		[...moving.keys()].filter((path) => isAsset(path, "gltf")),
-		modelsAtOnce,
-		read,
-	);
+	await forEachPooled(moved, modelsAtOnce, read);
 	return (moves) =>
 		forEachPooled(models, modelsAtOnce, async ([model, named]) => {
 			const present = moves.get(model) ?? model;
@@ -47,11 +51,11 @@ export async function readMovedModels(projectFolder: string, moving: Moves): Pro
 }
 
 /** Old name → new name, of those that differ. */
-function findNewNames(model: string, present: string, named: ReadonlyMap<string, string>, moves: Moves): Map<string, string> {
+function findNewNames(model: string, present: string, named: ReadonlyMap<string, MovedPath>, moves: Moves): Map<string, string> {
 	const names = new Map<string, string>();
-	for (const [name, path] of named) {
+	for (const [name, [oldPath, path]] of named) {
 		const newName = paths.relative(paths.dirname(present), moves.get(path) ?? path);
-		if (newName !== paths.relative(paths.dirname(model), path)) {
+		if (newName !== paths.relative(paths.dirname(model), oldPath)) {
 			names.set(name, newName);
 		}
 	}

@@ -8,7 +8,7 @@ import { toState } from "../export/file-states.ts";
 import { keepGames } from "../export/outdated-games.ts";
 import { recoverInterruptedTransaction } from "../recover-transaction.ts";
 import { withSceneLock } from "../scene-lock.ts";
-import { findMovedPaths, forgetMoves, listRecordedMoves } from "./asset-moves.ts";
+import { findMovedPaths, forgetMoves, listRecordedMoves, withMovesLock } from "./asset-moves.ts";
 import { followListedMoves } from "./follow-others.ts";
 import { PathReplacers } from "./rewrite/path-replacers.ts";
 import type { MovedPath } from "./rewrite/replace-paths.ts";
@@ -135,6 +135,7 @@ class Rewriting {
 			return;
 		}
 		this._games ??= await keepGames(this._projectFolder);
+		const models: string[] = [];
 		const others: string[] = [];
 		const scenes = new Map<string, string[]>();
 		for (const { path } of found) {
@@ -145,10 +146,13 @@ class Rewriting {
 				scenes.set(scenePath, members);
 				members.push(path);
 			} else {
-				others.push(path);
+				(isAsset(path, "gltf") ? models : others).push(path);
 			}
 		}
 		await this._rewrite(others);
+		if (models.length > 0) {
+			await this._rewriteModels(models);
+		}
 		for (const [scenePath, names] of scenes) {
 			if (this._isPutOff()) {
 				return;
@@ -158,6 +162,13 @@ class Rewriting {
 				this._noteFailures([{ path: scenePath, message: reasonOf(error) }]),
 			);
 		}
+	}
+
+	/** What they name depends on the folder in which they are, so none may move meanwhile. */
+	private async _rewriteModels(names: string[]): Promise<void> {
+		await withMovesLock(this._projectFolder, () => this._rewrite(names)).catch((error) =>
+			this._noteFailures(names.map((path) => ({ path, message: reasonOf(error) }))),
+		);
 	}
 
 	private async _rewriteScene(scenePath: string, names: string[]): Promise<void> {
