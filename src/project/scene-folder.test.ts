@@ -1,15 +1,20 @@
 import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
+	binaryAttributes,
+	binaryMorphArrays,
 	Color3,
 	type LinesMesh,
 	type Mesh,
 	MeshBuilder,
+	MorphTarget,
+	MorphTargetManager,
 	type Node,
 	type PlainRecord,
 	type Scene,
 	type TransformNode,
 	Vector3,
+	vertexKinds,
 } from "korvale";
 import { describe, expect, test, vi } from "vitest";
 import { buildEveryKind } from "../../tests/support/every-kind.ts";
@@ -436,6 +441,90 @@ describe("a damaged file costs only itself", () => {
 		const after = JSON.parse((await readFolder())[name]!);
 		expect((after.meshes?.[0] ?? after)[key]).toEqual(value);
 	});
+
+	test("whichever array of a mesh or a morph target has a damaged count", async () => {
+		const damages: Record<string, (count: number) => unknown> = {
+			"too large": (count) => count * 2,
+			negative: () => -3,
+			"not a number": () => "many",
+			zero: () => 0,
+			missing: () => undefined,
+		};
+		const { editor, scene } = createSceneEditor();
+		/** By the name of its file: gives an array of the record another count. */
+		const changes = new Map<string, (record: PlainRecord) => void>();
+		for (const [damage, change] of Object.entries(damages)) {
+			for (const key of [...binaryAttributes.map(({ descriptor }) => descriptor), "subMeshesAttrDesc"]) {
+				// Meshes that share a file may name more parts than it has.
+				if (key !== "subMeshesAttrDesc" || damage !== "too large") {
+					createFullMesh(`${key} ${damage}`, scene);
+					changes.set(`meshes/${key} ${damage}.json`, ({ meshes: [{ _binaryInfo: info }] }) => {
+						info[key].count = change(info[key].count);
+					});
+				}
+			}
+			for (const key of binaryMorphArrays) {
+				createFullMesh(`${key} ${damage}`, scene);
+				changes.set(`morphTargetManagers/${key} ${damage}.json`, ({ targets: [target] }) => {
+					target[`${key}Count`] = change(target[`${key}Count`]);
+				});
+			}
+		}
+		expect(await saveScene(editor, project(), scenePath())).toBe(true);
+		const saved = await readFolder();
+		const damaged = { ...saved };
+		for (const [name, change] of changes) {
+			const record = JSON.parse(saved[name]!);
+			change(record);
+			damaged[name] = JSON.stringify(record, null, 4);
+		}
+
+		const { scene: opened, save, lines } = await reopen(damaged);
+		const told = trouble(lines).join("\n");
+		expect([...changes.keys()].filter((name) => !told.includes(`file "${name.split("/")[1]}"`))).toEqual([]);
+		for (const mesh of opened.meshes) {
+			mesh.position.x = 7;
+		}
+		await save();
+		const after = await readFolder();
+		const isKept = (name: string) => changes.has(name) || name.endsWith(".korvalebinarymeshdata");
+		expect(compare(damaged, after).filter(isKept)).toEqual([]);
+
+		const { scene: mended, lines: news } = await reopen({
+			...after,
+			...Object.fromEntries([...changes.keys()].map((name) => [name, saved[name]!])),
+		});
+		expect(trouble(news)).toEqual([]);
+		const describeArrays = ({ meshes }: Scene) =>
+			new Map(
+				(meshes as Mesh[]).map(({ id, geometry, subMeshes, morphTargetManager }) => [
+					id,
+					[
+						vertexKinds.map(({ kind }) => geometry?.getVerticesData(kind)),
+						geometry?.getIndices(),
+						subMeshes.length,
+						binaryMorphArrays.map((key) => morphTargetManager?.getTarget(0)[key]),
+					],
+				]),
+			);
+		expect(describeArrays(mended)).toEqual(describeArrays(scene));
+	});
+
+	/** With every array that files can hold. */
+	function createFullMesh(id: string, scene: Scene) {
+		const mesh = MeshBuilder.CreateBox(id, {}, scene);
+		mesh.id = id;
+		mesh.geometry!.id = id;
+		for (const { kind, key, size } of vertexKinds) {
+			if (binaryAttributes.some((attribute) => attribute.key === key) && !mesh.isVerticesDataPresent(kind)) {
+				mesh.setVerticesData(kind, new Float32Array(mesh.getTotalVertices() * size).fill(1));
+			}
+		}
+		const target = MorphTarget.FromMesh(mesh, id, 0.5);
+		target.id = id;
+		mesh.morphTargetManager = new MorphTargetManager(scene);
+		mesh.morphTargetManager.addTarget(target);
+	}
 
 	async function reopen(folder: Folder) {
 		await writeFolder(folder);

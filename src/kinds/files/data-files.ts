@@ -7,6 +7,24 @@ export const isDataFile = (name: string): boolean => /\.korvalebinary\w+$/.test(
 /** Looked up in the folder being read: a scene folder that was moved or copied still has its data. */
 export const getDataName = (folder: string, path: string): string => `${folder}/${path.slice(path.lastIndexOf("/") + 1)}`;
 
+/** Where a record says that an array begins in its file, in bytes, and how many numbers it has. */
+export interface StoredArray {
+	offset: number;
+	count: number;
+}
+
+/**
+ * Where the last of these arrays ends, in bytes. They follow each other without gaps. NaN if they don't: then a value is damaged, and
+ * a save, which lays the arrays out anew, would no longer match the file.
+ */
+export function findDataEnd(arrays: readonly StoredArray[]): number {
+	const inOrder = [...arrays].sort((a, b) => a.offset - b.offset || a.count - b.count);
+	return inOrder.reduce((end, { offset, count }) => (offset === end ? end + 4 * count : Number.NaN), 0);
+}
+
+export const createMismatchError = (name: string, owner: string): Error =>
+	new Error(`"${name}" was cut off, or is of another version than ${owner}, as after a merge. Take both from the same one`);
+
 /** Fails if one of the files is missing. */
 export async function readData(names: readonly string[], loading: SceneLoading): Promise<Uint8Array[]> {
 	const contents: Uint8Array[] = [];

@@ -1,4 +1,5 @@
 import { type PlainRecord, ReadBinaryGeometry, subMeshValues } from "korvale";
+import { findDataEnd } from "../files/data-files.ts";
 import { getCorners } from "./geometry-files.ts";
 
 // When two people change a mesh, git merges its record line by line, but takes the vertex file of one side.
@@ -13,6 +14,12 @@ export function getGeometrySize(info: PlainRecord): number {
 
 /** Whether a geometry file has as many numbers as the record says that goes with it. */
 export function hasCounts(content: Uint8Array, info: PlainRecord): boolean {
+	const { subMeshesAttrDesc: parts, ...arrays } = info;
+	const end = findDataEnd(Object.values(arrays));
+	const isSound = parts ? parts.offset === end && parts.count > 0 : !Number.isNaN(end);
+	if (!isSound) {
+		return false;
+	}
 	if (getGeometrySize(info) === content.byteLength) {
 		return true;
 	}

@@ -17,7 +17,7 @@ import {
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { withNewIds } from "../../tools/new-ids.ts";
 import { isMissing } from "../../tools/reason.ts";
-import { getDataName } from "../files/data-files.ts";
+import { createMismatchError, getDataName } from "../files/data-files.ts";
 import { createScratch } from "../files/file-for-each.ts";
 import { markLists } from "../files/mark-lists.ts";
 import { isSame } from "../files/merge/merge.ts";
@@ -435,7 +435,7 @@ class MeshImporter {
 		}
 		const info = entry._binaryInfo ?? {};
 		if (!hasCounts(content, info)) {
-			throw new Error(`"${name}" was cut off, or is of another version than the mesh, as after a merge. Take both from the same one`);
+			throw createMismatchError(name, "the mesh");
 		}
 		const { subMeshes, ...arrays } = ReadBinaryGeometry(content, info);
 		const loaded = { ...this._createGeometry(entry, arrays), subMeshes };

@@ -1,7 +1,15 @@
-import { type AbstractMesh, type MorphTarget, MorphTargetManager, type PlainRecord, ReadBinaryMorphTarget, type Scene } from "korvale";
+import {
+	type AbstractMesh,
+	binaryMorphArrays,
+	type MorphTarget,
+	MorphTargetManager,
+	type PlainRecord,
+	ReadBinaryMorphTarget,
+	type Scene,
+} from "korvale";
 import { withNewIds } from "../../tools/new-ids.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
-import { getDataName, readData } from "../files/data-files.ts";
+import { createMismatchError, findDataEnd, getDataName, readData, type StoredArray } from "../files/data-files.ts";
 import { readEach } from "../files/read-each.ts";
 import { toFileText } from "../files/records.ts";
 import type { SceneFileKind, SceneLoading, SceneSaving } from "../files/scene-file-kind.ts";
@@ -35,12 +43,21 @@ function findMorphedMeshes(scene: Scene): AbstractMesh[] {
 
 const copyManager = (record: PlainRecord): PlainRecord => ({ ...withNewIds(record), targets: record.targets.map(withNewIds) });
 
+const listArrays = (target: PlainRecord): StoredArray[] =>
+	binaryMorphArrays
+		.map((key) => ({ offset: target[`${key}Offset`], count: target[`${key}Count`] }))
+		.filter(({ offset, count }) => offset !== undefined || count !== undefined);
+
 async function loadManager(mesh: AbstractMesh, record: PlainRecord, loading: SceneLoading): Promise<void> {
 	const targets = [...((record.targets ?? []) as PlainRecord[]).entries()].filter(([, target]) => target.delayLoadingFile);
 	const names = targets.map(([, target]) => getDataName("morphTargets", target.delayLoadingFile));
 	const contents = await readData(names, loading);
 	for (const [index, content] of contents.entries()) {
-		ReadBinaryMorphTarget(content, targets[index]![1]);
+		const [, target] = targets[index]!;
+		if (findDataEnd(listArrays(target)) !== content.byteLength) {
+			throw createMismatchError(names[index]!, `the morph target "${target.name}"`);
+		}
+		ReadBinaryMorphTarget(content, target);
 	}
 	const manager = loading.make(() => MorphTargetManager.Parse(record, mesh.getScene()));
 	mesh.morphTargetManager = manager;
