@@ -3,7 +3,7 @@ import { files, paths } from "desktop-shell/page";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import { isDataFile } from "../../kinds/files/data-files.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
-import { runGit, waitForGit } from "./git.ts";
+import { findGitFolder, runGit, waitForGit } from "./git.ts";
 
 // Until a merge with conflicts is committed, git's index has both versions of each file in question, and their common ancestor. But git
 // guesses which files were renamed, and mixes those that are much alike. What is certain is what each side has committed.
@@ -36,28 +36,43 @@ export interface Conflicts {
 const toTree = (list: string, stage?: string): Tree =>
 	new Map([...list.matchAll(/ (\w+)(?: (\d))?\t([^\0]+)/g)].flatMap(([, id, at, name]) => (at === stage ? [[name!, id!]] : [])));
 
-/** The commits that git is merging. Null if none are: `git stash pop` only leaves its conflicts. */
-export async function findMerge(projectFolder: string): Promise<Required<Sides<string>> | null> {
-	const ask = async (...args: string[]) => (await runGit(projectFolder, args).catch(() => "")).trim(); // what it asks for may be missing
-	if (await ask("rev-parse", "--revs-only", "MERGE_HEAD")) {
-		const ancestors = await ask("merge-base", "--all", "HEAD", "MERGE_HEAD");
-		return { before: ancestors.split("\n"), ours: "HEAD", theirs: "MERGE_HEAD" };
-	}
-	// REBASE_HEAD outlives the rebase.
-	const folder = await ask("rev-parse", "--absolute-git-dir");
-	const signs = ["rebase-merge", "rebase-apply/rebasing"].map((name) => files.exists(paths.join(folder, name)));
-	if ((await Promise.all(signs)).includes(true)) {
-		return { before: ["REBASE_HEAD^"], ours: "REBASE_HEAD", theirs: "HEAD" };
-	}
-	const isPicking = await ask("rev-parse", "--revs-only", "CHERRY_PICK_HEAD");
-	return isPicking ? { before: ["CHERRY_PICK_HEAD^"], ours: "HEAD", theirs: "CHERRY_PICK_HEAD" } : null;
+interface Merge {
+	ours: string;
+	theirs: string;
+	/** The commit whose changes git applies to others. Without it, two histories are joined. */
+	applied?: string;
 }
 
-/** The commits of the stash whose changes git could not merge with others. */
-async function findStash(projectFolder: string, thirds: Iterable<string>): Promise<Required<Sides<string>> | null> {
+const rebase: Merge = { ours: "REBASE_HEAD", theirs: "HEAD", applied: "REBASE_HEAD" };
+
+/** What git is doing, by the file in its folder that tells. REBASE_HEAD doesn't: it outlives the rebase. */
+const merges: Record<string, Merge> = {
+	MERGE_HEAD: { ours: "HEAD", theirs: "MERGE_HEAD" },
+	"rebase-merge": rebase,
+	"rebase-apply/rebasing": rebase,
+	CHERRY_PICK_HEAD: { ours: "HEAD", theirs: "CHERRY_PICK_HEAD", applied: "CHERRY_PICK_HEAD" },
+};
+
+/** Undefined if git isn't merging commits. `git stash pop` only leaves its conflicts. */
+export async function findMerge(projectFolder: string): Promise<Merge | undefined> {
+	const folder = await findGitFolder(projectFolder);
+	const signs = Object.keys(merges);
+	const isThere = await Promise.all(signs.map((sign) => files.exists(paths.join(folder, sign))));
+	return merges[signs[isThere.indexOf(true)] ?? ""];
+}
+
+async function findStash(projectFolder: string, thirds: Iterable<string>): Promise<Merge | undefined> {
 	const changes = await runGit(projectFolder, ["diff-tree", "-r", "refs/stash^", "refs/stash"]).catch(() => ""); // there is none
 	const stashed = new Set(changes.split(" "));
-	return [...thirds].some((id) => stashed.has(id)) ? { before: ["refs/stash^"], ours: "refs/stash", theirs: "HEAD" } : null;
+	return [...thirds].some((id) => stashed.has(id)) ? { ours: "refs/stash", theirs: "HEAD", applied: "refs/stash" } : undefined;
+}
+
+/** What the commits hold, and their common ancestors. */
+async function readCommits(projectFolder: string, { ours, theirs, applied }: Merge): Promise<Conflicts["committed"]> {
+	const ask = (...args: string[]) => runGit(projectFolder, args).catch(() => ""); // the first commit has no parent
+	const ancestors = applied ? [`${applied}^`] : (await ask("merge-base", "--all", ours, theirs)).trim().split("\n");
+	const read = async (commit: string) => toTree(await ask("ls-tree", "-r", "-z", commit));
+	return { before: await Promise.all(ancestors.map(read)), ours: await read(ours), theirs: await read(theirs) };
 }
 
 /** Git leaves marks where both have changed a text, and otherwise one version. */
@@ -94,22 +109,17 @@ export async function readConflicts(projectFolder: string): Promise<Conflicts> {
 	const index = await runGit(projectFolder, ["ls-files", "--stage", "-z"]);
 	const stages = ["0", "1", "2", "3"].map((stage) => toTree(index, stage));
 	const [merged, first, second, third] = stages as [Tree, Tree, Tree, Tree];
-	const commits = (await findMerge(projectFolder)) ?? (await findStash(projectFolder, third.values()));
-	const left = commits?.theirs === "HEAD" ? "theirs" : "ours";
+	const merge = (await findMerge(projectFolder)) ?? (await findStash(projectFolder, third.values()));
+	const left = merge?.theirs === "HEAD" ? "theirs" : "ours";
 	const [ours, theirs] = left === "theirs" ? [third, second] : [second, third];
 	const names = new Set([...first.keys(), ...second.keys(), ...third.keys()].filter(isOwnFormat));
 	const unmerged = new Map(
 		[...names].map((name) => [name, { before: [first.get(name) ?? []].flat(), ours: ours.get(name), theirs: theirs.get(name) }]),
 	);
-	const readCommit = async (commit: string) => toTree(await runGit(projectFolder, ["ls-tree", "-r", "-z", commit]).catch(() => "")); // the first one has no parent
 	// Where git doesn't tell what it merges, its index has to do.
 	const complete = (stage: Tree): Tree => new Map([...merged, ...stage]);
-	const committed = commits
-		? {
-				before: await Promise.all(commits.before.map(readCommit)),
-				ours: await readCommit(commits.ours),
-				theirs: await readCommit(commits.theirs),
-			}
+	const committed = merge
+		? await readCommits(projectFolder, merge)
 		: { before: [complete(first)], ours: complete(ours), theirs: complete(theirs) };
 	return { committed, unmerged, merged, untouched: await findUntouched(projectFolder, stages), left };
 }

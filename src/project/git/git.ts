@@ -71,12 +71,16 @@ export async function writeObjects(projectFolder: string, versions: ReadonlyMap<
 	}
 }
 
+/** Empty outside git. */
+export const findGitFolder = async (projectFolder: string): Promise<string> =>
+	(await runGit(projectFolder, ["rev-parse", "--absolute-git-dir"])).trim();
+
 /** Milliseconds. Most git commands are done in a moment. */
 const patience = 3000;
 
 /** Waits until no other git program is at work here: it may be about to write the files in question. */
 export async function waitForGit(projectFolder: string): Promise<void> {
-	const folder = (await runGit(projectFolder, ["rev-parse", "--absolute-git-dir"])).trim();
+	const folder = await findGitFolder(projectFolder);
 	for (const end = Date.now() + patience; folder && (await files.exists(paths.join(folder, "index.lock"))); ) {
 		if (Date.now() > end) {
 			throw new Error("another git program is at work in this project");

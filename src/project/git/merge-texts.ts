@@ -7,7 +7,7 @@ import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-path
 import type { Conflicts, Sides } from "./conflicts.ts";
 import { runGit } from "./git.ts";
 
-interface MergedText {
+export interface MergedText {
 	text: string;
 	/** Paths of values that only the file with both versions still has. */
 	lost: string[][];

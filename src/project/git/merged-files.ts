@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { ifMissing, reasonOf } from "../../tools/reason.ts";
+import { listFiles } from "../list-files.ts";
 import { replaceOthers } from "../replace-others.ts";
 import { type Conflicts, findMerge } from "./conflicts.ts";
 import { runGit, waitForGit, writeObjects } from "./git.ts";
@@ -30,6 +31,7 @@ export async function stageSaved(projectFolder: string, console: Pick<Console, "
  */
 export class MergedFiles {
 	private readonly _chosen = new Map<string, string>();
+	private readonly _removed = new Set<string>();
 	/** Files that git had removed. */
 	private readonly _restored = new Map<string, string>();
 	private readonly _done = new Set<string>();
@@ -47,7 +49,7 @@ export class MergedFiles {
 			return;
 		}
 		if (!id) {
-			await files.remove(path).catch(ifMissing(undefined));
+			this._removed.add(name);
 		} else if (unmerged.has(name)) {
 			this._chosen.set(name, id);
 		} else {
@@ -78,7 +80,14 @@ export class MergedFiles {
 		this._chosen.clear();
 	}
 
-	async stage(): Promise<void> {
+	/** `formerScenes`: folders of renamed scenes. Git leaves them behind, and they would be offered as scenes. */
+	async finish(formerScenes: string[]): Promise<void> {
+		for (const name of this._removed) {
+			await files.remove(paths.join(this._projectFolder, name)).catch(ifMissing(undefined));
+		}
+		for (const folder of formerScenes.map((name) => paths.join(this._projectFolder, name))) {
+			(await listFiles(folder)).size === 0 && (await files.removeTree(folder, this._projectFolder));
+		}
 		if (this._restored.size > 0) {
 			// For a moment these are in conflict, too, so that git notes them with the others that were resolved.
 			const prefix = (await runGit(this._projectFolder, ["rev-parse", "--show-prefix"])).trim();
