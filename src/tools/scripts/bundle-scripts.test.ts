@@ -52,6 +52,18 @@ test("files and settings are imported as a game's own page imports them", async 
 	);
 });
 
+test("the variables of a game count as they are when it is compiled", async () => {
+	for (const server of ["https://first.example", "https://second.example"]) {
+		writeFileSync(join(projectFolder, ".env"), `VITE_SERVER=${server}\nSPACE_SECRET=secret`);
+		await bundle(
+			"export const all = import.meta.env; export const { VITE_SERVER } = all; export const server = import.meta.env.VITE_SERVER;",
+		);
+		const game = createRequire(import.meta.url)(join(projectFolder, "game.cjs"));
+		expect(game).toMatchObject({ VITE_SERVER: server, server, all: { DEV: true } });
+		expect(game.all.SPACE_SECRET).toBeUndefined();
+	}
+});
+
 test.each([
 	["./gone", /^src\/game\.ts:1:17: ERROR: Could not resolve "\.\/gone"$/m],
 	["./gone.png", /^src\/game\.ts:1:17: ERROR: Could not resolve "\.\/gone\.png"$/m],

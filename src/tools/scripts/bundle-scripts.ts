@@ -4,6 +4,7 @@ import { dirname, join, relative, resolve } from "node:path";
 import type { BuildOptions, Metafile, Plugin } from "esbuild";
 import enginePackages from "../engine-packages.json" with { type: "json" };
 import { escapePattern } from "../escape-pattern.ts";
+import { readGameEnvironment } from "./game-environment.ts";
 import { importedFiles } from "./imported-files.ts";
 import { nodeBuiltins } from "./node-builtins.ts";
 import { buildWithUrls } from "./own-urls.ts";
@@ -62,9 +63,6 @@ const waitedFor: Plugin = {
 	},
 };
 
-/** What a game's own development server says of itself. */
-const environment = { BASE_URL: "/", MODE: "development", DEV: true, PROD: false, SSR: false };
-
 /** The bundler's text, with what its reader can do. */
 function explain(error: unknown): Error {
 	const text = error instanceof Error ? error.message : String(error);
@@ -117,7 +115,7 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 			...(hasPage && browserValues),
 			...request.define,
 			"import.meta.dirname": "__dirname",
-			"import.meta.env": JSON.stringify(environment),
+			"import.meta.env": JSON.stringify(readGameEnvironment(projectFolder)),
 		},
 		plugins: [importedFiles(addWorker), styleSheets(hasPage), ...(hasPage ? [nodeBuiltins] : [])],
 		// The editor loads modules at once, so an import that waits becomes a promise of what `require` gives.
