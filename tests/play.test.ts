@@ -1313,10 +1313,15 @@ test("workers of a game run as in a browser, begin anew with each change, and te
 	await endGame();
 });
 
+/** As some packages do it: other functions than async ones are handed what they have to call in the end. */
+const taskPackage = `exports.run = (task, done) => (task[Symbol.toStringTag] === "AsyncFunction" ? task().then(done) : task(done));`;
+
 /** The right half of the page shows what another camera sees. */
 const secondView = `
 import { FreeCamera, type Scene, Vector3 } from "@korvale/core";
+import { run } from "tasks";
 export function show(scene: Scene) {
+	run(async () => "task done", console.log);
 	const camera = new FreeCamera("above", new Vector3(0, 400, -400), scene);
 	camera.setTarget(Vector3.Zero());
 	const canvas = document.createElement("canvas");
@@ -1326,6 +1331,8 @@ export function show(scene: Scene) {
 }`;
 
 test("the game is the same in a page of its own, with the project's packages and an ordinary bundler", async () => {
+	write("node_modules/tasks/index.js", taskPackage);
+	write("node_modules/tasks/index.d.ts", "export function run(task: () => Promise<string>, done: (result: string) => void): void;");
 	write("src/second-view.ts", secondView);
 	write(
 		"src/first.ts",
@@ -1336,6 +1343,7 @@ test("the game is the same in a page of its own, with the project's packages and
 	const landings = await lines("[LOG] height 50").count();
 	await startGame();
 	await editor.sees("[LOG] at home");
+	await editor.sees("[LOG] task done");
 	const frame = editor.page.getByTestId("preview").locator("iframe");
 	const size = (await frame.boundingBox())!;
 	await expect.poll(() => lines("[LOG] height 50").count()).toBeGreaterThan(landings);
@@ -1347,7 +1355,7 @@ test("the game is the same in a page of its own, with the project's packages and
 	const { page, said, close } = await openExportedGame(editor, { width: Math.round(size.width), height: Math.round(size.height) });
 	try {
 		await expect.poll(() => said.join("\n"), { timeout: 25_000 }).toMatch(/height 50$/m);
-		expect(said).toContain("at home");
+		expect(said).toEqual(expect.arrayContaining(["at home", "task done"]));
 		const difference = async () => {
 			const differences = (await blur(await page.screenshot())).map((value, index) => Math.abs(value - expected[index]!));
 			return differences.reduce((sum, value) => sum + value) / differences.length;

@@ -1,6 +1,7 @@
 import { type PageWindow, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../../../editor-window.ts";
 import type { GameSources } from "../game-sources.ts";
+import { recognizeAsyncFunctions } from "./async-functions.ts";
 import { echoConsole, echoUncaughtErrors, tellRefusals } from "./console.tsx";
 import { keepClasses, keepEngine, keepObservers, watchLoops } from "./engine.ts";
 import { giveHelpers, keepWindow, openFrame, passEvents, shareClasses, shareStorage, showInFrame } from "./frame.ts";
@@ -35,6 +36,7 @@ export async function applyOverrides(
 		keepWindow,
 		passEvents,
 		giveHelpers,
+		recognizeAsyncFunctions,
 		shareClasses,
 		shareStorage,
 		keepClasses,
