@@ -4,7 +4,8 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { TestApplication } from "./support/application.ts";
+import { openFixture, TestApplication } from "./support/application.ts";
+import { AssetsBrowser } from "./support/assets-browser.ts";
 import { hostileProjects, link, makeHome, scene } from "./support/hostile-projects.ts";
 
 // Projects that a stranger has prepared. They are opened, not trusted, edited and saved like any other.
@@ -64,4 +65,61 @@ test("a project with pipes, files without an end, scripts and foreign addresses 
 	expect(heard).toEqual([]);
 	expect(existsSync(mark) || existsSync(join(projectFile, "../.kvleditor/scripts"))).toBe(false);
 	stranger.close();
+});
+
+const drawing = (content: string) =>
+	`<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" viewBox="0 0 9 9">${content}</svg>`;
+
+const levels = Array.from({ length: 13 }, (_, index) => `level${index}`);
+const group = (id: string, content: string) => `<g id="${id}">${content}</g>`;
+const mask = (id: string, content: string) => `<mask id="${id}">${content}</mask>`;
+
+/** Each level shows the one before it ten times. */
+function nest(show: (id: string) => string, wrap = group): string {
+	const wrapped = levels.map((id, index) => wrap(id, index === 0 ? '<path d="M0 0H9V9"/>' : show(levels[index - 1]!).repeat(10)));
+	return drawing(`<defs>${wrapped.join("")}</defs>${show(levels.at(-1)!)}`);
+}
+
+const copies = nest((id) => `<use href="#${id}"/>`);
+const entities = levels.map((id) => `<!ENTITY ${id} "&#60;u&#115;e href='#${id}'/>">`);
+
+/** Drawings that would hold up the window for hours. */
+const heavy = {
+	"copies.svg": copies,
+	"old copies.svg": nest((id) => `<use xlink:href='#${id}'/>`),
+	"escaped.svg": nest((id) => `<use href="#${id.replace("l", "%6c")}"/>`),
+	"entities.svg": `<!DOCTYPE svg [${entities.join("")}]>${nest((id) => `&${id};`)}`,
+	"masks.svg": nest((id) => `<path d="M0 0H9V9" mask="url('#${id}')"/>`, mask),
+	"unfinished.svg": copies.replace("</svg>", ""),
+	"wide.svg": Buffer.from(`\ufeff<!-- & -->${copies}`, "utf16le"),
+};
+
+const ordinary = {
+	"forest.svg": drawing(
+		`${group("tree", '<path id="leaf" d="M0 0H1V1"/><use href="#leaf" x="1"/>')}${'<use href="#tree" y="3"/>'.repeat(100)}`,
+	),
+	"text.svg": drawing(`<path id="a" d="M0 0H1V1"/>${'<use href="#a" x="2"/>'.repeat(20_000)}`),
+	"shaded.svg": drawing(
+		`<linearGradient id="red"><stop stop-color="red"/></linearGradient><linearGradient id="a" href="#red"/>
+		${'<path d="M0 0H9V9" fill="url(#a)"/>'.repeat(5000)}`,
+	),
+	"ring.svg": drawing(group("ring", '<path d="M0 0H9V9"/><use href="#ring"/>')),
+};
+
+test("a drawing of a few lines that repeat each other billions of times has an icon, and the window goes on; others are seen", async () => {
+	const editor = await openFixture("empty");
+	mkdirSync(join(editor.projectFolder, "assets/drawings"), { recursive: true });
+	for (const [name, content] of Object.entries({ ...heavy, ...ordinary })) {
+		writeFileSync(join(editor.projectFolder, "assets/drawings", name), content);
+	}
+	const browser = new AssetsBrowser(editor);
+	await browser.browse("assets", "drawings");
+	for (const name of Object.keys(ordinary)) {
+		const picture = browser.cell(name).locator("img");
+		await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.complete && image.naturalWidth > 0)).toBe(true);
+	}
+	for (const name of Object.keys(heavy)) {
+		await browser.cell(name).locator("svg").waitFor();
+		expect(await browser.cell(name).locator("img").count(), name).toBe(0);
+	}
 });

@@ -16,6 +16,7 @@ import type { AssetKind, AssetProps, AssetReload } from "./kind.ts";
 import { EditorInspectorImageComponent } from "./previews/image.tsx";
 import { reloadAsset } from "./reload.ts";
 import { convertibleThumbnail, convertSelected } from "./thumbnails/conversion.tsx";
+import { DrawingThumbnail } from "./thumbnails/drawing.tsx";
 import { DamagedThumbnail, ImageThumbnail, icon } from "./thumbnails/icons.tsx";
 import { openEnvViewer } from "./viewers/open.ts";
 
@@ -41,7 +42,8 @@ export const targa: AssetKind = { reload };
 export const textureData: AssetKind = {};
 export const modelTexture: AssetKind = { reload };
 export const colorTable: AssetKind = {};
-export const drawing: AssetKind = { Thumbnail: ImageThumbnail };
+export const drawing: AssetKind = { Thumbnail: DrawingThumbnail };
+export const favicon: AssetKind = { Thumbnail: ImageThumbnail };
 export const exr: AssetKind = { Thumbnail: icon(EXRIcon), reload };
 export const environment: AssetKind = {
 	Thumbnail: icon(Globe),

@@ -1,0 +1,49 @@
+import { files } from "desktop-shell/page";
+import { Image } from "lucide-react";
+import { useLoaded } from "../../ui/use-loaded.ts";
+import type { AssetProps } from "../kind.ts";
+import { ImageThumbnail, icon } from "./icons.tsx";
+
+/** Without any of these, a drawing repeats nothing. Entities may hide the others. */
+const repeating = /use\b|url\(|&/;
+
+/** Itself, all in it, and what is repeated there: by `<use>`, as a mask, as a pattern. */
+function countDrawn(element: Element, counts: Map<Element, number>): number {
+	const known = counts.get(element);
+	if (known !== undefined) {
+		return known;
+	}
+	// One that repeats itself isn't drawn.
+	counts.set(element, 0);
+	const names = [...element.attributes].flatMap(({ value }) => value.match(/(?<=#)[^"')\s]+/g) ?? []);
+	const repeated = names.map((name) => element.ownerDocument.getElementById(decodeURIComponent(name)));
+	const parts = [...element.children, ...repeated.filter((part) => part !== null)];
+	const count = parts.reduce((sum, part) => sum + countDrawn(part, counts), 1);
+	counts.set(element, count);
+	return count;
+}
+
+/** A few lines that repeat each other can make billions of elements, and the window would wait until they are drawn. */
+async function isQuicklyDrawn(path: string): Promise<boolean> {
+	const text = await files.readText(path);
+	// Two bytes for each letter would hide what it says.
+	if (text.includes("\0")) {
+		return false;
+	}
+	if (!repeating.test(text)) {
+		return true;
+	}
+	const drawing = new DOMParser().parseFromString(text, "image/svg+xml");
+	// Large drawings repeat a gradient or a letter with most of their elements.
+	return countDrawn(drawing.documentElement, new Map()) < 5000 + 10 * drawing.getElementsByTagName("*").length;
+}
+
+const HeavyThumbnail = icon(Image);
+
+export function DrawingThumbnail(asset: AssetProps) {
+	const isQuick = useLoaded(asset.path, isQuicklyDrawn);
+	if (isQuick === undefined) {
+		return null;
+	}
+	return isQuick ? <ImageThumbnail {...asset} /> : <HeavyThumbnail {...asset} />;
+}
