@@ -3,12 +3,13 @@ import type { PlainRecord } from "korvale";
 import { addDataDigests, followData, listDataNames, removeDataDigests } from "../../kinds/files/merge/data-digests.ts";
 import { isEdited, isSame, keepOrder, merge, nameValues } from "../../kinds/files/merge/merge.ts";
 import { mergeRules } from "../../kinds/files/merge/rules.ts";
-import type { AssetCopies, CompleteFile, FileText } from "../../kinds/files/scene-file-kind.ts";
+import type { CompleteFile, FileText } from "../../kinds/files/scene-file-kind.ts";
 import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import type { Yielder } from "../../tools/yielder.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import { holdsObject } from "./orphaned-files.ts";
+import { OthersMaterials } from "./others-materials.ts";
 import { settingsName } from "./settings.ts";
 
 export interface MergedFile {
@@ -48,18 +49,16 @@ export class OthersVersions {
 	private readonly _records = new Map<string, PlainRecord | null>();
 	/** Files that must be written again even if their record is unchanged: they contain old paths of moved assets, or two versions. */
 	private readonly _outdated = new Set<string>();
-	/** Changed materials, by `uniqueId`. */
-	private readonly _materials = new Map<number, PlainRecord>();
-	/** What to tell of merged materials. Each is told once, and not for each file that contains it. */
-	private readonly _materialNews = new Map<number, Pick<MergedFile, "contested" | "isShown">>();
 	private _isDataChanged = false;
-	readonly assetCopies: AssetCopies = new Map();
+	readonly materials: OthersMaterials;
 	/** Digests of the data files that this save wants to write. */
 	readonly ownData = new Map<string, number>();
 	/** config.json can't be read, or only a part of it. */
 	areSettingsDamaged = false;
 
-	constructor(private readonly _files: SceneFiles) {}
+	constructor(private readonly _files: SceneFiles) {
+		this.materials = new OthersMaterials(_files);
+	}
 
 	/** Only files that others have changed are read. */
 	async read(scenePath: string, isPresent: (name: string) => boolean, yielder: Yielder): Promise<void> {
@@ -70,10 +69,11 @@ export class OthersVersions {
 			const record = this._parse(name, content);
 			this._records.set(name, record);
 			for (const key of ["materials", "multiMaterials"].filter((key) => record?.[key])) {
-				record![key] = record![key].map((material: PlainRecord) => this._noteMaterial(material));
+				record![key] = this.materials.read(name, record![key]);
 			}
 			await yielder.yieldIfDue();
 		}
+		await this.materials.dropGiven(yielder);
 	}
 
 	getSettings(): PlainRecord | null {
@@ -104,36 +104,6 @@ export class OthersVersions {
 	private _getTheirDigest(data: string): number | null | undefined {
 		const { theirs, digests } = this._files;
 		return theirs.has(data) ? theirs.get(data) : digests.get(data);
-	}
-
-	/** Returns the same record for each copy: there may be thousands. */
-	private _noteMaterial(record: PlainRecord): PlainRecord {
-		const { uniqueId } = record;
-		const stored = this._files.assetCopies.get(uniqueId)?.stored;
-		const other = this._materials.get(uniqueId);
-		const known = [stored, other].find((known) => isSame(known, record));
-		if (!known) {
-			this._materials.set(uniqueId, other ? (merge({ before: stored, theirs: other, ours: record }).value as PlainRecord) : record); // merging records gives a record
-		}
-		return known ?? record;
-	}
-
-	/** Merges the copies of a material in the files of meshes, once for all of them. */
-	mergeMaterial(ours: PlainRecord): PlainRecord {
-		const { uniqueId } = ours;
-		if (uniqueId === undefined) {
-			return ours; // an unknown kind of material, which is written back unchanged
-		}
-		const known = this._files.assetCopies.get(uniqueId);
-		const theirs = this._materials.get(uniqueId) ?? known?.stored ?? ours;
-		const { value, conflicts } = merge({ before: known?.ours, theirs, ours });
-		const stored = value as PlainRecord; // merging records gives a record
-		this.assetCopies.set(uniqueId, { ours, stored });
-		this._materialNews.set(uniqueId, {
-			contested: conflicts.length > 0 ? nameValues(conflicts) : null,
-			isShown: isSame(ours, stored),
-		});
-		return stored;
 	}
 
 	/**
@@ -203,11 +173,7 @@ export class OthersVersions {
 				isShown: !isChanged || isSame(withoutNulls(ours), withoutNulls(keepOrder(ours, shown)), untold),
 			};
 		}
-		const materials = getMaterials(merged).flatMap(({ uniqueId }) => {
-			const news = this._materialNews.get(uniqueId);
-			this._materialNews.delete(uniqueId);
-			return news ?? [];
-		});
+		const materials = this.materials.takeNews(getMaterials(merged));
 		const values = [...(conflicts.length > 0 ? [nameValues(conflicts)] : []), ...materials.flatMap(({ contested }) => contested ?? [])];
 		return {
 			contested: isChanged && values.length > 0 ? values.join(", ") : null,

@@ -110,7 +110,7 @@ export class SceneWriter implements SceneSaving {
 	}
 
 	mergeMaterial(record: PlainRecord): PlainRecord {
-		return this._others.mergeMaterial(record);
+		return this._others.materials.merge(record);
 	}
 
 	/** Of a file that can't be read nobody learns anything: it counts as missing. */
@@ -390,7 +390,7 @@ export class SceneWriter implements SceneSaving {
 		}
 		files.seen = seen;
 		files.forgetMoves();
-		files.assetCopies = this._others.assetCopies;
+		files.assetCopies = this._others.materials.merged;
 		for (const name of added) {
 			files.added.add(name);
 		}
