@@ -1,4 +1,4 @@
-import { MeshBuilder, type Scene, type StandardMaterial } from "korvale";
+import { MeshBuilder, type Scene, StandardMaterial } from "korvale";
 import { expect, test, vi } from "vitest";
 import { startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
 import { Clone, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
@@ -10,6 +10,16 @@ vi.mock("../../tools/project-trust.ts", () => ({ isProjectTrusted: async () => t
 startWithSceneFolder();
 
 const getPaint = (scene: Scene) => scene.getMaterialById("paint") as StandardMaterial; // the fixture has it
+
+const pullWithRebase = (clone: Clone) => clone.git("pull", "-q", "--rebase", "origin", "main");
+
+/** Moves the last commit onto a colleague's work as if it had never been committed. */
+function stashAndPull(clone: Clone) {
+	clone.git("reset", "-q", "HEAD^");
+	clone.git("stash", "push", "-q", "--include-untracked");
+	pull(clone);
+	clone.git("stash", "pop", "-q");
+}
 
 /** One gives the material of the fixture's sphere another colour, the other another alpha, and both give it to a new mesh. */
 async function paint(clone: Clone, id: string, change: (paint: StandardMaterial) => unknown) {
@@ -29,16 +39,8 @@ test.each<[how: string, join: (mine: Clone, theirs: Clone) => unknown, scene?: s
 			pull(mine);
 		},
 	],
-	["git pull --rebase", (mine) => mine.git("pull", "-q", "--rebase", "origin", "main")],
-	[
-		"git stash pop",
-		(mine) => {
-			mine.git("reset", "-q", "HEAD^");
-			mine.git("stash", "push", "-q", "--include-untracked");
-			pull(mine);
-			mine.git("stash", "pop", "-q");
-		},
-	],
+	["git pull --rebase", pullWithRebase],
+	["git stash pop", stashAndPull],
 	[
 		"a merge with a renamed scene",
 		(mine, theirs) => {
@@ -71,7 +73,7 @@ test("a mesh that gets a material here gets the colour that a colleague has give
 		wear(scene, "box");
 	});
 	await mine.edit((scene) => wear(scene, "skinned"));
-	mine.git("pull", "-q", "--rebase", "origin", "main"); // as the last commit, this one counts where the versions contradict each other
+	pullWithRebase(mine); // as the last commit, this one counts where the versions contradict each other
 	const { scene, lines } = await mine.open();
 	expect([getPaint(scene).diffuseColor.asArray(), trouble(lines)]).toEqual([[0, 0, 1], []]);
 });
@@ -85,3 +87,44 @@ test("where both have given a material another colour, the last one counts, and 
 	expect(getPaint(scene).diffuseColor.asArray()).toEqual([0, 1, 0]);
 	expect(trouble(lines)).toContainEqual(expect.stringMatching(/different versions of the material "Paint".*that of "Ground" counts/));
 });
+
+test.each<[how: string, opener: 0 | 1, join: (clone: Clone) => unknown]>([
+	["a merge", 0, pull],
+	["the colleague's merge", 1, pull],
+	["git pull --rebase", 0, pullWithRebase],
+	["git stash pop", 0, stashAndPull],
+])(
+	"tiles keep their colour after %s in which one has painted bricks, and a colleague has given one of their walls tiles",
+	async (_, opener, join) => {
+		const clones = await startTwoClones((scene) => {
+			const bricks = Object.assign(new StandardMaterial("bricks", scene), { id: "bricks" });
+			for (const id of ["wall", "other wall", "floor"]) {
+				Object.assign(MeshBuilder.CreateBox(id, {}, scene), { id, material: bricks });
+			}
+		});
+		const [painter, colleague] = clones;
+		await painter.edit((scene) => {
+			scene.getMeshById("floor")!.material = Object.assign(new StandardMaterial("tiles", scene), { id: "tiles" });
+		});
+		pull(colleague);
+		await painter.edit((scene) => {
+			(scene.getMaterialById("bricks") as StandardMaterial).diffuseColor.set(1, 0, 0);
+			scene.getMeshById("floor")!.position.x = 5;
+		});
+		await colleague.edit((scene) => Object.assign(scene.getMeshById("wall")!, { material: scene.getMaterialById("tiles") }));
+		join(clones[opener]);
+
+		const readMaterials = async () => {
+			const files = await Promise.all(["wall", "other wall", "floor"].map((id) => clones[opener].read(`meshes/${id}.json`)));
+			return files.map(({ materials: [{ id, diffuseColor }] }) => [id, ...diffuseColor]);
+		};
+		expect(await readMaterials()).toContainEqual(["tiles", 1, 0, 0]); // git has mixed both
+		const { save } = await clones[opener].open();
+		expect(await save()).toBe(true);
+		expect(await readMaterials()).toEqual([
+			["tiles", 1, 1, 1],
+			["bricks", 1, 0, 0],
+			["tiles", 1, 1, 1],
+		]);
+	},
+);

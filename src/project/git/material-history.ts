@@ -8,7 +8,8 @@ import { getMaterials } from "../save/others-versions.ts";
 import { readObjects, runGit } from "./git.ts";
 
 // The file of each mesh has a copy of its material. If one side has changed the material while the other gave it to more meshes, git
-// merges them without a conflict, and the new copies are outdated. They get all changes that commits have made to the others.
+// merges them without a conflict, and the new copies are outdated. They get all changes that commits have made to the others. Which
+// copies tell of changes is said in `others-materials.ts`.
 
 /** The file of a mesh before and after a commit, by ids in git's object database. */
 interface FileChange {
@@ -46,15 +47,18 @@ async function readMeshHistory(projectFolder: string, scene: string): Promise<Co
 
 interface Change {
 	version: MaterialVersion;
+	/** The place of the commit in the history. */
+	commit: number;
 	/** Of its meshes, except new ones. */
-	files: FileChange[];
+	files: (FileChange & { mesh: string })[];
 }
 
 const listChanges = (history: Commit[], versions: MaterialVersion[]): Change[] =>
-	history.flatMap((commit) =>
+	history.flatMap((changed, commit) =>
 		versions.flatMap((version) => {
-			const files = version.meshes.flatMap((mesh) => commit.get(mesh) ?? []);
-			return files.length > 0 ? { version, files: files.filter(({ before }) => before) } : [];
+			const meshes = version.meshes.filter((mesh) => changed.has(mesh));
+			const files = meshes.map((mesh) => ({ ...changed.get(mesh), mesh })).filter(({ before }) => before);
+			return meshes.length > 0 ? { version, commit, files } : [];
 		}),
 	);
 
@@ -67,6 +71,18 @@ type FindMaterial = (file?: string) => PlainRecord | undefined;
 const findWearer = ({ files }: Change, find: FindMaterial): FileChange | undefined =>
 	files.find(({ before, after }) => find(before) && (!after || find(after)));
 
+/** The versions that count: where all files of a version got the material later than others did, and instead of another one, it tells of no edit. */
+function listKept(versions: MaterialVersion[], changes: Change[], find: FindMaterial): MaterialVersion[] {
+	const given = new Map<string, number>();
+	for (const { commit, files } of changes.filter((change) => !findWearer(change, find))) {
+		for (const { mesh } of files.filter(({ after }) => !after || find(after))) {
+			given.set(mesh, commit);
+		}
+	}
+	const dates = versions.map(({ meshes }) => Math.min(...meshes.map((mesh) => given.get(mesh) ?? -1)));
+	return versions.filter((_, index) => dates[index] === Math.min(...dates));
+}
+
 interface MergedMaterial {
 	record: PlainRecord;
 	/** The version that was changed last, and counts, if they contradict each other. */
@@ -74,15 +90,18 @@ interface MergedMaterial {
 }
 
 function mergeVersions(versions: MaterialVersion[], changes: Change[], find: FindMaterial): MergedMaterial {
-	const steps = changes.map((change) => {
-		const { before, after } = findWearer(change, find) ?? {};
-		const { version } = change;
-		return { version, before: find(before), after: after ? find(after) : version.record }; // not committed yet
-	});
+	const kept = listKept(versions, changes, find);
+	const steps = changes
+		.filter(({ version }) => kept.includes(version))
+		.map((change) => {
+			const { before, after } = findWearer(change, find) ?? {};
+			const { version } = change;
+			return { version, before: find(before), after: after ? find(after) : version.record }; // not committed yet
+		});
 	const edits = steps.filter(({ before, after }) => before && after && !isSame(before, after));
 	const update = (copy: PlainRecord) =>
 		edits.reduce((ours, { before, after }) => merge({ before, theirs: after, ours }).value as PlainRecord, copy); // of records it gives a record
-	const { version: last = versions[0]! } = edits.at(-1) ?? steps.at(-1) ?? {};
+	const { version: last = kept[0]! } = edits.at(-1) ?? steps.at(-1) ?? {};
 	const record = update(last.record);
 	return versions.every((version) => isSame(update(version.record), record)) ? { record } : { record, last };
 }
