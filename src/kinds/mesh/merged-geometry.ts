@@ -1,6 +1,5 @@
-import { type PlainRecord, ReadBinaryGeometry, subMeshValues } from "korvale";
+import { type Geometry, type PlainRecord, ReadBinaryGeometry, subMeshValues } from "korvale";
 import { findDataEnd } from "../files/data-files.ts";
-import { getCorners } from "./geometry-files.ts";
 
 // When two people change a mesh, git merges its record line by line, but takes the vertex file of one side.
 
@@ -33,14 +32,9 @@ export function hasCounts(content: Uint8Array, info: PlainRecord): boolean {
 	}
 }
 
-/** Whether the vertices reach as far as the record says. */
-export function hasSize(content: Uint8Array, { _binaryInfo: info, boundingBoxMinimum, boundingBoxMaximum }: PlainRecord): boolean {
-	if (!info?.positionsAttrDesc || !boundingBoxMinimum || !boundingBoxMaximum) {
-		return true;
-	}
-	const { positions } = ReadBinaryGeometry(content, { positionsAttrDesc: info.positionsAttrDesc });
-	const corners = getCorners(positions);
-	const measured = [...corners.boundingBoxMinimum, ...corners.boundingBoxMaximum];
+/** Whether the vertices reach as far as the record says. After a merge of two shapes it says nothing: see `mergeRules.computed`. */
+export function hasSize({ extent }: Geometry, { boundingBoxMinimum = [], boundingBoxMaximum = [] }: PlainRecord): boolean {
+	const measured = [...(extent ?? [])];
 	const recorded: number[] = [...boundingBoxMinimum, ...boundingBoxMaximum];
 	// The record may hold more digits than the file.
 	const tolerance = 1e-4 * Math.max(...measured.map(Math.abs));

@@ -12,7 +12,6 @@ import {
 	ReadBinaryGeometry,
 	type Scene,
 	Skeleton,
-	type VertexData,
 } from "korvale";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { withNewIds } from "../../tools/new-ids.ts";
@@ -28,14 +27,14 @@ import { readBody } from "./body-records.ts";
 import { CollisionMesh } from "./collision-mesh.ts";
 import { getGeometryVersion } from "./geometry-files.ts";
 import { hasCounts, hasSize } from "./merged-geometry.ts";
-import { agreeOnShape, buildShape, findExcess, isShape } from "./shapes.ts";
+import { agreeOnShape, buildShape, isShape, updateShape } from "./shapes.ts";
 import { explainUnread, UnreadMaterial } from "./unread-material.ts";
 
 /** How many mesh files are read at once, with their geometry. While some become meshes, the next ones are being read. */
 const filesAtOnce = 400;
 const readsAtOnce = 3;
 
-/** What git can do to the vertices of a mesh when it merges two versions: remove them, or keep those of one side. */
+/** What a merge can do to the vertices of a mesh: remove them, or keep those of one side. */
 const gone = "gone";
 const changed = "of another version than its values";
 
@@ -53,6 +52,12 @@ interface LoadedGeometry {
 	geometry: Geometry;
 	/** Those of the mesh that was saved with it; meshes that share the geometry have the same. */
 	subMeshes?: PlainRecord[];
+	/** What has become of the file, if the geometry was built from the values of a shape. */
+	fault?: string;
+	/** The record of a shape tells another size. */
+	isDoubtful?: boolean;
+	/** A mesh whose shape has values of both sides. */
+	merged?: Mesh;
 }
 
 const serialize = (object: { serialize(): PlainRecord }) => object.serialize();
@@ -104,7 +109,7 @@ export async function loadMeshes(entries: readonly string[], loading: SceneLoadi
 			await loading.yielder.yieldIfDue();
 		}
 	}
-	importer.importMerged();
+	importer.importOutdated();
 	await importer.restoreSkeletons();
 	importer.agreeOnShapes();
 	await importer.agreeOnMaterials();
@@ -117,11 +122,6 @@ class MeshImporter {
 	private readonly _geometries = new Map<string, LoadedGeometry>();
 	/** By name of a geometry file, each of which is read once, however many meshes share it; null before, and once a mesh has used it. */
 	private readonly _contents = new Map<string, Uint8Array | Error | null>();
-
-	/** How many meshes name each geometry. */
-	private readonly _users = new Map<string, number>();
-	/** Files of such primitives as `_findFault` finds, with its answer. */
-	private readonly _merged = new Map<MeshFile, string>();
 	/** Files whose geometry only fits another mesh. */
 	private readonly _outdated: MeshFile[] = [];
 	/** Meshes without the skeleton that their files name, by its id. */
@@ -150,11 +150,7 @@ class MeshImporter {
 			try {
 				const record = this._loading.parse(name, content);
 				// Fails for lists that are damaged: later, that would end the whole load.
-				const file = { name, record, levelNames: getLevelNames(record), geometryNames: getGeometryNames(record), levels: [] };
-				for (const { geometryId } of (record.meshes ?? []) as PlainRecord[]) {
-					this._users.set(geometryId, (this._users.get(geometryId) ?? 0) + 1);
-				}
-				found.push(file);
+				found.push({ name, record, levelNames: getLevelNames(record), geometryNames: getGeometryNames(record), levels: [] });
 			} catch (error) {
 				this._fail(name, error);
 			}
@@ -180,11 +176,7 @@ class MeshImporter {
 			return;
 		}
 		try {
-			const [entry] = file.record.meshes ?? [];
-			const fault = this._findFault(entry);
-			if (fault) {
-				this._merged.set(file, fault);
-			} else if (this._isOutdated(entry)) {
+			if (this._isOutdated(file.record.meshes?.[0])) {
 				this._outdated.push(file);
 			} else {
 				this._importWithLevels(file);
@@ -200,48 +192,11 @@ class MeshImporter {
 		return content instanceof Uint8Array && !hasCounts(content, _binaryInfo);
 	}
 
-	/** What has become of a primitive's vertices, if they don't belong to its values. */
-	private _findFault(entry: PlainRecord | undefined): string | null {
-		const content = entry?.delayLoadingFile && isShape(entry.metadata) ? this._contents.get(getGeometryName(entry)) : undefined;
-		if (content instanceof Uint8Array) {
-			return hasCounts(content, entry!._binaryInfo ?? {}) && hasSize(content, entry!) ? null : changed;
-		}
-		return isMissing(content) ? gone : null;
-	}
-
-	/** Only once all meshes are known: a geometry that several share can't be rebuilt for one of them, unless it is lost for all. */
-	importMerged(): void {
+	/** Only once all others are known: one of them may share the geometry, and belong to it. */
+	importOutdated(): void {
 		for (const file of this._outdated) {
 			this._importWithLevels(file);
 		}
-		for (const [file, fault] of this._merged) {
-			const entry: PlainRecord = file.record.meshes[0];
-			const canBuild = (fault === gone || this._users.get(entry.geometryId) === 1) && findExcess(entry.metadata) === null;
-			const shape = canBuild ? buildShape(entry.metadata) : null;
-			if (shape && !this._geometries.has(entry.geometryId)) {
-				this._geometries.set(
-					entry.geometryId,
-					this._loading.make(() => this._rebuildGeometry(entry, shape)),
-				);
-			}
-			if (this._importWithLevels(file)) {
-				const outcome = shape
-					? "It was built anew from its values, and the next save stores it."
-					: "It keeps the shape in that file until one of its values is changed.";
-				this._loading.warn(`The file with the vertices of "${entry.name}" is ${fault}, as after a merge. ${outcome}`);
-			}
-		}
-	}
-
-	private _rebuildGeometry(entry: PlainRecord, shape: VertexData): LoadedGeometry {
-		const loaded = this._createGeometry(entry, shape);
-		const name = getGeometryName(entry);
-		const content = this._contents.get(name);
-		if (content instanceof Uint8Array) {
-			// It matches no version, so the next save writes it.
-			this._loading.rememberData(loaded.geometry, { name, version: "" }, content);
-		}
-		return loaded;
 	}
 
 	/** A clone shares the skeleton of its original. If a colleague has removed both, git still has them. */
@@ -271,9 +226,21 @@ class MeshImporter {
 		}
 	}
 
+	/** A merged shape is built from its merged values, whichever vertices are in the file. */
 	agreeOnShapes(): void {
-		for (const { geometry } of this._geometries.values()) {
-			agreeOnShape(geometry);
+		for (const { geometry, fault, isDoubtful, merged } of this._geometries.values()) {
+			agreeOnShape(geometry, merged);
+			const outcome = fault || isDoubtful ? updateShape(geometry) : "same";
+			if (!fault && outcome === "same") {
+				continue;
+			}
+			const words =
+				outcome === "kept"
+					? "It keeps the shape in that file until one of its values is changed."
+					: "It was built anew from its values, and the next save stores it.";
+			for (const { name } of geometry.meshes) {
+				this._loading.warn(`The file with the vertices of "${name}" is ${fault ?? changed}, as after a merge. ${words}`);
+			}
 		}
 	}
 
@@ -332,10 +299,10 @@ class MeshImporter {
 		const { _scene: scene, _loading: loading } = this;
 		// Levels of detail have files of their own. Only distances beyond which nothing is drawn are part of the record.
 		const { delayLoadingFile, _binaryInfo, lodMeshIds, lodDistances, lodCoverages, instances, ...record } = entry;
-		if (entry.geometryId) {
+		const loaded = entry.geometryId ? this._importGeometry(file, entry) : null;
+		if (loaded) {
 			// The engine finds the geometry by the record's id, and gives the mesh these parts.
-			const { subMeshes } = this._importGeometry(file, entry);
-			record.subMeshes = entry.subMeshes ?? subMeshes;
+			record.subMeshes = entry.subMeshes ?? loaded.subMeshes;
 		}
 		const fail = (error: Error) => loading.fail("mesh", `${entry.id}.json`, error);
 		if (file.isCollisionMesh) {
@@ -344,6 +311,10 @@ class MeshImporter {
 		const mesh = meshWatch.read(record, (valid) => Mesh.Parse(valid, scene, loading.rootUrl), fail)!; // the engine makes one of any record
 		for (const instance of instances ?? []) {
 			instanceWatch.read(instance, (valid) => InstancedMesh._FromRecord(valid, mesh), fail);
+		}
+		if (loaded && delayLoadingFile && isShape(entry.metadata) && !hasSize(loaded.geometry, entry)) {
+			loaded.isDoubtful = true;
+			loaded.merged ??= entry.boundingBoxMinimum ? undefined : mesh;
 		}
 		if (file.basePoseMatrix && !isIdentity(file.basePoseMatrix)) {
 			mesh.updatePoseMatrix(Matrix.FromArray(file.basePoseMatrix));
@@ -430,11 +401,16 @@ class MeshImporter {
 	private _readGeometry(entry: PlainRecord): LoadedGeometry {
 		const name = getGeometryName(entry);
 		const content = this._contents.get(name);
+		const info = entry._binaryInfo ?? {};
+		const isWhole = content instanceof Uint8Array && hasCounts(content, info);
+		const built = isWhole ? null : this._buildGeometry(entry, content);
+		if (built) {
+			return built;
+		}
 		if (!content || content instanceof Error) {
 			throw content ?? new Error(`${name} was not read`);
 		}
-		const info = entry._binaryInfo ?? {};
-		if (!hasCounts(content, info)) {
+		if (!isWhole) {
 			throw createMismatchError(name, "the mesh");
 		}
 		const { subMeshes, ...arrays } = ReadBinaryGeometry(content, info);
@@ -442,6 +418,20 @@ class MeshImporter {
 		const version = getGeometryVersion(loaded.geometry, JSON.stringify(subMeshes ?? []));
 		this._loading.rememberData(loaded.geometry, { name, version }, content);
 		return loaded;
+	}
+
+	/** Replaces the file of a shape, which is gone or can't be used. */
+	private _buildGeometry(entry: PlainRecord, content: unknown): LoadedGeometry | null {
+		const shape = isMissing(content) || content instanceof Uint8Array ? buildShape(entry.metadata) : null;
+		if (!shape) {
+			return null;
+		}
+		const loaded = this._createGeometry(entry, shape);
+		if (content instanceof Uint8Array) {
+			// It matches no version, so the next save writes it.
+			this._loading.rememberData(loaded.geometry, { name: getGeometryName(entry), version: "" }, content);
+		}
+		return { ...loaded, fault: content instanceof Uint8Array ? changed : gone };
 	}
 
 	private _createGeometry(entry: PlainRecord, arrays: PlainRecord): LoadedGeometry {

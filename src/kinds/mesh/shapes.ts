@@ -61,6 +61,9 @@ export type ShapeType = keyof typeof shapes;
 export const createShapeRecord = (type: ShapeType, change: PlainRecord): PlainRecord =>
 	structuredClone({ type, ...shapes[type].values, ...change });
 
+/** The names of all values. */
+export const shapeValues: readonly string[] = [...new Set(Object.values(shapes).flatMap(({ values }) => Object.keys(values)))];
+
 const byType = new Map<unknown, Shape>(Object.entries(shapes));
 
 export const isShape = (record: PlainRecord | null | undefined): record is PlainRecord => byType.has(record?.type);
@@ -74,9 +77,10 @@ export function findExcess(record: PlainRecord): number | null {
 	return count > maxVertices ? count : null;
 }
 
-/** Null for other meshes, and for ground with the hills of an image, which has to be read first. */
-export function buildShape(record: PlainRecord): VertexData | null {
-	return record.heightMapTexturePath ? null : (byType.get(record.type)?.build(record) ?? null);
+/** Null for other meshes, for those with too many vertices, and for ground with the hills of an image, which has to be read first. */
+export function buildShape(record: PlainRecord | null | undefined): VertexData | null {
+	const isPossible = isShape(record) && !record.heightMapTexturePath && findExcess(record) === null;
+	return isPossible ? byType.get(record.type)!.build(record) : null;
 }
 
 const listValues = (type: unknown): string[] => Object.keys(byType.get(type)?.values ?? {});
@@ -94,23 +98,41 @@ export function shareShape({ metadata, geometry }: Mesh): void {
 	}
 }
 
+/** One mesh for each version of the values that the meshes with this geometry have. */
+const listVersions = ({ meshes }: Geometry): Mesh[] => [
+	...new Map(meshes.flatMap((mesh) => (isShape(mesh.metadata) ? [[describe(mesh.metadata), mesh]] : []))).values(),
+];
+
 /**
- * Older versions stored a changed value only with the mesh that was edited. The values that match the geometry count for all
- * meshes that share it.
+ * Lets all meshes that share a geometry have the same shape: that of `merged`, whose values come from both sides of a merge, or else the
+ * one that matches the geometry. Older versions stored a changed value only with the mesh that was edited.
  */
-export function agreeOnShape(geometry: Geometry): void {
-	const meshes = geometry.meshes.filter(({ metadata }) => isShape(metadata));
-	const versions = new Map(meshes.length > 1 ? meshes.map((mesh) => [describe(mesh.metadata!), mesh]) : []);
-	const fitting = versions.size > 1 ? [...versions.values()].find((mesh) => fits(mesh.metadata!, geometry)) : undefined;
-	if (fitting) {
-		shareShape(fitting);
+export function agreeOnShape(geometry: Geometry, merged?: Mesh): void {
+	const versions = geometry.meshes.length > 1 ? listVersions(geometry) : [];
+	const counting = versions.length > 1 ? (merged ?? versions.find(({ metadata }) => fits(metadata!, geometry))) : undefined;
+	if (counting) {
+		shareShape(counting);
 	}
+}
+
+/** Builds a geometry from the values of its meshes, unless it is the same. It is kept if they differ, or it can't be built here. */
+export function updateShape(geometry: Geometry): "same" | "built" | "kept" {
+	const [mesh, ...others] = listVersions(geometry);
+	const data = others.length === 0 ? buildShape(mesh?.metadata) : null;
+	if (!data) {
+		return "kept";
+	}
+	if (fits(mesh!.metadata!, geometry)) {
+		return "same";
+	}
+	data.applyToGeometry(geometry);
+	return "built";
 }
 
 function fits(record: PlainRecord, geometry: Geometry): boolean {
 	// The heights of hills can't be known without their image.
 	const hasHills = Boolean(record.heightMapTexturePath);
-	const data = findExcess(record) === null ? buildShape({ ...record, heightMapTexturePath: null }) : null;
+	const data = buildShape({ ...record, heightMapTexturePath: null });
 	const positions = geometry.getVerticesData(VertexBuffer.PositionKind);
 	const indices = geometry.getIndices();
 	if (!data?.positions || !positions || data.positions.length !== positions.length || data.indices?.length !== indices?.length) {

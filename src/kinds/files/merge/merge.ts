@@ -66,7 +66,7 @@ const none: ReadonlySet<string> = new Set();
 
 /** What scripts and users note there may be called like anything else, and no rule knows what it means. */
 const freeKey = "metadata";
-const noRules: MergeRules = { unordered: none, derived: none, fileNames: none, groups: [] };
+const noRules: MergeRules = { unordered: none, derived: none, fileNames: none, groups: [], computed: [] };
 
 /** Files may have keys such as "constructor". */
 const get = (value: unknown, key: string): unknown =>
@@ -178,7 +178,16 @@ class Merger {
 			const versions = { before: get(before, key), theirs: get(sides.theirs, key), ours: get(sides.ours, key) };
 			return [key, this.merge(versions, [...path, key], key)];
 		});
-		return Object.fromEntries(entries.filter(([, value]) => value !== undefined));
+		const merged = Object.fromEntries(entries.filter(([, value]) => value !== undefined));
+		for (const { sources, results } of this._rules.computed) {
+			const isFrom = (side: PlainRecord) => sources.every((path) => isSame(getAt(side, path), getAt(merged, path)));
+			if (results.some((key) => key in merged) && !isFrom(ours) && !isFrom(theirs)) {
+				for (const key of results) {
+					delete merged[key];
+				}
+			}
+		}
+		return merged;
 	}
 
 	/** Takes dependent values from the side that has changed their leading value. */

@@ -1,3 +1,5 @@
+import { shapeValues } from "../../mesh/shapes.ts";
+
 /** What is special about values of files when two versions are merged. Keys count at any depth. */
 export interface MergeRules {
 	/** Lists whose order means nothing. */
@@ -8,6 +10,8 @@ export interface MergeRules {
 	fileNames: ReadonlySet<string>;
 	/** The side that has changed a leading value also gives the others, which mean nothing without it. */
 	groups: readonly { leaders: readonly string[]; followers: RegExp }[];
+	/** Where `sources` come from both sides, the values that are computed from them are left out: nobody has computed these yet. */
+	computed: readonly { sources: readonly string[]; results: readonly string[] }[];
 }
 
 /** Add it beside the name of a data file, in all three versions: a digest of what the file holds there. */
@@ -30,4 +34,6 @@ export const mergeRules: MergeRules = {
 		{ leaders: ["rotationQuaternion"], followers: /^rotation$/ },
 		{ leaders: [dataDigestKey, "_binaryInfo"], followers: layoutKeys },
 	],
+	// Without a size, the loader builds a shape from its values.
+	computed: [{ sources: shapeValues.map((name) => `metadata.${name}`), results: ["boundingBoxMinimum", "boundingBoxMaximum"] }],
 };
