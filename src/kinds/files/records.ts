@@ -43,3 +43,6 @@ export function placeMetadata(record: PlainRecord): void {
 	}
 	Object.assign(record, { metadata: {} }, Object.fromEntries(later));
 }
+
+/** All that the file of a mesh holds. */
+export const getMaterials = (file: PlainRecord | null): PlainRecord[] => [...(file?.materials ?? []), ...(file?.multiMaterials ?? [])];

@@ -1,15 +1,16 @@
 import { paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { isSame, merge } from "../../kinds/files/merge/merge.ts";
+import { getMaterials } from "../../kinds/files/records.ts";
 import type { MaterialVersion } from "../../kinds/files/scene-file-kind.ts";
 import { parseRecord } from "../load/read-files.ts";
 import { listFormerPaths } from "../moves/moves-in-git.ts";
-import { getMaterials } from "../save/others-versions.ts";
 import { readObjects, runGit } from "./git.ts";
 
-// The file of each mesh has a copy of its material. If one side has changed the material while the other gave it to more meshes, git
-// merges them without a conflict, and the new copies are outdated. They get all changes that commits have made to the others. Which
-// copies tell of changes is said in `others-materials.ts`.
+// The file of each mesh has a copy of its material, and whoever edits a material changes it in all files that have it. After a merge by
+// git, copies may differ all the same: one side has changed the material while the other gave it to more meshes, or git has mixed it with
+// the former material of such a mesh. So a copy in a file that only now got the material tells of no edit, as long as another file has
+// kept it. It gets all changes that commits have made to the others, both when a scene is opened and when it is saved.
 
 /** The file of a mesh before and after a commit, by ids in git's object database. */
 interface FileChange {
@@ -71,7 +72,7 @@ type FindMaterial = (file?: string) => PlainRecord | undefined;
 const findWearer = ({ files }: Change, find: FindMaterial): FileChange | undefined =>
 	files.find(({ before, after }) => find(before) && (!after || find(after)));
 
-/** The versions that count: where all files of a version got the material later than others did, and instead of another one, it tells of no edit. */
+/** All versions but those whose files all got the material later than others did, and in place of another one. */
 function listKept(versions: MaterialVersion[], changes: Change[], find: FindMaterial): MaterialVersion[] {
 	const given = new Map<string, number>();
 	for (const { commit, files } of changes.filter((change) => !findWearer(change, find))) {

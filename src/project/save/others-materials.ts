@@ -1,20 +1,22 @@
+import { paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { isSame, merge, nameValues } from "../../kinds/files/merge/merge.ts";
-import type { AssetCopies } from "../../kinds/files/scene-file-kind.ts";
+import type { AssetCopies, MaterialVersion } from "../../kinds/files/scene-file-kind.ts";
 import type { Yielder } from "../../tools/yielder.ts";
+import { mergeMaterials } from "../git/material-history.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import type { MergedFile } from "./others-versions.ts";
 
-// The file of each mesh has a copy of its material, and whoever edits a material changes it in all files that have it. So a copy in a
-// file that only now got the material tells of no edit, as long as another file has kept it. It may be outdated, or git has mixed it
-// with the former material of that mesh. `material-history.ts` follows the same rule when a scene is opened.
+interface Version extends MaterialVersion {
+	/** Whether it is in a file that had the material before. Without git's history, such a version counts. */
+	isKept: boolean;
+}
 
 /** The materials in files that others have changed, and how a save merges them. All maps are by `uniqueId`. */
 export class OthersMaterials {
-	/** Those in files that had them before. */
-	private readonly _kept = new Map<number, PlainRecord>();
-	/** Those in files that only now got them. */
-	private readonly _given = new Map<number, PlainRecord>();
+	private readonly _versions = new Map<number, Version[]>();
+	/** What the files say of those that others have edited. */
+	private readonly _theirs = new Map<number, PlainRecord>();
 	/** What to tell of merged materials. Each is told once, and not for each file that contains it. */
 	private readonly _news = new Map<number, Pick<MergedFile, "contested" | "isShown">>();
 	readonly merged: AssetCopies = new Map();
@@ -24,20 +26,18 @@ export class OthersMaterials {
 	/** Returns the same records for each file that has them: there may be thousands. */
 	read(name: string, materials: PlainRecord[]): PlainRecord[] {
 		const former = this._listFormer(name);
-		return materials.map((material) => this._note(material, former.includes(material.uniqueId) ? this._kept : this._given));
+		return materials.map((material) => this._add(material, name, former.includes(material.uniqueId)));
 	}
 
-	private _note(record: PlainRecord, copies: Map<number, PlainRecord>): PlainRecord {
-		const { uniqueId } = record;
-		const stored = this._files.assetCopies.get(uniqueId)?.stored;
-		const other = copies.get(uniqueId);
-		const known = [stored, other].find((known) => isSame(known, record));
-		if (!other) {
-			copies.set(uniqueId, record);
-		} else if (!known) {
-			copies.set(uniqueId, merge({ before: stored, theirs: other, ours: record }).value as PlainRecord); // merging records gives a record
-		}
-		return known ?? record;
+	private _add(copy: PlainRecord, name: string, isKept: boolean): PlainRecord {
+		const stored = this._files.assetCopies.get(copy.uniqueId)?.stored;
+		const versions = this._versions.get(copy.uniqueId) ?? [];
+		const known = versions.find(({ record }) => isSame(record, copy));
+		const version = known ?? { record: isSame(stored, copy) ? stored! : copy, meshes: [], isKept };
+		version.meshes.push(paths.basename(name, ".json"));
+		version.isKept ||= isKept;
+		this._versions.set(copy.uniqueId, known ? versions : [...versions, version]);
+		return version.record;
 	}
 
 	/** The materials that a mesh's file had when this window last read or wrote it. */
@@ -46,21 +46,34 @@ export class OthersMaterials {
 		return [uniqueId, ...(this._files.assetCopies.get(uniqueId)?.stored.materialsUniqueIds ?? [])];
 	}
 
-	/** To be called once all changed files are read. Often the others have kept a material. */
-	async dropGiven(yielder: Yielder): Promise<void> {
-		const { own, theirs, assetCopies } = this._files;
-		for (const [uniqueId, record] of this._given) {
-			const known = assetCopies.get(uniqueId);
-			if (!known || isSame(known.stored, record) || this._kept.has(uniqueId)) {
-				this._given.delete(uniqueId);
-			}
+	/** To be called once all changed files are read. After a merge by git, there may be several versions of a material. */
+	async agree(projectFolder: string, scene: string, yielder: Yielder): Promise<void> {
+		const edited = this._listEdited();
+		if (edited.length > 0) {
+			await this._readUnchanged(edited, yielder);
 		}
-		for (const name of own) {
-			if (this._given.size === 0) {
-				return;
-			}
-			for (const uniqueId of name.startsWith("meshes/") && !theirs.has(name) ? this._listFormer(name) : []) {
-				this._given.delete(uniqueId);
+		const materials = edited.map((uniqueId) => this._versions.get(uniqueId)!.toSorted((a, b) => Number(b.isKept) - Number(a.isKept)));
+		const differing = materials.filter(({ length }) => length > 1);
+		const agreed = differing.length > 0 ? await mergeMaterials(projectFolder, scene, differing).catch(() => []) : []; // git can't tell
+		for (const { record } of [...materials.map(([first]) => first!), ...agreed]) {
+			this._theirs.set(record.uniqueId, record);
+		}
+	}
+
+	/** The materials of this scene that some changed file has in another version than this window has stored. */
+	private _listEdited(): number[] {
+		const { assetCopies } = this._files;
+		return [...this._versions].flatMap(([uniqueId, versions]) => {
+			const known = assetCopies.get(uniqueId);
+			return known && versions.some(({ record }) => record !== known.stored) ? uniqueId : [];
+		});
+	}
+
+	private async _readUnchanged(materials: number[], yielder: Yielder): Promise<void> {
+		const { own, theirs, assetCopies } = this._files;
+		for (const name of [...own].filter((name) => name.startsWith("meshes/") && !theirs.has(name))) {
+			for (const uniqueId of this._listFormer(name).filter((uniqueId) => materials.includes(uniqueId))) {
+				this._add(assetCopies.get(uniqueId)!.stored, name, true);
 			}
 			await yielder.yieldIfDue();
 		}
@@ -73,7 +86,7 @@ export class OthersMaterials {
 			return ours; // an unknown kind of material, which is written back unchanged
 		}
 		const known = this._files.assetCopies.get(uniqueId);
-		const theirs = this._kept.get(uniqueId) ?? this._given.get(uniqueId) ?? known?.stored ?? ours;
+		const theirs = this._theirs.get(uniqueId) ?? known?.stored ?? ours;
 		const { value, conflicts } = merge({ before: known?.ours, theirs, ours });
 		const stored = value as PlainRecord; // merging records gives a record
 		this.merged.set(uniqueId, { ours, stored });

@@ -3,6 +3,7 @@ import type { PlainRecord } from "korvale";
 import { addDataDigests, followData, listDataNames, removeDataDigests } from "../../kinds/files/merge/data-digests.ts";
 import { isEdited, isSame, keepOrder, merge, nameValues } from "../../kinds/files/merge/merge.ts";
 import { mergeRules } from "../../kinds/files/merge/rules.ts";
+import { getMaterials } from "../../kinds/files/records.ts";
 import type { CompleteFile, FileText } from "../../kinds/files/scene-file-kind.ts";
 import { isRecord, toTextAsRead } from "../../kinds/files/unread-values.ts";
 import type { Yielder } from "../../tools/yielder.ts";
@@ -38,8 +39,6 @@ const untold = new Set([...mergeRules.derived, ...mergeRules.unordered].filter((
 /** Older versions have left out settings that are null, or written effects that are off. */
 const withoutNulls = (settings: PlainRecord): PlainRecord => JSON.parse(JSON.stringify(settings, (_, value) => value ?? undefined));
 
-export const getMaterials = (file: PlainRecord | null): PlainRecord[] => [...(file?.materials ?? []), ...(file?.multiMaterials ?? [])];
-
 /** Materials are merged separately, once for all files that contain them. */
 export const withoutMaterials = ({ materials, multiMaterials, ...file }: PlainRecord): PlainRecord => file;
 
@@ -73,7 +72,6 @@ export class OthersVersions {
 			}
 			await yielder.yieldIfDue();
 		}
-		await this.materials.dropGiven(yielder);
 	}
 
 	getSettings(): PlainRecord | null {

@@ -89,6 +89,7 @@ export class SceneWriter implements SceneSaving {
 			this._changes = { ...this._changes, changed: [], gone: [], added: [] };
 		}
 		await this._others.read(this.scenePath, (name) => this._changes.present.has(name), this.yielder);
+		await this._others.materials.agree(this._projectPath, this.relativeScenePath, this.yielder);
 	}
 
 	async readAssets(extension: string): Promise<AssetRecords> {
