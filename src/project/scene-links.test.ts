@@ -1,4 +1,4 @@
-import { cp, mkdir, readdir, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AbstractMesh, FreeCamera, Mesh, MeshBuilder, ParticleSystem, type Scene, TransformNode, Vector3, VertexData } from "korvale";
 import { expect, test, vi } from "vitest";
@@ -51,6 +51,19 @@ async function openBesideLinked() {
 }
 
 const meshesOf = (link: SceneLinkNode) => link.content!.meshes.filter((mesh) => !(mesh as Mesh)._masterMesh && !mesh.isDisposed());
+
+test("clustered lights that are off in their own scene are off where it is linked", async () => {
+	const { editor } = await openBesideLinked();
+	const file = join(linkedPath(), "config.json");
+	const { clusteredLight, ...rest } = JSON.parse(await readFile(file, "utf8"));
+	const areOn: boolean[] = [];
+	for (const isEnabled of [false, true]) {
+		await writeFile(file, JSON.stringify({ ...rest, clusteredLight: { ...clusteredLight, isEnabled } }));
+		await createSceneLink(editor, linkedPath());
+		areOn.push(editor.layout.preview.clusteredLightContainer!.lights.at(-1)!.isEnabled());
+	}
+	expect(areOn).toEqual([false, true]);
+});
 
 test("a scene that is linked several times is complete at each place, and only its links are saved", async () => {
 	const { editor, scene, own, save, lines } = await openBesideLinked();

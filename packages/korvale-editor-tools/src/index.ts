@@ -4,6 +4,7 @@ export { getAnimationTypeForObject } from "./animation/animation-type.ts";
 export { findAnimationGroup, getLinkOfAnimationGroup, setLinkOfAnimationGroup } from "./animation/find-group.ts";
 export { type AtlasFrame, getAtlasImage, normalizeAtlasJson } from "./atlas.ts";
 export * from "./cinematic/index.ts";
+export * from "./clustered-lights.ts";
 export * from "./effects/index.ts";
 export { createGui, resolveGuiImage } from "./guis.ts";
 export { onFirstPicture } from "./loading/first-frame.ts";

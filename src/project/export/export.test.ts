@@ -4,6 +4,7 @@ import { mkdir, readdir, readFile, rename, utimes, writeFile } from "node:fs/pro
 import { join } from "node:path";
 import {
 	FileReading,
+	Light,
 	type Mesh,
 	type Node,
 	NullEngine,
@@ -33,6 +34,7 @@ import { loadImportedSceneFile } from "../../loader/import.ts";
 import "korvale-loaders";
 import type { SpriteManagerNode } from "../../kinds/sprites/sprite-manager-node.ts";
 import type { SpriteMapNode } from "../../kinds/sprites/sprite-map-node.ts";
+import { findLightCluster, type LightCluster } from "../../tools/light/cluster.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { lockFileName } from "../scene-lock.ts";
 import { type ExportOptions, exportProject } from "./export.ts";
@@ -139,6 +141,31 @@ function listShadowsOfMeadow(scene: Scene): (boolean | undefined)[] {
 	const generators = scene.lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
 	return generators.map((generator) => generator.getShadowMap()?.renderList?.includes(plane));
 }
+
+test("the clustered lights keep every setting, in the game and when the scene is opened again", async () => {
+	const { scene, run, save } = await openEveryKind();
+	const findCluster = (scene: Scene) => findLightCluster(scene)! as LightCluster & Record<string, number>;
+	const cluster = findCluster(scene);
+	const light = new Light("plain", new Scene(new NullEngine()));
+	// Read from the object, so that one that somebody adds is looked at without a line here.
+	const settings = Object.keys(cluster).filter((name) => !(name in light));
+	const read = (scene: Scene) => [findCluster(scene).isEnabled(), ...settings.map((name) => [name, findCluster(scene)[name]])];
+	for (const name of settings) {
+		cluster[name]! += 1;
+	}
+	cluster.setEnabled(false);
+	const edited = read(scene);
+
+	await run({ sceneOnly: true });
+	expect(read(await playExported())).toEqual(edited);
+	await save();
+	expect(read((await openScene()).scene)).toEqual(edited);
+	// Older files don't tell whether they are on.
+	const file = join(scenePath(), "config.json");
+	const { clusteredLight, ...rest } = JSON.parse(await readFile(file, "utf8"));
+	await writeFile(file, JSON.stringify({ ...rest, clusteredLight: { ...clusteredLight, isEnabled: undefined } }));
+	expect(read((await openScene()).scene)).toEqual([true, ...edited.slice(1)]);
+});
 
 test("a sprite map shows the tiles of the project's atlas and casts shadows: in its game, and when the scene is opened again", async () => {
 	const { scene, run, save } = await openEveryKind();

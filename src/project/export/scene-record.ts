@@ -9,7 +9,7 @@ import {
 	ShadowGenerator,
 	ShareAnimationKeys,
 } from "korvale";
-import { serializePhysicsAggregate } from "korvale-editor-tools";
+import { serializeClusterSettings, serializePhysicsAggregate } from "korvale-editor-tools";
 import type { AdvancedDynamicTexture } from "korvale-gui";
 import { getKind } from "../../kinds/index.ts";
 import { listStoredCasters } from "../../kinds/shadow-generator.ts";
@@ -110,13 +110,7 @@ function describeScene(scene: Scene, isLeftOut: (object: object) => boolean): Pl
 		volumetricLightingRenderingPipelineConfiguration: serializeVolumetricLighting(scene),
 		...(physics && { physicsGravity: physics.gravity.asArray() }),
 		...(container?.lights.length && {
-			clusteredLight: {
-				horizontalTiles: container.horizontalTiles,
-				verticalTiles: container.verticalTiles,
-				depthSlices: container.depthSlices,
-				maxRange: container.maxRange,
-				lights: container.lights.map(({ id }) => id),
-			},
+			clusteredLight: { ...serializeClusterSettings(container), lights: container.lights.map(({ id }) => id) },
 		}),
 	};
 }

@@ -1,4 +1,5 @@
 import type { InternalTexture, Node, ObjectLists, PlainRecord, Scene } from "korvale";
+import { applyClusterSettings } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { rememberMissingElements, rememberMissingReference } from "../../kinds/files/missing-references.ts";
 import { isAbstractMesh, isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
@@ -99,9 +100,7 @@ export function fillClusteredLights(editor: EditorWindow, scene: Scene, settings
 		(id) => held.has(id),
 		(record) => record.lights,
 	);
-	for (const name of ["horizontalTiles", "verticalTiles", "depthSlices", "maxRange"] as const) {
-		container[name] = settings[name] ?? container[name];
-	}
+	applyClusterSettings(container, settings);
 }
 
 /** Textures are identified by their path in the project, even if they show a compressed copy. */

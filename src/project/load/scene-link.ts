@@ -156,6 +156,10 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		dropLeftOut(link, content);
 		for (const light of clustered.filter((light) => !light.isDisposed())) {
 			editor.layout.preview.clusteredLightContainer?.addLight(light);
+			// The container that has turned them off together stays behind.
+			if (clusteredLight.isEnabled === false) {
+				light.setEnabled(false);
+			}
 		}
 		followMaterialFiles(editor, scene, reader.materials);
 	} catch (error) {

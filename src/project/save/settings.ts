@@ -1,5 +1,5 @@
 import type { Camera, PlainRecord, Scene } from "korvale";
-import { findEffect, lightScatteringKind } from "korvale-editor-tools";
+import { findEffect, lightScatteringKind, serializeClusterSettings } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { restoreMissingReferences } from "../../kinds/files/missing-references.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
@@ -45,8 +45,7 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 	const container = preview.clusteredLightContainer;
 	if (container) {
 		const lights = keepOwn(container.lights);
-		const { maxRange, depthSlices, verticalTiles, horizontalTiles } = container;
-		settings.clusteredLight = { maxRange, depthSlices, verticalTiles, horizontalTiles, lights: lights.map(({ id }) => id) };
+		settings.clusteredLight = { ...serializeClusterSettings(container), lights: lights.map(({ id }) => id) };
 		restoreMissingReferences(container, settings.clusteredLight);
 	}
 	return settings;

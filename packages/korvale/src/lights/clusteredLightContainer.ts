@@ -12,10 +12,10 @@ const forgetDisposed = Symbol("forget disposed");
  */
 export class ClusteredLightContainer extends Light {
 	static override serializedFields = {
-		horizontalTiles: "value",
-		verticalTiles: "value",
-		depthSlices: "value",
 		maxRange: "value",
+		depthSlices: "value",
+		verticalTiles: "value",
+		horizontalTiles: "value",
 	} as const;
 
 	/** The number of tiles into which the view is divided. For each tile, only the lights that reach it are computed. */

@@ -1,4 +1,5 @@
 import { ClusteredLightContainer, type Light } from "korvale";
+import { applyClusterSettings } from "../../clustered-lights.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
 /** Many small lights that are drawn together. Ignores lights that weren't exported. */
@@ -8,8 +9,5 @@ export function readClusteredLights({ scene }: ExportedScene): void {
 		return;
 	}
 	const lights = (settings.lights ?? []).map((id: string) => scene.getLightById(id)).filter((light: Light | null) => light !== null);
-	const container = new ClusteredLightContainer("clustered lights", lights, scene);
-	for (const key of ["horizontalTiles", "verticalTiles", "depthSlices", "maxRange"] as const) {
-		container[key] = settings[key] ?? container[key];
-	}
+	applyClusterSettings(new ClusteredLightContainer("clustered lights", lights, scene), settings);
 }
