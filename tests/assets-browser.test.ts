@@ -198,6 +198,26 @@ test("users who type a value while files are moved keep the keyboard", async () 
 	expect(await field.inputValue()).toBe("7");
 });
 
+test("a field that is pressed when a file gets its new name has the keyboard after the click, beside the new path", async () => {
+	const { window, browser } = await open("every-kind");
+	const { keyboard, mouse } = window.page;
+	await browser.browse("assets");
+	await window.select("Birds");
+	const inspector = window.page.getByTestId("inspector");
+	const field = inspector.getByLabel("Capacity", { exact: true });
+	await inspector.locator('img[src$="/wood.png"]').waitFor({ state: "attached" });
+	await browser.cell("wood.png").click();
+	await window.keys("F2");
+	await browser.grid.getByLabel("Name", { exact: true }).fill("oak.png");
+	await field.hover();
+	await mouse.down();
+	await window.keys("Enter");
+	await inspector.locator('img[src$="/oak.png"]').waitFor({ state: "attached" });
+	await mouse.up();
+	await keyboard.type("500");
+	expect(await field.inputValue()).toBe("500");
+});
+
 test("a double click opens each kind where it belongs", async () => {
 	const strange = `it's "50%" & $HOME.ts`;
 	const { application, window, browser, folder } = await open("empty", {

@@ -109,6 +109,20 @@ test("a name is changed in its row: Enter and a click elsewhere keep the text on
 	await expect.poll(objects).toEqual(["crane", "ball", "*New Transform Node"]);
 });
 
+test("a click into the inspector ends the typing of a name, and the next keys belong to the clicked field", async () => {
+	await add("Box Mesh");
+	await row("New Box").click();
+	await editor.keys("F2");
+	await editor.page.keyboard.type("crane");
+	const field = editor.page.getByTestId("inspector").getByLabel("Position x", { exact: true });
+	await field.click();
+	await expect.poll(() => viewport.field("Name")).toBe("crane");
+	await editor.page.keyboard.type("7");
+	expect(await field.inputValue()).toBe("7");
+	await editor.keys("Enter");
+	await expect.poll(objects).toEqual(["*crane"]);
+});
+
 test("several selected rows are renamed one after the other", async () => {
 	await add("Box Mesh", "Sphere Mesh");
 	await editor.select("New Box", "New Sphere");

@@ -74,7 +74,6 @@ export interface SceneTreePanel {
 
 export interface InspectorPanel {
 	readonly state: { readonly editedObject: unknown };
-	readonly isTypedIn: boolean;
 	readonly isInUse: boolean;
 	setEditedObject(object: unknown): void;
 	showTab(tab: "entity" | "decal"): void;

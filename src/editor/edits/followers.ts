@@ -1,4 +1,3 @@
-import { flushSync } from "react-dom";
 import { followMaterials } from "../../project/reload/material-copies.ts";
 import { completeLinks } from "../../project/reload/scene-links.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
@@ -7,6 +6,7 @@ import { drawMenusOnce } from "../../tools/scene/menus.ts";
 import { onEditedObservable, onRedoObservable, onUndoObservable } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { keepSelectionTogether } from "./select-object.ts";
+import { whenFree } from "./when-free.ts";
 
 /** All edits of one frame. */
 export interface Edits {
@@ -31,7 +31,7 @@ const followers: Record<string, Follower> = {
 	linkedMenus: ({ layout: { preview } }) => preview.scene && drawMenusOnce(preview.scene),
 	tree: ({ layout }) => void layout.graph.refresh(),
 	selection: (editor, { areShown }) => !areShown && keepSelectionTogether(editor),
-	// A redraw would take the focus from the field that the user is just moving to.
+	// Its fields show their own edits, and there are hundreds of them.
 	inspector: ({ layout }, { areShown }) => !areShown && layout.inspector.refresh(),
 	animations: ({ layout }) => layout.animations.refresh(),
 	icons: ({ layout }) => layout.preview.icons?.forceUpdate(),
@@ -46,18 +46,14 @@ export function followEdits(editor: EditorWindow): void {
 	let isWaiting = false;
 
 	let isPostponed = false;
-	/** Redrawn fields lose the keyboard, the click on a button and their open menus, and the next key would mean the scene. */
+	/** The object whose fields are in use may be gone. It stays selected until then, or the next key would mean another one. */
 	const showWhenFree = () => {
-		isPostponed = editor.layout.inspector.isInUse;
-		if (isPostponed) {
-			requestAnimationFrame(showWhenFree);
-		} else {
-			// Within this frame: a button that is pressed before React draws it anew gets no click.
-			flushSync(() => {
-				keepSelectionTogether(editor);
-				editor.layout.inspector.refresh();
-			});
-		}
+		isPostponed = true;
+		whenFree(editor.layout.inspector, () => {
+			isPostponed = false;
+			keepSelectionTogether(editor);
+			editor.layout.inspector.refresh();
+		});
 	};
 
 	const tell = () => {

@@ -359,6 +359,11 @@ test("a closed section holds nothing", async () => {
 	expect(await field("Diffuse r").count()).toBe(1);
 });
 
+test("a panel that is built anew takes clicks at once", async () => {
+	const { x, y, width, height } = (await field("Intensity").boundingBox())!;
+	expect(await gallery.call("findAfterShowingAgain", x + width / 2, y + height / 2)).toBe("Intensity");
+});
+
 test("slots take what is dropped on them by its kind, and give it back", async () => {
 	const drop = async (name: string, type: "assets" | "graph/node", ...dropped: string[]) => {
 		const dataTransfer = await gallery.page.evaluateHandle(

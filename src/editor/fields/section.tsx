@@ -19,31 +19,47 @@ export interface EditorInspectorSectionFieldProps {
 
 /** The last known heights of sections. */
 const heights = new Map<string, number>();
+/** Those that were in view. */
+const seen = new Set<string>();
 
 /**
  * Panels are long and rebuilt after every undo, so only visible sections are laid out. The others keep their last height, so that
  * the panel doesn't scroll by itself.
  */
-function useKnownHeight(heightKey: string) {
+function useLazyLayout(sectionKey: string) {
 	const section = useRef<HTMLElement>(null);
 	useLayoutEffect(() => {
-		const observer = new ResizeObserver(([entry]) => heights.set(heightKey, entry!.contentRect.height));
-		observer.observe(section.current!);
-		return () => observer.disconnect();
-	}, [heightKey]);
-	return { ref: section, style: { containIntrinsicHeight: `auto ${heights.get(heightKey) ?? 120}px` } };
+		const element = section.current!;
+		const observer = new ResizeObserver(([entry]) => heights.set(sectionKey, entry!.contentRect.height));
+		observer.observe(element);
+		const follow = ({ skipped }: Partial<ContentVisibilityAutoStateChangeEvent>) =>
+			void (skipped ? seen.delete(sectionKey) : seen.add(sectionKey));
+		element.addEventListener("contentvisibilityautostatechange", follow);
+		// The browser only finds out with the next frame what is in view. Until then, a click on a field would go to the panel around it.
+		if (seen.has(sectionKey)) {
+			element.style.contentVisibility = "visible";
+			requestAnimationFrame(() => {
+				element.style.contentVisibility = "";
+			});
+		}
+		return () => {
+			element.removeEventListener("contentvisibilityautostatechange", follow);
+			observer.disconnect();
+		};
+	}, [sectionKey]);
+	return { ref: section, style: { containIntrinsicHeight: `auto ${heights.get(sectionKey) ?? 120}px` } };
 }
 
 export function EditorInspectorSectionField(props: EditorInspectorSectionFieldProps) {
 	const { title, label, tooltip, isProcessing, sectionKey, children } = props;
-	const known = useKnownHeight(`${readElementText(title)} ${sectionKey}`);
+	const layout = useLazyLayout(`${readElementText(title)} ${sectionKey}`);
 	const [isOpen, setOpen] = useState(true);
 	const isSearching = useIsSearching();
 	const isFound = useIsFound(title);
 	const Sign = isOpen ? Minus : Plus;
 	return (
 		<section
-			{...known}
+			{...layout}
 			className={`relative flex w-full flex-col not-last:border-b [content-visibility:auto] ${isSearching && isOpen ? hiddenWithoutFields : ""}`}
 		>
 			<div className="flex h-7 items-center gap-2 pr-1">

@@ -18,7 +18,7 @@ export function followPath<T extends string | null>(path: T, { moves }: MovedAss
 
 /** Updates all references in the window's scene, and the folder to which it is saved if that was moved. */
 export async function followInWindow(editor: EditorWindow, news: MovedAssets): Promise<void> {
-	const { preview, inspector } = editor.layout;
+	const { preview, inspector, graph } = editor.layout;
 	const names = listMovedNames(news);
 	if (preview.scene) {
 		followMovesInScene(preview.scene, names);
@@ -32,4 +32,6 @@ export async function followInWindow(editor: EditorWindow, news: MovedAssets): P
 	if (lastOpenedScenePath !== editor.state.lastOpenedScenePath) {
 		await new Promise<void>((resolve) => editor.setState({ lastOpenedScenePath }, resolve));
 	}
+	void graph.refresh();
+	inspector.refresh();
 }

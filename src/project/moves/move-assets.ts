@@ -181,9 +181,4 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 			console.warn(`"${newPath}" was moved, but not all of its files know yet: ${reasonOf(error)}`);
 		}
 	}
-	const { graph, inspector } = editor.layout;
-	void graph.refresh();
-	if (!inspector.isTypedIn) {
-		inspector.refresh();
-	}
 }

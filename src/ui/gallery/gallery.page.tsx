@@ -96,6 +96,12 @@ export const countUndoEntries = (): number => stack.length;
 /** As the inspector does after every change from outside. */
 export const showFieldsAgain = (): void => flushSync(() => onUndoObservable.notify());
 
+/** What a click would hit before the next frame. */
+export function findAfterShowingAgain(x: number, y: number): string | null | undefined {
+	showFieldsAgain();
+	return document.elementFromPoint(x, y)?.getAttribute("aria-label");
+}
+
 export const takeAnswers = (): unknown[] => answers.splice(0);
 
 export { clearUndoRedo, redo, undo };

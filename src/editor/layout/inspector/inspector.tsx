@@ -8,6 +8,7 @@ import { SearchField } from "../../../ui/search-field.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
 import { graphNodeDragType } from "../../dragged.ts";
 import { keepSelectionTogether } from "../../edits/select-object.ts";
+import { whenFree } from "../../edits/when-free.ts";
 import { on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { hiddenWithFields, IsSearched, inspectorSearch, setInspectorSearch } from "../../fields/search.ts";
@@ -27,8 +28,15 @@ const openMenus = ":is([role=combobox], [aria-haspopup])[aria-expanded=true]";
 export class EditorInspector extends Component<{ editor: Editor }, { editedObject: unknown; search: string; tab: string }> {
 	override state = { editedObject: null as unknown, search: inspectorSearch, tab: "entity" };
 
-	/** Fields read the object when they are mounted, so each render mounts them again. */
-	private _drawings = 0;
+	/**
+	 * Some fields only read the object when they are mounted, so each render mounts all of them again. But then the one in use would
+	 * lose the keyboard or the click, and its open menu.
+	 */
+	private _mountings = 0;
+	private _mountedFor: unknown = null;
+	/** Since a field was in use, the last render has left all of them mounted. */
+	private _isBehind = false;
+	private _isWaiting = false;
 
 	private readonly _fields = createRef<HTMLDivElement>();
 	private readonly _showDragged = onGizmoNodeChangedObservable.add((node) => {
@@ -51,6 +59,15 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		if (former !== editedObject) {
 			this._stopFollowingFlights();
 			this._stopFollowingFlights = isCamera(editedObject) ? followFlights(editedObject, () => this._showFlown()) : () => {};
+		}
+		if (this._isBehind && !this._isWaiting) {
+			this._isWaiting = true;
+			whenFree(this, () => {
+				this._isWaiting = false;
+				if (this._isBehind) {
+					this.refresh();
+				}
+			});
 		}
 	}
 
@@ -80,6 +97,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		this.setState({ tab });
 	}
 
+	/** A field in which the user works keeps the keyboard and what is typed. */
 	refresh(): void {
 		this.forceUpdate();
 	}
@@ -110,7 +128,12 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 	override render() {
 		const { editedObject, search, tab } = this.state;
 		const isLocked = isUneditable(editedObject);
-		this._drawings++;
+		// Not when the refresh is asked for: React renders later, and the user may have clicked into a field by then.
+		this._isBehind = this.isInUse && editedObject === this._mountedFor;
+		if (!this._isBehind) {
+			this._mountings++;
+			this._mountedFor = editedObject;
+		}
 		return (
 			<div
 				className="flex h-full w-full flex-col gap-2 p-2"
@@ -164,7 +187,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		const { editor } = this.props;
 		// If an object can't be shown, the panel still works for all others.
 		return (
-			<PanelBoundary key={this._drawings} title="Inspector" onError={(message) => editor.layout.console.error(message)}>
+			<PanelBoundary key={this._mountings} title="Inspector" onError={(message) => editor.layout.console.error(message)}>
 				<Rows rows={rows} object={object} editor={editor} />
 			</PanelBoundary>
 		);
