@@ -420,9 +420,10 @@ class MeshImporter {
 		return loaded;
 	}
 
-	/** Replaces the file of a shape, which is gone or can't be used. */
+	/** Replaces the file of a shape that is gone, or of another version. One that several meshes share may be damaged, and is left for repair. */
 	private _buildGeometry(entry: PlainRecord, content: unknown): LoadedGeometry | null {
-		const shape = isMissing(content) || content instanceof Uint8Array ? buildShape(entry.metadata) : null;
+		const isShared = this._outdated.filter(({ record }) => record.meshes[0].geometryId === entry.geometryId).length > 1;
+		const shape = isMissing(content) || (content instanceof Uint8Array && !isShared) ? buildShape(entry.metadata) : null;
 		if (!shape) {
 			return null;
 		}
