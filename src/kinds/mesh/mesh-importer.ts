@@ -54,8 +54,8 @@ interface LoadedGeometry {
 	subMeshes?: PlainRecord[];
 	/** What has become of the file, if the geometry was built from the values of a shape. */
 	fault?: string;
-	/** The record of a shape tells another size. */
-	isDoubtful?: boolean;
+	/** Whether the record of a shape tells its size. Those of clones may be outdated. */
+	hasKnownSize?: boolean;
 	/** A mesh whose shape has values of both sides. */
 	merged?: Mesh;
 }
@@ -228,9 +228,9 @@ class MeshImporter {
 
 	/** A merged shape is built from its merged values, whichever vertices are in the file. */
 	agreeOnShapes(): void {
-		for (const { geometry, fault, isDoubtful, merged } of this._geometries.values()) {
+		for (const { geometry, fault, hasKnownSize, merged } of this._geometries.values()) {
 			agreeOnShape(geometry, merged);
-			const outcome = fault || isDoubtful ? updateShape(geometry) : "same";
+			const outcome = fault || merged || hasKnownSize === false ? updateShape(geometry) : "same";
 			if (!fault && outcome === "same") {
 				continue;
 			}
@@ -312,8 +312,8 @@ class MeshImporter {
 		for (const instance of instances ?? []) {
 			instanceWatch.read(instance, (valid) => InstancedMesh._FromRecord(valid, mesh), fail);
 		}
-		if (loaded && delayLoadingFile && isShape(entry.metadata) && !hasSize(loaded.geometry, entry)) {
-			loaded.isDoubtful = true;
+		if (loaded && delayLoadingFile && isShape(entry.metadata)) {
+			loaded.hasKnownSize ||= hasSize(loaded.geometry, entry);
 			loaded.merged ??= entry.boundingBoxMinimum ? undefined : mesh;
 		}
 		if (file.basePoseMatrix && !isIdentity(file.basePoseMatrix)) {
