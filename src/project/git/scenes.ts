@@ -39,12 +39,12 @@ function findName(name: string, former: Scenes, side: Scenes): string | undefine
 
 /**
  * What git could not merge of scenes. Where one has replaced an object by another, git may take both for one, in other scenes, too. Then
- * only the content tells whose versions these are.
+ * only the content tells whose versions these are. What nobody has edited isn't meant: copies of scenes have the same files.
  */
 function listOpen(open: string[], { committed: { before, ours, theirs }, unmerged }: Conflicts): string[] {
-	const ids = new Set(open.map((name) => unmerged.get(name)!).flatMap(({ before, ours, theirs }) => [...before, ours, theirs]));
-	const named = [...before, ours, theirs].flatMap((tree) => [...tree]).flatMap(([name, id]) => (ids.has(id) ? name : []));
-	return [...new Set([...open, ...named])].filter(findPackage);
+	const ids = new Set(open.map((name) => unmerged.get(name)!).flatMap(({ ours, theirs }) => [ours, theirs]));
+	const edited = [...ours, ...theirs].filter(([name, id]) => ids.has(id) && before.every((tree) => tree.get(name) !== id));
+	return [...new Set([...open, ...edited.map(([name]) => name)])].filter(findPackage);
 }
 
 /** The scenes in which `open` files lie, whatever each side calls them. */
