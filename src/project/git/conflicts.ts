@@ -36,41 +36,51 @@ export interface Conflicts {
 const toTree = (list: string, stage?: string): Tree =>
 	new Map([...list.matchAll(/ (\w+)(?: (\d))?\t([^\0]+)/g)].flatMap(([, id, at, name]) => (at === stage ? [[name!, id!]] : [])));
 
+/** The commits that git merges. */
 interface Merge {
 	ours: string;
 	theirs: string;
-	/** The commit whose changes git applies to others. Without it, two histories are joined. */
-	applied?: string;
+	/** Where git applies what one commit has changed to another. Otherwise it joins two histories, with all that they have changed. */
+	before?: string;
 }
 
-const rebase: Merge = { ours: "REBASE_HEAD", theirs: "HEAD", applied: "REBASE_HEAD" };
+const rebase: Merge = { ours: "REBASE_HEAD", theirs: "HEAD", before: "REBASE_HEAD^" };
+const stash: Merge = { ours: "refs/stash", theirs: "HEAD", before: "refs/stash^" };
 
-/** What git is doing, by the file in its folder that tells. REBASE_HEAD doesn't: it outlives the rebase. */
+/** By the file in git's folder that tells what it is doing. REBASE_HEAD doesn't: it outlives the rebase. */
 const merges: Record<string, Merge> = {
 	MERGE_HEAD: { ours: "HEAD", theirs: "MERGE_HEAD" },
 	"rebase-merge": rebase,
 	"rebase-apply/rebasing": rebase,
-	CHERRY_PICK_HEAD: { ours: "HEAD", theirs: "CHERRY_PICK_HEAD", applied: "CHERRY_PICK_HEAD" },
+	CHERRY_PICK_HEAD: { ours: "HEAD", theirs: "CHERRY_PICK_HEAD", before: "CHERRY_PICK_HEAD^" },
+	REVERT_HEAD: { ours: "HEAD", theirs: "REVERT_HEAD^", before: "REVERT_HEAD" },
 };
 
 /** Undefined if git isn't merging commits. `git stash pop` only leaves its conflicts. */
 export async function findMerge(projectFolder: string): Promise<Merge | undefined> {
 	const folder = await findGitFolder(projectFolder);
-	const signs = Object.keys(merges);
-	const isThere = await Promise.all(signs.map((sign) => files.exists(paths.join(folder, sign))));
-	return merges[signs[isThere.indexOf(true)] ?? ""];
+	for (const [sign, merge] of Object.entries(merges)) {
+		if (await files.exists(paths.join(folder, sign))) {
+			return merge;
+		}
+	}
+	// `git merge --squash` only notes which commits the next one will replace, the newest first.
+	const message = await files.readText(paths.join(folder, "SQUASH_MSG")).catch(() => "");
+	const [, theirs] = /^commit (\w+)/m.exec(message) ?? [];
+	return theirs ? { ours: "HEAD", theirs } : undefined;
 }
 
-async function findStash(projectFolder: string, thirds: Iterable<string>): Promise<Merge | undefined> {
+/** Whether the stash has some of these versions, or has changed them. */
+async function isStashed(projectFolder: string, ids: string[]): Promise<boolean> {
 	const changes = await runGit(projectFolder, ["diff-tree", "-r", "refs/stash^", "refs/stash"]).catch(() => ""); // there is none
 	const stashed = new Set(changes.split(" "));
-	return [...thirds].some((id) => stashed.has(id)) ? { ours: "refs/stash", theirs: "HEAD", applied: "refs/stash" } : undefined;
+	return ids.some((id) => stashed.has(id));
 }
 
 /** What the commits hold, and their common ancestors. */
-async function readCommits(projectFolder: string, { ours, theirs, applied }: Merge): Promise<Conflicts["committed"]> {
+async function readCommits(projectFolder: string, { before, ours, theirs }: Merge): Promise<Conflicts["committed"]> {
 	const ask = (...args: string[]) => runGit(projectFolder, args).catch(() => ""); // the first commit has no parent
-	const ancestors = applied ? [`${applied}^`] : (await ask("merge-base", "--all", ours, theirs)).trim().split("\n");
+	const ancestors = before ? [before] : (await ask("merge-base", "--all", ours, theirs)).trim().split("\n");
 	const read = async (commit: string) => toTree(await ask("ls-tree", "-r", "-z", commit));
 	return { before: await Promise.all(ancestors.map(read)), ours: await read(ours), theirs: await read(theirs) };
 }
@@ -109,7 +119,8 @@ export async function readConflicts(projectFolder: string): Promise<Conflicts> {
 	const index = await runGit(projectFolder, ["ls-files", "--stage", "-z"]);
 	const stages = ["0", "1", "2", "3"].map((stage) => toTree(index, stage));
 	const [merged, first, second, third] = stages as [Tree, Tree, Tree, Tree];
-	const merge = (await findMerge(projectFolder)) ?? (await findStash(projectFolder, third.values()));
+	const isFromStash = () => isStashed(projectFolder, [...first.values(), ...third.values()]);
+	const merge = (await findMerge(projectFolder)) ?? ((await isFromStash()) ? stash : undefined);
 	const left = merge?.theirs === "HEAD" ? "theirs" : "ours";
 	const [ours, theirs] = left === "theirs" ? [third, second] : [second, third];
 	const names = new Set([...first.keys(), ...second.keys(), ...third.keys()].filter(isOwnFormat));

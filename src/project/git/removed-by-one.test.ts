@@ -1,4 +1,4 @@
-import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { CreateGroundVertexData, Mesh, MeshBuilder, PointLight, type Scene, TransformNode, Vector3 } from "korvale";
@@ -136,6 +136,63 @@ test.each([
 	expect([await save(), await save()]).toEqual([true, true]);
 	const again = await mine.open();
 	expect([again.scene.getMeshById("door"), trouble(again.lines)]).toEqual([null, []]);
+});
+
+const removeCar = (scene: Scene) => scene.getMeshById("car")!.dispose();
+const moveCar = (scene: Scene) => scene.getMeshById("car")!.position.set(5, 0, 0);
+
+test.each<[how: string, theirs: (scene: Scene) => void, ours: (scene: Scene) => void, join: (mine: Clone) => unknown]>([
+	[
+		"a stash in which it was removed",
+		moveCar,
+		removeCar,
+		(mine) => {
+			mine.git("reset", "-q", "HEAD^");
+			mine.git("stash");
+			pull(mine);
+			mine.git("stash", "pop");
+		},
+	],
+	[
+		"git merge --squash",
+		moveCar,
+		removeCar,
+		(mine) => {
+			mine.git("fetch", "-q", "origin", "main");
+			mine.git("merge", "--squash", "FETCH_HEAD");
+		},
+	],
+	[
+		"git revert",
+		() => {},
+		moveCar,
+		(mine) => {
+			mine.git("rm", "-q", ...parts.map((id) => `*/${id}.json`));
+			mine.commit();
+			mine.git("revert", "--no-edit", "HEAD^");
+		},
+	],
+])("a model that one side has removed and the other moved stays as a whole after %s", async (_, editTheirs, editOurs, join) => {
+	const [mine, theirs] = await startTwoClones(addModel);
+	await theirs.edit(editTheirs);
+	await mine.edit(editOurs);
+	expect(() => join(mine)).toThrow();
+	const { scene } = await mine.open();
+	expect(parts.map((id) => scene.getNodeById(id)?.parent?.id)).toEqual([undefined, "car", "body", "body"]);
+});
+
+test("a copy of a scene that a colleague has removed stays away, though both have changed a light that it had, too", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const copy = new Clone(mine.folder, "assets/copy.scene");
+	cpSync(mine.pathOf(""), copy.pathOf(""), { recursive: true });
+	mine.commit();
+	pull(theirs);
+	theirs.git("rm", "-r", "-q", "assets/copy.scene");
+	await theirs.edit((scene) => Object.assign(scene.getLightById("torch")!, { intensity: 0.25 }));
+	await mine.edit((scene) => Object.assign(scene.getLightById("torch")!, { range: 50 }));
+	expect(() => pull(mine)).toThrow();
+	const { lines } = await mine.open();
+	expect([trouble(lines), await readFolder(copy.pathOf(""))]).toEqual([[], {}]);
 });
 
 test("a model that is moved here stays as a whole, and nothing else is doubled, though a colleague has removed it and renamed the scene", async () => {
