@@ -88,3 +88,14 @@ export async function waitForGit(projectFolder: string): Promise<void> {
 		await new Promise((resolve) => setTimeout(resolve, 50));
 	}
 }
+
+/** Changes git's index. Other programs may hold it for a moment, such as those that show what was changed. */
+export async function updateIndex(projectFolder: string, options: string[], input: string, attempts = 5): Promise<void> {
+	await waitForGit(projectFolder);
+	await runGit(projectFolder, ["update-index", "-z", ...options], input).catch((error) => {
+		if (attempts === 1) {
+			throw error;
+		}
+		return updateIndex(projectFolder, options, input, attempts - 1);
+	});
+}

@@ -4,13 +4,11 @@ import { ifMissing, reasonOf } from "../../tools/reason.ts";
 import { listFiles } from "../list-files.ts";
 import { replaceOthers } from "../replace-others.ts";
 import { type Conflicts, findMerge } from "./conflicts.ts";
-import { runGit, waitForGit, writeObjects } from "./git.ts";
+import { runGit, updateIndex, writeObjects } from "./git.ts";
 
 /** Git's index remembers which conflicts are resolved, also when the editor starts again before the merge is committed. */
-async function stage(projectFolder: string, names: Iterable<string>): Promise<void> {
-	await waitForGit(projectFolder);
-	await runGit(projectFolder, ["update-index", "--add", "--remove", "-z", "--stdin"], [...names, ""].join("\0"));
-}
+const stage = (projectFolder: string, names: Iterable<string>): Promise<void> =>
+	updateIndex(projectFolder, ["--add", "--remove", "--stdin"], [...names, ""].join("\0"));
 
 /** Tells git what was saved since of files that were in conflict: `git commit` would take them as they were merged. */
 export async function stageSaved(projectFolder: string, console: Pick<Console, "warn">): Promise<void> {
@@ -92,7 +90,7 @@ export class MergedFiles {
 			// For a moment these are in conflict, too, so that git notes them with the others that were resolved.
 			const prefix = (await runGit(this._projectFolder, ["rev-parse", "--show-prefix"])).trim();
 			const entries = [...this._restored].flatMap(([name, id]) => [2, 0].map((stage) => `100644 ${id} ${stage}\t${prefix}${name}\0`));
-			await runGit(this._projectFolder, ["update-index", "-z", "--index-info"], entries.join(""));
+			await updateIndex(this._projectFolder, ["--index-info"], entries.join(""));
 		}
 		await stage(this._projectFolder, this._done);
 	}

@@ -136,7 +136,7 @@ test("what is saved before a merge is committed is part of the commit, though no
 	expect(mine.git("diff", "--cached", "--name-only")).toBe("");
 });
 
-test("while another git program is at work, a merge waits for it, and says so if that takes long", async () => {
+test("while other git programs are at work, a merge waits for them, and says so if that takes long", async () => {
 	const [mine, theirs] = await startTwoClones();
 	await theirs.edit((scene) => Object.assign(getTorch(scene), { intensity: 0.25 }));
 	await mine.edit((scene) => Object.assign(getTorch(scene), { range: 50 }));
@@ -145,6 +145,14 @@ test("while another git program is at work, a merge waits for it, and says so if
 	writeFileSync(lock, "");
 	expect(await restart(mine)).toEqual([expect.stringMatching(/another git program is at work/)]);
 	setTimeout(() => rmSync(lock), 300);
+	// A program that shows what was changed looks just when the merged file is there.
+	shell.beforeChange = (operation) => {
+		if (operation === "update-index") {
+			shell.beforeChange = () => {};
+			writeFileSync(lock, "");
+			setTimeout(() => rmSync(lock), 300);
+		}
+	};
 	expect(await restart(mine)).toEqual([expect.stringMatching(/^Merged what git could not: Torch/)]);
 	expect(mine.git("diff", "--name-only", "--diff-filter=U")).toBe("");
 });
