@@ -89,7 +89,9 @@ async function readCommits(projectFolder: string, { before, ours, theirs }: Merg
 async function findUntouched(projectFolder: string, stages: Tree[]): Promise<ReadonlySet<string>> {
 	const [, , second, third] = stages as [Tree, Tree, Tree, Tree];
 	const listChanged = async (side: string) =>
-		new Set((await runGit(projectFolder, ["diff", "--name-only", "--diff-filter=MD", "--relative", "-z", side])).split("\0"));
+		new Set(
+			(await runGit(projectFolder, ["diff", "--name-only", "--no-renames", "--diff-filter=MD", "--relative", "-z", side])).split("\0"),
+		);
 	const [sinceSecond, sinceThird] = [await listChanged("--ours"), await listChanged("--theirs")];
 	const hasOnlyThird = (name: string) => third.has(name) && !second.has(name);
 	const names = stages.flatMap((stage) => [...stage.keys()]);

@@ -181,6 +181,21 @@ test.each<[how: string, theirs: (scene: Scene) => void, ours: (scene: Scene) => 
 	expect(parts.map((id) => scene.getNodeById(id)?.parent?.id)).toEqual([undefined, "car", "body", "body"]);
 });
 
+test("what somebody deletes by hand to resolve a conflict stays away, though a similar object is in conflict, too", async () => {
+	const [mine, theirs] = await startTwoClones(addModel);
+	await theirs.edit((scene) => {
+		scene.getMeshById("door")!.dispose();
+		scene.getMeshById("wheel")!.position.x = 7;
+	});
+	await mine.edit((scene) => {
+		scene.getMeshById("door")!.position.x = 7;
+		scene.getMeshById("wheel")!.position.y = 7;
+	});
+	expect(() => pull(mine)).toThrow();
+	rmSync(mine.pathOf("meshes/door.json"));
+	expect((await mine.open()).scene.getMeshById("door")).toBeNull();
+});
+
 test("a copy of a scene that a colleague has removed stays away, though both have changed a light that it had, too", async () => {
 	const [mine, theirs] = await startTwoClones();
 	const copy = new Clone(mine.folder, "assets/copy.scene");
