@@ -21,15 +21,13 @@ export interface Sides<T> {
 }
 
 export interface Conflicts {
-	committed: Sides<Tree> & { ours: Tree; theirs: Tree };
+	committed: Required<Sides<Tree>>;
 	/** Versions of the files that git could not merge, under the names that it has given them. */
 	unmerged: ReadonlyMap<string, Sides<string>>;
 	/** All other files that git knows. */
 	merged: Tree;
 	/** Files on which nobody has worked since git has left them there. */
 	untouched: ReadonlySet<string>;
-	/** The side whose version is there where git can't write both into a file. */
-	left: "ours" | "theirs";
 }
 
 /** Reads lists of git's index, where files have a stage, and of commits, where they have none. */
@@ -85,18 +83,19 @@ async function readCommits(projectFolder: string, { before, ours, theirs }: Merg
 	return { before: await Promise.all(ancestors.map(read)), ours: await read(ours), theirs: await read(theirs) };
 }
 
-/** Git leaves marks where both have changed a text, and otherwise one version. */
+/** As git leaves them, texts that both have changed have marks, and all other files are those of HEAD, or the only version. */
 async function findUntouched(projectFolder: string, stages: Tree[]): Promise<ReadonlySet<string>> {
-	const [, , second, third] = stages as [Tree, Tree, Tree, Tree];
-	const listChanged = async (side: string) =>
-		new Set(
-			(await runGit(projectFolder, ["diff", "--name-only", "--no-renames", "--diff-filter=MD", "--relative", "-z", side])).split("\0"),
-		);
-	const [sinceSecond, sinceThird] = [await listChanged("--ours"), await listChanged("--theirs")];
-	const hasOnlyThird = (name: string) => third.has(name) && !second.has(name);
-	const names = stages.flatMap((stage) => [...stage.keys()]);
-	const untouched = new Set(names.filter((name) => !(hasOnlyThird(name) ? sinceThird : sinceSecond).has(name)));
-	const marked = [...second.keys()].filter((name) => third.has(name) && !isDataFile(name));
+	const [, , head, other] = stages as [Tree, Tree, Tree, Tree];
+	const untouched = new Set(stages.flatMap((stage) => [...stage.keys()]));
+	const listChanged = async (side: string) => {
+		const options = ["--name-only", "--no-renames", "--diff-filter=MD", "--relative", "-z"];
+		return (await runGit(projectFolder, ["diff", ...options, side])).split("\0");
+	};
+	const sinceOther = (await listChanged("--theirs")).filter((name) => !head.has(name));
+	for (const name of [...(await listChanged("--ours")), ...sinceOther]) {
+		untouched.delete(name);
+	}
+	const marked = [...head.keys()].filter((name) => other.has(name) && !isDataFile(name));
 	for await (const { name, content } of readFiles(projectFolder, marked)) {
 		const text = content instanceof Error ? "" : decodeText(content);
 		chooseFirstVersion(text) === text ? untouched.delete(name) : untouched.add(name);
@@ -120,19 +119,18 @@ export async function readConflicts(projectFolder: string): Promise<Conflicts> {
 	await waitForGit(projectFolder);
 	const index = await runGit(projectFolder, ["ls-files", "--stage", "-z"]);
 	const stages = ["0", "1", "2", "3"].map((stage) => toTree(index, stage));
-	const [merged, first, second, third] = stages as [Tree, Tree, Tree, Tree];
-	const isFromStash = () => isStashed(projectFolder, [...first.values(), ...third.values()]);
+	const [merged, before, head, other] = stages as [Tree, Tree, Tree, Tree];
+	const isFromStash = () => isStashed(projectFolder, [...before.values(), ...other.values()]);
 	const merge = (await findMerge(projectFolder)) ?? ((await isFromStash()) ? stash : undefined);
-	const left = merge?.theirs === "HEAD" ? "theirs" : "ours";
-	const [ours, theirs] = left === "theirs" ? [third, second] : [second, third];
-	const names = new Set([...first.keys(), ...second.keys(), ...third.keys()].filter(isOwnFormat));
+	const [ours, theirs] = merge?.theirs === "HEAD" ? [other, head] : [head, other];
+	const names = new Set([before, head, other].flatMap((stage) => [...stage.keys()]).filter(isOwnFormat));
 	const unmerged = new Map(
-		[...names].map((name) => [name, { before: [first.get(name) ?? []].flat(), ours: ours.get(name), theirs: theirs.get(name) }]),
+		[...names].map((name) => [name, { before: [before.get(name) ?? []].flat(), ours: ours.get(name), theirs: theirs.get(name) }]),
 	);
 	// Where git doesn't tell what it merges, its index has to do.
 	const complete = (stage: Tree): Tree => new Map([...merged, ...stage]);
 	const committed = merge
 		? await readCommits(projectFolder, merge)
-		: { before: [complete(first)], ours: complete(ours), theirs: complete(theirs) };
-	return { committed, unmerged, merged, untouched: await findUntouched(projectFolder, stages), left };
+		: { before: [complete(before)], ours: complete(ours), theirs: complete(theirs) };
+	return { committed, unmerged, merged, untouched: await findUntouched(projectFolder, stages) };
 }

@@ -10,9 +10,6 @@ const isInGit = async (folder: string): Promise<boolean> =>
 /** What the user's settings may have in colour, which would stand in the names of files. */
 const withoutColors = ["ui", "diff", "grep"].flatMap((part) => ["-c", `color.${part}=false`]);
 
-/** A pattern for the objects of a scene, whose name may hold characters that have a meaning in patterns. */
-export const toObjectFiles = (scene: string): string => `${scene.replace(/[[*?\\]/g, "\\$&")}/*.json`;
-
 /**
  * Gives nothing outside git, on computers without it, and in projects that the user doesn't trust: git can run programs that their
  * settings name.

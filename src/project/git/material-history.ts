@@ -30,7 +30,7 @@ async function readMeshHistory(projectFolder: string, scene: string): Promise<Co
 	const format = ["--raw", "--no-abbrev", "--no-renames", "--relative"];
 	// Merges count with all that they have brought.
 	const log = await read("log", `-${searchedCommits}`, "--first-parent", "-m", "--reverse", "--format=tformat:commit", ...format);
-	const history = [...log.split("commit\n"), await read("diff", "HEAD", ...format)].map((lines) => {
+	return [...log.split("commit\n"), await read("diff", "HEAD", ...format)].map((lines) => {
 		const commit: Commit = new Map();
 		for (const [, before, after, path] of lines.matchAll(/^:\d+ \d+ (\w+) (\w+) \w+\t(.+)$/gm)) {
 			const mesh = paths.basename(path!, ".json");
@@ -39,11 +39,6 @@ async function readMeshHistory(projectFolder: string, scene: string): Promise<Co
 		}
 		return commit;
 	});
-	// Where git could not merge a file, it has changed since the common ancestor.
-	for (const [, before, path] of (await read("ls-files", "--unmerged")).matchAll(/^\d+ (\w+) 1\t(.+)$/gm)) {
-		history.at(-1)!.set(paths.basename(path!, ".json"), { before });
-	}
-	return history;
 }
 
 interface Change {

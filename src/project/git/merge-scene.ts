@@ -26,7 +26,7 @@ export async function mergeScene({ before, ours, theirs, open }: SceneSides, rea
 		return { chosen: new Map(ours ?? theirs), contested: new Map(), kept: [settingsName] };
 	}
 	const merged: MergedScene = { chosen: new Map(), contested: new Map(), kept: [] };
-	const removed: string[] = [];
+	const removed = new Set<string>();
 	for (const name of open) {
 		const [own, other] = [ours.get(name), theirs.get(name)];
 		const isFormer = (id?: string) => before.every((tree) => tree.get(name) === id);
@@ -37,44 +37,39 @@ export async function mergeScene({ before, ours, theirs, open }: SceneSides, rea
 		} else {
 			// Other objects may need the data. If none does, a save clears it away.
 			merged.chosen.set(name, name.endsWith(".json") ? undefined : (own ?? other));
-			removed.push(name);
+			removed.add(name);
 		}
 	}
-	for (const [left, other] of [
-		[ours, theirs],
-		[theirs, ours],
-	] as const) {
-		for (const name of await findEdited(removed, before, left, other, read)) {
+	if (removed.size > 0) {
+		const isRemovedByOne = (name: string) => ours.has(name) !== theirs.has(name) && before.some((tree) => tree.has(name));
+		const left = new Map([...ours, ...theirs].filter(([name]) => isRemovedByOne(name)));
+		merged.kept = await findEdited(removed, before, left, read);
+		for (const name of merged.kept) {
 			merged.chosen.set(name, left.get(name));
-			merged.kept.push(name);
 		}
 	}
 	return merged;
 }
 
 /**
- * What `other` has removed stays if `left` has edited it, with the rest of its model, and their data. Its materials don't count: their
- * edits are also in the files of all other meshes that wear them.
+ * What one has removed stays if the other has edited it, with the rest of its model, and their data. Its materials don't count: their
+ * edits are also in the files of all other meshes that wear them. `left` is all that only one side still has, and `removed` what git could
+ * not merge of that.
  */
-async function findEdited(open: string[], before: Tree[], left: Tree, other: Tree, read: ReadRecords): Promise<string[]> {
-	const isRemoved = (name: string) => left.has(name) && !other.has(name) && before.some((tree) => tree.has(name));
-	const inQuestion = new Set(open.filter(isRemoved));
-	const removed = inQuestion.size > 0 ? [...left.keys()].filter((name) => name.endsWith(".json") && isRemoved(name)) : [];
-	const records = await read([left, ...before].flatMap((tree) => removed.flatMap((name) => tree.get(name) ?? [])));
+async function findEdited(removed: ReadonlySet<string>, before: Tree[], left: Tree, read: ReadRecords): Promise<string[]> {
+	const names = [...left.keys()].filter((name) => name.endsWith(".json"));
+	const records = await read([left, ...before].flatMap((tree) => names.flatMap((name) => tree.get(name) ?? [])));
 	const find = (tree: Tree, name: string) => records.get(tree.get(name) ?? "");
-	const isEditedHere = (name: string) => {
+	const hasEdits = (name: string) => {
 		const record = find(left, name);
-		if (!record) {
-			return inQuestion.has(name); // nobody knows
-		}
 		const former = before.map((tree) => find(tree, name)).reduce(joinAncestors, undefined) as PlainRecord | undefined;
-		const isItselfEdited = () => isEdited(withoutMaterials(former ?? {}), withoutMaterials(record));
-		return listDataNames(record).some((data) => inQuestion.has(data)) || (inQuestion.has(name) && isItselfEdited());
+		return !record || isEdited(withoutMaterials(former ?? {}), withoutMaterials(record)); // of what can't be read nobody knows
 	};
-	const edited = new Set(removed.filter(isEditedHere));
-	const readAll = (names: Iterable<string>) => [...names].map((name) => find(left, name) ?? null);
-	const others = removed.filter((name) => !edited.has(name));
-	const kept = [...edited, ...findBelonging(readAll(edited), new Map(others.map((name) => [name, find(left, name) ?? null])))];
-	const data = readAll(kept).flatMap((record) => (record ? listDataNames(record) : []));
+	const hasEditedData = (name: string) => listDataNames(find(left, name) ?? {}).some((data) => removed.has(data));
+	const toRecords = (names: string[]) => new Map(names.map((name) => [name, find(left, name) ?? null]));
+	const edited = toRecords(names.filter((name) => (removed.has(name) && hasEdits(name)) || hasEditedData(name)));
+	const others = toRecords(names.filter((name) => !edited.has(name)));
+	const kept = [...edited.keys(), ...findBelonging([...edited.values()], others)];
+	const data = kept.flatMap((name) => listDataNames(find(left, name) ?? {}));
 	return [...kept, ...new Set(data)].filter((name) => left.has(name));
 }

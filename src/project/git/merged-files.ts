@@ -28,33 +28,33 @@ export async function stageSaved(projectFolder: string, console: Pick<Console, "
  * before, the conflicts are still there at the next opening.
  */
 export class MergedFiles {
-	private readonly _chosen = new Map<string, string>();
-	private readonly _removed = new Set<string>();
-	/** Files that git had removed. */
-	private readonly _restored = new Map<string, string>();
-	private readonly _done = new Set<string>();
+	/** The files that are as they should be, or gone, with the ids of versions that were taken as a whole. */
+	private readonly _done = new Map<string, string | undefined>();
 
 	constructor(
 		private readonly _projectFolder: string,
 		private readonly _conflicts: Conflicts,
 	) {}
 
-	/** Gives a file one of the versions that git has, by its id. Without one, the file goes. */
-	async choose(name: string, id?: string): Promise<void> {
+	/** Gives files one of the versions that git has, by its id. Those without one go, but only when all others are there. */
+	async place(versions: ReadonlyMap<string, string | undefined>): Promise<void> {
 		const { unmerged, merged, untouched } = this._conflicts;
-		const path = paths.join(this._projectFolder, name);
-		if (unmerged.has(name) ? !untouched.has(name) : !id || merged.has(name)) {
-			return;
+		const toPath = (name: string) => paths.join(this._projectFolder, name);
+		const written = new Map<string, string>();
+		const removed: string[] = [];
+		for (const [name, id] of versions) {
+			if (unmerged.has(name) ? !untouched.has(name) : !id || merged.has(name)) {
+				continue;
+			}
+			this._done.set(name, id);
+			if (!id) {
+				removed.push(name);
+			} else if (unmerged.has(name) || !(await files.exists(toPath(name)))) {
+				written.set(name, id);
+			}
 		}
-		if (!id) {
-			this._removed.add(name);
-		} else if (unmerged.has(name)) {
-			this._chosen.set(name, id);
-		} else {
-			this._restored.set(name, id);
-			!(await files.exists(path)) && this._chosen.set(name, id);
-		}
-		this._done.add(name);
+		await writeObjects(this._projectFolder, written);
+		await Promise.all(removed.map((name) => files.remove(toPath(name)).catch(ifMissing(undefined))));
 	}
 
 	/** Returns whether that has changed the file. `isContested`: the present one holds more than the text, and goes to the trash. */
@@ -69,29 +69,23 @@ export class MergedFiles {
 			await files.createFolder(paths.dirname(path));
 			await (isContested && present ? replaceOthers(path, merged) : files.write(path, merged));
 		}
-		this._done.add(name);
+		this._done.set(name, undefined);
 		return merged !== present;
 	}
 
-	async writeChosen(): Promise<void> {
-		await writeObjects(this._projectFolder, this._chosen);
-		this._chosen.clear();
-	}
-
-	/** `formerScenes`: folders of renamed scenes. Git leaves them behind, and they would be offered as scenes. */
-	async finish(formerScenes: string[]): Promise<void> {
-		for (const name of this._removed) {
-			await files.remove(paths.join(this._projectFolder, name)).catch(ifMissing(undefined));
-		}
-		for (const folder of formerScenes.map((name) => paths.join(this._projectFolder, name))) {
+	/** Git leaves the folders of renamed scenes behind, and they would be offered as scenes. */
+	async removeEmpty(folders: string[]): Promise<void> {
+		for (const folder of folders.map((name) => paths.join(this._projectFolder, name))) {
 			(await listFiles(folder)).size === 0 && (await files.removeTree(folder, this._projectFolder));
 		}
-		if (this._restored.size > 0) {
-			// For a moment these are in conflict, too, so that git notes them with the others that were resolved.
-			const prefix = (await runGit(this._projectFolder, ["rev-parse", "--show-prefix"])).trim();
-			const entries = [...this._restored].flatMap(([name, id]) => [2, 0].map((stage) => `100644 ${id} ${stage}\t${prefix}${name}\0`));
-			await updateIndex(this._projectFolder, ["--index-info"], entries.join(""));
-		}
-		await stage(this._projectFolder, this._done);
+	}
+
+	async stage(): Promise<void> {
+		// What git had removed is in conflict, too, for a moment. So git notes it with all others that were resolved.
+		const restored = [...this._done].filter(([name, id]) => id && !this._conflicts.unmerged.has(name));
+		const prefix = (await runGit(this._projectFolder, ["rev-parse", "--show-prefix"])).trim();
+		const entries = restored.map(([name, id]) => `100644 ${id} 2\t${prefix}${name}\0`);
+		await updateIndex(this._projectFolder, ["--index-info"], entries.join(""));
+		await stage(this._projectFolder, this._done.keys());
 	}
 }

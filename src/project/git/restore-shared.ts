@@ -3,7 +3,7 @@ import { findPackage } from "../../assets/index.ts";
 import { isDataFile } from "../../kinds/files/data-files.ts";
 import { createLimiter } from "../../tools/limiter.ts";
 import { listFormerPaths } from "../moves/moves-in-git.ts";
-import { findObjects, findUsers } from "./choose-data.ts";
+import { findFitting } from "./fitting-data.ts";
 import { runGit, waitForGit, writeObjects } from "./git.ts";
 
 // Clones share vertices and skeletons with their original. If one side clones an object that the other removes, git merges that without a
@@ -36,13 +36,10 @@ async function restore(projectFolder: string, missing: string[]): Promise<void> 
 	const options = ["--ignore-missing", "--since=1.year.ago", `-${searchedCommits}`, "--format=%H", "HEAD", "MERGE_HEAD"];
 	const log = await runGit(projectFolder, ["log", ...options, "--", ...names.flatMap(listNames)]);
 	const sources = ["HEAD", ...log.split("\n").flatMap((commit) => (commit ? [commit, `${commit}^`] : []))];
-	const versions = names.map((name) => sources.flatMap((source) => listNames(name).map((former) => `${source}:./${former}`)));
-	const objects = await findObjects(projectFolder, versions.flat());
-	const users = await findUsers(projectFolder, names);
-	const fits = (name: string, size: number) => (isDataFile(name) ? users.get(name)!.sizes.has(size) : size > 0);
-	const chosen = names.flatMap((name, index): [string, string][] => {
-		const found = versions[index]!.map((version) => objects.get(version)!).find(({ size }) => fits(name, size));
-		return found ? [[name, found.id]] : [];
-	});
-	await writeObjects(projectFolder, new Map(chosen));
+	const listVersions = (name: string) => sources.flatMap((source) => listNames(name).map((former) => `${source}:./${former}`));
+	const fitting = await findFitting(
+		projectFolder,
+		names.map((name) => [name, listVersions(name)]),
+	);
+	await writeObjects(projectFolder, new Map(fitting.flatMap(({ name, ids: [id] }) => (id ? [[name, id]] : []))));
 }
