@@ -10,30 +10,38 @@ import { recognizeAsyncFunctions } from "./async-functions.ts";
 const projectFolder = mkdtempSync(join(tmpdir(), "async-"));
 afterAll(() => rmSync(projectFolder, { recursive: true }));
 
-const asked = {
-	"async (x) => x * 2": "AsyncFunction",
-	"async function ({ x } = {}, ...rest) { await x; }": "AsyncFunction",
-	"class { static async load(path) { await path; } }.load": "AsyncFunction",
-	"class { static async load() { return super.toString(); } }.load.bind(null)": "AsyncFunction",
-	"(x) => x * 2": "Function",
-	"(x) => async () => x": "Function",
-	"function () { return (async () => 1)(); }": "Function",
-	"class { async load() {} }": "Function",
-	"Object.assign(class {}, { [Symbol.toStringTag]: 'Door' })": "Door",
-	"Object.create(class {})": "Object",
-};
+const values = [
+	"async (x) => x * 2",
+	"async function ({ x } = {}, ...rest) { await x; }",
+	"class { static async load(path) { await path; } }.load",
+	"class { static async load() { return super.toString(); } }.load.bind(null)",
+	"(x) => x * 2",
+	"(x) => async () => x",
+	"function () { return (async () => 1)(); }",
+	"class { async load() {} }",
+	"Object.assign(class {}, { [Symbol.toStringTag]: 'Door' })",
+	"Object.create(class {})",
+];
 
-let game: { classes: Record<string, string>; made: Promise<unknown> };
+/** How packages ask whether a value is an async function. */
+const questions = [
+	"Object.prototype.toString.call(value)",
+	"value.constructor.name",
+	"value instanceof (async () => {}).constructor",
+	"Object.getPrototypeOf(value) === Object.getPrototypeOf(async function () {})",
+];
+
+/** Each question is asked of new values. */
+const ask = `{ ${questions.map((question) => `${JSON.stringify(question)}: [${values}].map((value) => ${question})`)} }`;
+
+let game: { answers: Record<string, unknown[]>; made: Promise<unknown> };
 beforeAll(async () => {
 	const [source, outfile] = ["game.ts", "game.cjs"].map((name) => join(projectFolder, name)) as [string, string];
-	const entries = Object.keys(asked).map((code) => `[${JSON.stringify(code)}, (${code})]`);
 	writeFileSync(
 		source,
 		`const AsyncFunction = Object.getPrototypeOf(async function () {}).constructor;
 		export const made = new AsyncFunction("return await 7")();
-		export const classes = Object.fromEntries(
-			[${entries.join(", ")}].map(([code, value]) => [code, Object.prototype.toString.call(value)]),
-		);`,
+		export const answers = ${ask};`,
 	);
 	await bundleScripts({ projectFolder, entryPoints: [source], outfile, ownPromise: true, hasPage: true });
 	const page = runInContext("globalThis", createContext()) as PageWindow;
@@ -43,9 +51,11 @@ beforeAll(async () => {
 	game = module.exports;
 });
 
-test.each(Object.entries(asked))("%s is of the class %s in a played game, as in a browser", (code, name) => {
-	expect(game.classes[code]).toBe(`[object ${name}]`);
-	expect(Object.prototype.toString.call(new Function(`return (${code})`)())).toBe(`[object ${name}]`);
+test.each(questions)("%s tells packages of a played game what it tells them in a browser", (question) => {
+	const inBrowser = new Function(`return ${ask}`)()[question] as unknown[];
+	const byValue = (answers: unknown[]) => Object.fromEntries(values.map((value, index) => [value, answers[index]]));
+	expect(byValue(game.answers[question]!)).toEqual(byValue(inBrowser));
+	expect(inBrowser[0]).not.toEqual(inBrowser[4]);
 });
 
 test("a game makes an async function of a text, as libraries do that run code in attributes", async () => {
