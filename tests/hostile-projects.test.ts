@@ -103,6 +103,7 @@ const ordinary = {
 		`<linearGradient id="red"><stop stop-color="red"/></linearGradient><linearGradient id="a" href="#red"/>
 		${'<path d="M0 0H9V9" fill="url(#a)"/>'.repeat(5000)}`,
 	),
+	"percent.svg": drawing('<path id="50%" d="M0 0H9V9"/><use href="#50%" style="fill:#fff;opacity:50%"/>'),
 	"ring.svg": drawing(group("ring", '<path d="M0 0H9V9"/><use href="#ring"/>')),
 };
 

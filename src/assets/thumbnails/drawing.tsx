@@ -16,7 +16,9 @@ function countDrawn(element: Element, counts: Map<Element, number>): number {
 	// One that repeats itself isn't drawn.
 	counts.set(element, 0);
 	const names = [...element.attributes].flatMap(({ value }) => value.match(/(?<=#)[^"')\s]+/g) ?? []);
-	const repeated = names.map((name) => element.ownerDocument.getElementById(decodeURIComponent(name)));
+	// Names may have a "%" that escapes nothing.
+	const ids = names.map((name) => name.replace(/(%[\da-f]{2})+/gi, decodeURIComponent));
+	const repeated = ids.map((id) => element.ownerDocument.getElementById(id));
 	const parts = [...element.children, ...repeated.filter((part) => part !== null)];
 	const count = parts.reduce((sum, part) => sum + countDrawn(part, counts), 1);
 	counts.set(element, count);
