@@ -253,8 +253,7 @@ test("after a merge shapes have the size that both gave them, and other meshes t
 	expect(find(scene, "rock")!.getTotalVertices()).toBe(16);
 	expect(await readdir(join(project(), "trash"))).toEqual(["rock.korvalebinarymeshdata"]);
 	expect(trouble(lines)).toEqual([
-		expect.stringMatching(/^warn: .*"Other pillar".*keeps the shape/),
-		expect.stringMatching(/^warn: .*"pillar".*keeps the shape/),
+		expect.stringMatching(/^warn: .*"Other pillar", shared by 1 more,.*keeps the shape/),
 		expect.stringMatching(/^warn: .*"tower".*built anew/),
 	]);
 	expect(await save()).toBe(true);
@@ -308,7 +307,7 @@ test.each<[how: string, merge: (mine: Clone, edit: Edit) => unknown]>([
 		expect(await save()).toBe(true);
 		return trouble(lines);
 	};
-	expect(await openAgain()).toContainEqual(expect.stringMatching(/"tower" is of another version.*built anew/));
+	expect(await openAgain()).toContainEqual(expect.stringMatching(/"copy", shared by 2 more, is of another version.*built anew/));
 	expect(await openAgain()).toEqual([]);
 });
 
@@ -338,8 +337,11 @@ test.each([
 		await work(mine, (mesh) => mesh.position.set(5, 0, 0));
 		expect(() => pull(mine)).toThrow();
 		const first = await mine.open();
-		const rebuilt = ids.map(() => expect.stringMatching(/^warn: .*post" is gone, as after a merge. It was built anew/));
-		expect(trouble(first.lines)).toEqual(isTrusted ? [expect.stringMatching(/removed.*: post .*, twin post /)] : rebuilt);
+		expect(trouble(first.lines)).toEqual([
+			expect.stringMatching(
+				isTrusted ? /removed.*: post .*, twin post / : /post", shared by 1 more, is gone, as after a merge. It was built anew/,
+			),
+		]);
 		expect(await first.save()).toBe(true);
 		const { scene, lines } = await mine.open();
 		expect(trouble(lines)).toEqual([]);
@@ -364,7 +366,7 @@ test("a mesh that a colleague has removed stays away, though a copy of it needs 
 	bulb.parent = post;
 	pull(mine);
 	expect(await save()).toBe(true);
-	expect(trouble(lines)).toEqual([expect.stringMatching(/that version stays.*: post \(meshes\/post\.json\)$/)]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/Removed by another program.*: post \(meshes\/post\.json\)$/)]);
 	const opened = await mine.open();
 	expect(trouble(opened.lines)).toEqual([]);
 	expect([opened.scene.getMeshById("post"), opened.scene.getMeshById("copy")!.getTotalVertices()]).toEqual([null, 24]);
@@ -830,17 +832,28 @@ test.each([
 	expect(alphas).toEqual([1, 0.25]);
 });
 
-test("a box that a colleague has removed and somebody has moved here is there again, and the notice says so", async () => {
+test.each([
+	["before", []],
+	[
+		"after a save that has told of it",
+		[expect.stringMatching(/Removed by another program and not changed here.*: Twin \(meshes\/twin\.json\)$/)],
+	],
+])("a box that a colleague has removed and somebody has moved here, %s, is there again, and the notice says so", async (_, told) => {
 	const [mine, theirs] = await startTwoClones();
 	const { scene, save, lines } = await mine.open();
 	await theirs.edit((scene) => scene.getMeshById("twin")!.dispose());
-	scene.getMeshById("twin")!.position.x = 5;
 	pull(mine);
+	told.length > 0 && expect(await save()).toBe(true);
+	expect(trouble(lines)).toEqual(told);
+	scene.getMeshById("twin")!.position.x = 5;
 	for (let count = 0; count < 2; count++) {
 		expect(await save()).toBe(true);
 		expect((await mine.read("meshes/twin.json")).meshes[0].position[0]).toBe(5);
 	}
-	expect(trouble(lines)).toEqual([expect.stringMatching(/Removed by another program.*: Twin \(meshes\/twin\.json\)$/)]);
+	expect(trouble(lines)).toEqual([
+		...told,
+		expect.stringMatching(/Removed by another program, but changed here.*: Twin \(meshes\/twin\.json\)$/),
+	]);
 });
 
 test("a box that is removed while its file holds two versions goes to the trash", async () => {

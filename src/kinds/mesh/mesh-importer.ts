@@ -231,16 +231,16 @@ class MeshImporter {
 		for (const { geometry, fault, hasKnownSize, merged } of this._geometries.values()) {
 			agreeOnShape(geometry, merged);
 			const outcome = fault || merged || hasKnownSize === false ? updateShape(geometry) : "same";
-			if (!fault && outcome === "same") {
+			const [first, ...others] = geometry.meshes;
+			if (!first || (!fault && outcome === "same")) {
 				continue;
 			}
 			const words =
 				outcome === "kept"
 					? "It keeps the shape in that file until one of its values is changed."
 					: "It was built anew from its values, and the next save stores it.";
-			for (const { name } of geometry.meshes) {
-				this._loading.warn(`The file with the vertices of "${name}" is ${fault ?? changed}, as after a merge. ${words}`);
-			}
+			const owners = `"${first.name}"${others.length > 0 ? `, shared by ${others.length} more,` : ""}`;
+			this._loading.warn(`The file with the vertices of ${owners} is ${fault ?? changed}, as after a merge. ${words}`);
 		}
 	}
 
