@@ -13,6 +13,7 @@ const messages = {
 	vertices: "Two people have changed the vertices. Your version stays, and the other one is in git's history",
 	kept: "One person has removed these, and another has edited them or a part of them, so all of it stays",
 	left: "Changed by another program and not here, so that version stays; open the scene again to see it",
+	removed: "Removed by another program and not changed here, so they stay away; open the scene again to see it",
 	joined: "Changed here and by another program. Both were saved; open the scene again to see it",
 	replaced: "Changed here and by another program. This version was saved, the other one is in the trash",
 	restored: "Removed by another program, but changed here, so it was saved again",
@@ -50,9 +51,14 @@ export async function describeNews(folder: string, news: FileNews[], findFormer?
 	});
 }
 
-function describeFile(name: string, content: Uint8Array | Error, findFormer?: FindFormer): string {
+/** A scene's own settings stand for the scene itself. */
+const nameFile = (name: string): string =>
+	name === "config.json" ? "settings of the scene" : name.replace(/\.scene\/config\.json$/, ".scene");
+
+function describeFile(path: string, content: Uint8Array | Error, findFormer?: FindFormer): string {
+	const name = nameFile(path);
 	const text = content instanceof Error ? "" : new TextDecoder().decode(content);
-	const record = content instanceof Error ? findFormer?.(name) : parseRecord(text);
+	const record = content instanceof Error ? findFormer?.(path) : parseRecord(text);
 	const label: unknown = record?.name ?? record?.meshes?.[0]?.name;
 	const file = chooseFirstVersion(text) === text ? name : `${name}, which git could not merge`;
 	return typeof label === "string" ? `${label} (${file})` : file;

@@ -924,7 +924,7 @@ test("the viewport shows a colleague's fog, sky and image-based light after the 
 	mine.commit();
 	pull(mine);
 	expect(await save()).toBe(true);
-	expect(trouble(lines)).toEqual([expect.stringMatching(/open the scene again to see it: config\.json$/)]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/open the scene again to see it: settings of the scene$/)]);
 });
 
 test("what a colleague has replaced is there beside what was changed here: a renamed animation, and the shadows of a light", async () => {

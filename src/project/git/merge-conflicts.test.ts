@@ -350,7 +350,7 @@ test("a scene that one has renamed and the other removed stays as it is, and a n
 	mine.commit();
 	expect(() => pull(mine)).toThrow();
 	const { lines } = await renamed.open();
-	expect(trouble(lines)).toEqual([expect.stringMatching(/removed.*: assets\/mine\.scene\/config\.json$/)]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/removed.*: assets\/mine\.scene$/)]);
 	expect(Object.keys(await readFolder(renamed.pathOf("")))).toEqual(Object.keys(saved));
 });
 

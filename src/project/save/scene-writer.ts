@@ -299,13 +299,16 @@ export class SceneWriter implements SceneSaving {
 	private _listNews(): FileNews[] {
 		const gone = new Set(this._changes.gone);
 		const changed = new Set(this._changes.changed);
-		return [...this._saved].flatMap(([name, { hidden, contested, isForeign }]): FileNews[] => {
+		return [...this._saved].flatMap(([name, { hidden, contested, isForeign, onDisk }]): FileNews[] => {
 			if (isForeign) {
 				// Of all damaged files, saves replace only this one.
 				const isUnread = name === settingsName && this._others.areSettingsDamaged;
 				return [{ kind: isUnread ? "unreadable" : "replaced", name, contested }];
 			}
-			const kind = gone.has(name) && contested !== null ? "restored" : hidden;
+			if (this.files.theirs.get(name) === null && contested !== null) {
+				return [{ kind: "restored", name, contested }]; // an earlier save may have said that it is gone
+			}
+			const kind = onDisk === null ? "removed" : hidden;
 			return kind && (gone.has(name) || changed.has(name)) ? [{ kind, name, contested }] : [];
 		});
 	}
