@@ -180,7 +180,7 @@ class Merger {
 		});
 		const merged = Object.fromEntries(entries.filter(([, value]) => value !== undefined));
 		for (const { sources, results } of this._rules.computed) {
-			const isFrom = (side: PlainRecord) => sources.every((path) => isSame(getAt(side, path), getAt(merged, path)));
+			const isFrom = (side: PlainRecord) => [...sources, ...results].every((path) => isSame(getAt(side, path), getAt(merged, path)));
 			if (results.some((key) => key in merged) && !isFrom(ours) && !isFrom(theirs)) {
 				for (const key of results) {
 					delete merged[key];

@@ -10,7 +10,7 @@ export interface MergeRules {
 	fileNames: ReadonlySet<string>;
 	/** The side that has changed a leading value also gives the others, which mean nothing without it. */
 	groups: readonly { leaders: readonly string[]; followers: RegExp }[];
-	/** Where `sources` come from both sides, the values that are computed from them are left out: nobody has computed these yet. */
+	/** Where no side has both `sources` and `results`, which are computed from these, the results are left out: nobody has computed them yet. */
 	computed: readonly { sources: readonly string[]; results: readonly string[] }[];
 }
 
