@@ -5,12 +5,14 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { isDataFile } from "../kinds/files/data-files.ts";
 import { toast } from "../ui/toaster.tsx";
 import { parseRecord } from "./load/read-files.ts";
+import { settingsName } from "./save/settings.ts";
 
 /** What loads and saves can meet of other people's work. */
 const messages = {
 	merged: "Merged what git could not",
 	contested: "Two people have changed the same, and git could not merge it. Your version stays, and files with both are in the trash",
-	vertices: "Two people have changed the vertices. Your version stays, and the other one is in git's history",
+	vertices:
+		"Two people have changed the vertices. Your version stays where it fits the merged object, and the other one is in git's history",
 	kept: "One person has removed these, and another has edited them or a part of them, so all of it stays",
 	left: "Changed by another program and not here, so that version stays; open the scene again to see it",
 	removed: "Removed by another program and not changed here, so they stay away; open the scene again to see it",
@@ -51,15 +53,11 @@ export async function describeNews(folder: string, news: FileNews[], findFormer?
 	});
 }
 
-/** A scene's own settings stand for the scene itself. */
-const nameFile = (name: string): string =>
-	name === "config.json" ? "settings of the scene" : name.replace(/\.scene\/config\.json$/, ".scene");
-
 function describeFile(path: string, content: Uint8Array | Error, findFormer?: FindFormer): string {
-	const name = nameFile(path);
+	const name = path.replace(/\.scene\/config\.json$/, ".scene"); // a scene's settings stand for it
 	const text = content instanceof Error ? "" : new TextDecoder().decode(content);
 	const record = content instanceof Error ? findFormer?.(path) : parseRecord(text);
-	const label: unknown = record?.name ?? record?.meshes?.[0]?.name;
+	const label: unknown = path === settingsName ? "settings of the scene" : (record?.name ?? record?.meshes?.[0]?.name);
 	const file = chooseFirstVersion(text) === text ? name : `${name}, which git could not merge`;
 	return typeof label === "string" ? `${label} (${file})` : file;
 }

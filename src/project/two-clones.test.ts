@@ -251,8 +251,8 @@ test("after a merge shapes have the size that both gave them, and other meshes t
 		[100, 100, 300],
 	]);
 	expect(find(scene, "rock")!.getTotalVertices()).toBe(16);
-	expect(await readdir(join(project(), "trash"))).toEqual(["rock.korvalebinarymeshdata"]);
 	expect(trouble(lines)).toEqual([
+		expect.stringMatching(/^warn: Two people have changed the vertices.*rock/),
 		expect.stringMatching(/^warn: .*"Other pillar", shared by 1 more,.*keeps the shape/),
 		expect.stringMatching(/^warn: .*"tower".*built anew/),
 	]);
@@ -924,7 +924,7 @@ test("the viewport shows a colleague's fog, sky and image-based light after the 
 	mine.commit();
 	pull(mine);
 	expect(await save()).toBe(true);
-	expect(trouble(lines)).toEqual([expect.stringMatching(/open the scene again to see it: settings of the scene$/)]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/open the scene again to see it: settings of the scene \(config\.json\)$/)]);
 });
 
 test("what a colleague has replaced is there beside what was changed here: a renamed animation, and the shadows of a light", async () => {

@@ -54,8 +54,8 @@ const merges: Record<string, Merge> = {
 	REVERT_HEAD: { ours: "HEAD", theirs: "REVERT_HEAD^", before: "REVERT_HEAD" },
 };
 
-/** Undefined if git isn't merging commits. `git stash pop` only leaves its conflicts. */
-export async function findMerge(projectFolder: string): Promise<Merge | undefined> {
+/** Undefined if git isn't merging commits. `git stash pop` only leaves its conflicts, and is known by the versions in there. */
+export async function findMerge(projectFolder: string, unmerged: string[] = []): Promise<Merge | undefined> {
 	const folder = await findGitFolder(projectFolder);
 	for (const [sign, merge] of Object.entries(merges)) {
 		if (await files.exists(paths.join(folder, sign))) {
@@ -65,14 +65,12 @@ export async function findMerge(projectFolder: string): Promise<Merge | undefine
 	// `git merge --squash` only notes which commits the next one will replace, the newest first.
 	const message = await files.readText(paths.join(folder, "SQUASH_MSG")).catch(() => "");
 	const [, theirs] = /^commit (\w+)/m.exec(message) ?? [];
-	return theirs ? { ours: "HEAD", theirs } : undefined;
-}
-
-/** Whether the stash has some of these versions, or has changed them. */
-async function isStashed(projectFolder: string, ids: string[]): Promise<boolean> {
+	if (theirs) {
+		return { ours: "HEAD", theirs };
+	}
 	const changes = await runGit(projectFolder, ["diff-tree", "-r", "refs/stash^", "refs/stash"]).catch(() => ""); // there is none
 	const stashed = new Set(changes.split(" "));
-	return ids.some((id) => stashed.has(id));
+	return unmerged.some((id) => stashed.has(id)) ? stash : undefined;
 }
 
 /** What the commits hold, and their common ancestors. */
@@ -120,8 +118,7 @@ export async function readConflicts(projectFolder: string): Promise<Conflicts> {
 	const index = await runGit(projectFolder, ["ls-files", "--stage", "-z"]);
 	const stages = ["0", "1", "2", "3"].map((stage) => toTree(index, stage));
 	const [merged, before, head, other] = stages as [Tree, Tree, Tree, Tree];
-	const isFromStash = () => isStashed(projectFolder, [...before.values(), ...other.values()]);
-	const merge = (await findMerge(projectFolder)) ?? ((await isFromStash()) ? stash : undefined);
+	const merge = await findMerge(projectFolder, [...before.values(), ...other.values()]);
 	const [ours, theirs] = merge?.theirs === "HEAD" ? [other, head] : [head, other];
 	const names = new Set([before, head, other].flatMap((stage) => [...stage.keys()]).filter(isOwnFormat));
 	const unmerged = new Map(

@@ -3,6 +3,7 @@ import type { PlainRecord } from "korvale";
 import { isSame, merge } from "../../kinds/files/merge/merge.ts";
 import { getMaterials } from "../../kinds/files/records.ts";
 import type { MaterialVersion } from "../../kinds/files/scene-file-kind.ts";
+import { splitArrayIntoChunks } from "../../tools/tools.ts";
 import { parseRecord } from "../load/read-files.ts";
 import { listFormerPaths } from "../moves/moves-in-git.ts";
 import { readObjects, runGit } from "./git.ts";
@@ -109,7 +110,7 @@ const materialsAtOnce = 20;
 export async function mergeMaterials(projectFolder: string, scene: string, materials: MaterialVersion[][]): Promise<MergedMaterial[]> {
 	const history = await readMeshHistory(projectFolder, scene);
 	const merged: MergedMaterial[] = [];
-	for (let next = 0; next < materials.length; next += materialsAtOnce) {
+	for (const wanted of splitArrayIntoChunks(materials, materialsAtOnce)) {
 		const files = new Map<string, PlainRecord[]>();
 		const read = async (changes: FileChange[]) => {
 			const ids = new Set(changes.flatMap(({ before, after }) => [before, after].filter((id) => id !== undefined)));
@@ -117,7 +118,7 @@ export async function mergeMaterials(projectFolder: string, scene: string, mater
 				files.set(id, getMaterials(parseRecord(text)));
 			}
 		};
-		const batch = materials.slice(next, next + materialsAtOnce).map((versions) => {
+		const batch = wanted.map((versions) => {
 			const [{ record }] = versions as [MaterialVersion]; // there are two at least
 			const find: FindMaterial = (id = "") => files.get(id)?.find(({ uniqueId }) => uniqueId === record.uniqueId);
 			return { versions, changes: listChanges(history, versions), find };

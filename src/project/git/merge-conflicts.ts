@@ -136,7 +136,7 @@ class ConflictMerger {
 		const candidates = contested.map(([name, { ours, theirs }]): [string, string[]] => [name, [ours, theirs]]);
 		const fitting = await findFitting(this._projectFolder, candidates);
 		await this._files.place(new Map(fitting.map(({ name, ids: [id] }) => [name, id ?? this._contested.get(name)!.ours])));
-		this._tell("vertices", fitting.flatMap(({ ids, users }) => (ids.length > 1 ? [...users] : []))); // biome-ignore format: one line
+		this._tell("vertices", fitting.flatMap(({ users }) => [...users])); // biome-ignore format: one line
 	}
 }
 

@@ -233,7 +233,7 @@ test.each<[what: string, remove: (clone: Clone) => unknown, told: RegExp]>([
 			clone.git("rm", "-r", "-q", "assets/main.scene");
 			clone.commit();
 		},
-		/removed.*: assets\/main\.scene\/config\.json$/,
+		/removed.*: assets\/main\.scene$/,
 	],
 ])(
 	"%s that a colleague has removed, and in which something was edited here, stays as a whole, and a notice says so once",
