@@ -1,4 +1,4 @@
-import { copyFileSync, readdirSync, statSync, writeFileSync } from "node:fs";
+import { copyFileSync, readdirSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { StandardMaterial } from "korvale";
 import sharp from "sharp";
@@ -287,15 +287,29 @@ test("names of files may hold whatever the disk allows", async () => {
 	]);
 });
 
-test("a model can be dropped right after its data has got another name", async () => {
+test.each<[when: string, rename: (from: string, to: string) => Promise<unknown>]>([
+	[
+		"right after",
+		async (from, to) => {
+			const browser = new AssetsBrowser(editor);
+			await browser.browse("assets");
+			await browser.rename(from, to);
+			await browser.cell(to).waitFor();
+		},
+	],
+	[
+		"though the editor was ended right after",
+		async (from, to) => {
+			renameSync(asset(from), asset(to));
+			writeFileSync(asset(".assets-cache.json"), JSON.stringify({ [`assets/${from}`]: { newRelativePath: `assets/${to}` } }));
+		},
+	],
+])("a model can be dropped %s its data has got another name", async (_, rename) => {
 	await viewport.reset();
 	for (const name of ["AnimatedMorphCube.gltf", "AnimatedMorphCube.bin"]) {
 		copyFileSync(join("packages/korvale-loaders/src/fixtures", name), asset(name));
 	}
-	const browser = new AssetsBrowser(editor);
-	await browser.browse("assets");
-	await browser.rename("AnimatedMorphCube.bin", "cube #1.bin");
-	await browser.cell("cube #1.bin").waitFor();
+	await rename("AnimatedMorphCube.bin", "cube #1.bin");
 	await viewport.dropAssets([0, 0, 0], asset("AnimatedMorphCube.gltf"));
 	await editor.page.getByRole("treeitem", { name: "AnimatedMorphCube.gltf", exact: true }).waitFor();
 });

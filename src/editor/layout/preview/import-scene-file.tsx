@@ -4,7 +4,7 @@ import { createRef } from "react";
 import { isAsset } from "../../../assets/index.ts";
 import { loadImportedSceneFile, type OnMissing } from "../../../loader/import.ts";
 import { remoteExtensions, tryConvertSceneFile } from "../../../loader/model-converter/remote.ts";
-import { waitForRewriting } from "../../../project/moves/rewrite-references.ts";
+import { rewriteReferences } from "../../../project/moves/rewrite-references.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
@@ -26,8 +26,8 @@ export async function importSceneFile(
 	const hide = preview.showInformation(`Importing scene "${paths.basename(path)}"...`);
 	try {
 		if (isAsset(path, "gltf") && projectConfiguration.path) {
-			// After a move, the model may still name its textures by their old paths.
-			await waitForRewriting(paths.dirname(projectConfiguration.path));
+			// After a move, the model may still name its textures by their old paths. An earlier session may have ended before it replaced them.
+			await rewriteReferences(editor, paths.dirname(projectConfiguration.path));
 		}
 		return scene && !scene.isDisposed ? await loadImportedSceneFile(scene, path, editor, onMissing) : null;
 	} finally {
