@@ -29,6 +29,7 @@ const questions = [
 	"value.constructor.name",
 	"value instanceof (async () => {}).constructor",
 	"Object.getPrototypeOf(value) === Object.getPrototypeOf(async function () {})",
+	"Reflect.getPrototypeOf(value) === Reflect.getPrototypeOf(async function () {})",
 ];
 
 /** Each question is asked of new values. */

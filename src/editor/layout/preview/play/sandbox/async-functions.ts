@@ -11,14 +11,16 @@ export function recognizeAsyncFunctions({ page }: Pick<Sandbox, "page">): void {
 	const AsyncFunction = page.eval("(async () => {}).constructor") as FunctionConstructor;
 	const { prototype } = page.Function;
 	const { bind } = prototype;
-	const { getPrototypeOf } = page.Object;
 	const recognize = <T>(value: T): T => {
 		if (typeof value === "function" && compiled.test(Function.prototype.toString.call(value))) {
 			Reflect.setPrototypeOf(value, AsyncFunction.prototype);
 		}
 		return value;
 	};
-	page.Object.getPrototypeOf = (value) => getPrototypeOf(recognize(value));
+	for (const owner of [page.Object, page.Reflect]) {
+		const { getPrototypeOf } = owner;
+		owner.getPrototypeOf = (value: object) => getPrototypeOf(recognize(value));
+	}
 	prototype.bind = function (this: typeof bind, ...args: unknown[]) {
 		return Reflect.apply(bind, recognize(this), args);
 	};
