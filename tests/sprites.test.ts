@@ -38,6 +38,17 @@ test("a cell dragged out of its sheet stands in the viewport, is clicked on, und
 	await editor.drop(slot, "assets", join(editor.projectFolder, "assets", "birds.png"));
 	const cells = editor.page.getByRole("img", { name: /^Cell / });
 	await expect.poll(() => cells.evaluateAll((all) => all.map((one) => one.getAttribute("title")))).toEqual(["Cell 3", "Cell 5"]);
+	const places = await viewport.editor.evaluate(async ({ layout }) => {
+		const field = () => document.querySelector('[data-testid="inspector"] [aria-label="Capacity"]')!.getBoundingClientRect().top;
+		const places = new Set([field()]);
+		layout.inspector.refresh();
+		for (let frame = 0; frame < 10; frame++) {
+			await new Promise(requestAnimationFrame);
+			places.add(field());
+		}
+		return [...places];
+	});
+	expect(places, "where the field below is while the panel is built anew").toHaveLength(1);
 
 	await editor.drag(cells.first(), await viewport.toPage([0, 0, 0]));
 	const row = editor.page.getByRole("treeitem", { name: "sprite-0", exact: true });

@@ -12,12 +12,16 @@ interface Cells {
 export function useColumns(area: RefObject<HTMLElement | null>, { size, gap, margin = 0 }: Cells): { columns: number; isShown: boolean } {
 	const [layout, setLayout] = useState({ columns: 1, isShown: false });
 	useLayoutEffect(() => {
-		const observer = new ResizeObserver(([entry]) => {
-			const { width } = entry!.contentRect;
+		const element = area.current!;
+		const measure = (width: number) => {
 			const columns = Math.max(1, Math.floor((width - 2 * margin + gap) / (size + gap)));
 			setLayout((previous) => (width > 0 ? { columns, isShown: true } : { ...previous, isShown: false }));
-		});
-		observer.observe(area.current!);
+		};
+		// The observer answers so late that one frame would be drawn with a single column.
+		const { paddingLeft, paddingRight } = getComputedStyle(element);
+		measure(element.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight));
+		const observer = new ResizeObserver(([entry]) => measure(entry!.contentRect.width));
+		observer.observe(element);
 		return () => observer.disconnect();
 	}, [area, size, gap, margin]);
 	return layout;

@@ -86,24 +86,30 @@ function Cell({ node, manager, shown }: SheetCellsProps & { shown: Shown }) {
 	);
 }
 
+/** Those of sheets that were shown before. Until a panel that is built anew has looked again, the fields below would move up. */
+const lastDrawn = new WeakMap<SpriteManager, number[]>();
+
 /** For an atlas all frames, for other sheets the cells that aren't empty. */
 function useCells(manager: SpriteManager): Shown[] {
-	const [drawn, setDrawn] = useState<number[]>([]);
+	const [drawn, setDrawn] = useState(() => lastDrawn.get(manager) ?? []);
 	const redraw = useRedraw();
 	const { frameNames: names, texture, cellWidth, cellHeight } = manager;
 	const path = names || !texture ? null : getAssetPath(texture.name);
 	useEffect(() => {
 		let isShown = true;
+		const show = (cells: number[]) => {
+			if (isShown) {
+				lastDrawn.set(manager, cells);
+				setDrawn(cells);
+			}
+		};
 		if (path) {
-			findDrawnCells(path, cellWidth, cellHeight).then(
-				(cells) => isShown && setDrawn(cells),
-				() => isShown && setDrawn([]), // the slot tells of the missing texture
-			);
+			findDrawnCells(path, cellWidth, cellHeight).then(show, () => show([])); // the slot tells of a missing texture
 		}
 		return () => {
 			isShown = false;
 		};
-	}, [path, cellWidth, cellHeight]);
+	}, [manager, path, cellWidth, cellHeight]);
 	// The positions of cells depend on the size of the sheet, which isn't known earlier.
 	useEffect(() => {
 		const loaded = texture?.internalTexture?.onLoadedObservable;
