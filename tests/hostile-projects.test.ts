@@ -90,6 +90,11 @@ const heavy = {
 	"escaped.svg": nest((id) => `<use href="#${id.replace("l", "%6c")}"/>`),
 	"entities.svg": `<!DOCTYPE svg [${entities.join("")}]>${nest((id) => `&${id};`)}`,
 	"masks.svg": nest((id) => `<path d="M0 0H9V9" mask="url('#${id}')"/>`, mask),
+	"classes.svg": nest((id) => `<path class="${id}" d="M0 0H9V9"/>`, mask).replace(
+		"<defs>",
+		`<style>${levels.map((id) => `.${id}{mask:url(#${id})}`).join("")}</style><defs>`,
+	),
+	"pictures.svg": drawing(`<image width="9" height="9" href="data:image/svg+xml;base64,${btoa(copies)}"/>`),
 	"unfinished.svg": copies.replace("</svg>", ""),
 	"wide.svg": Buffer.from(`\ufeff<!-- & -->${copies}`, "utf16le"),
 };
@@ -102,6 +107,11 @@ const ordinary = {
 	"shaded.svg": drawing(
 		`<linearGradient id="red"><stop stop-color="red"/></linearGradient><linearGradient id="a" href="#red"/>
 		${'<path d="M0 0H9V9" fill="url(#a)"/>'.repeat(5000)}`,
+	),
+	"styled.svg": drawing(
+		`<style>@font-face{font-family:a;src:url(data:font/woff2;base64,AA)}.a,.b{fill:url(#red)}.b{clip-path:url(#part)}</style>
+		<linearGradient id="red"><stop stop-color="red"/></linearGradient><clipPath id="part"><path d="M0 0H9V5"/></clipPath>
+		${'<path class="b" d="M0 0H9V9"/>'.repeat(5000)}`,
 	),
 	"percent.svg": drawing('<path id="50%" d="M0 0H9V9"/><use href="#50%" style="fill:#fff;opacity:50%"/>'),
 	"ring.svg": drawing(group("ring", '<path d="M0 0H9V9"/><use href="#ring"/>')),
