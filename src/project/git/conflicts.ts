@@ -24,10 +24,10 @@ export interface Conflicts {
 	committed: Required<Sides<Tree>>;
 	/** Versions of the files that git could not merge, under the names that it has given them. */
 	unmerged: ReadonlyMap<string, Sides<string>>;
-	/** All other files that git knows. */
+	/** The files that git has merged. */
 	merged: Tree;
-	/** Files on which nobody has worked since git has left them there. */
-	untouched: ReadonlySet<string>;
+	/** Files on which somebody has worked since git has left them there. These stay as they are, and none of them counts as unmerged. */
+	touched: ReadonlySet<string>;
 }
 
 /** Reads lists of git's index, where files have a stage, and of commits, where they have none. */
@@ -43,7 +43,6 @@ interface Merge {
 }
 
 const rebase: Merge = { ours: "REBASE_HEAD", theirs: "HEAD", before: "REBASE_HEAD^" };
-const stash: Merge = { ours: "refs/stash", theirs: "HEAD", before: "refs/stash^" };
 
 /** By the file in git's folder that tells what it is doing. REBASE_HEAD doesn't: it outlives the rebase. */
 const merges: Record<string, Merge> = {
@@ -54,8 +53,8 @@ const merges: Record<string, Merge> = {
 	REVERT_HEAD: { ours: "HEAD", theirs: "REVERT_HEAD^", before: "REVERT_HEAD" },
 };
 
-/** Undefined if git isn't merging commits. `git stash pop` only leaves its conflicts, and is known by the versions in there. */
-export async function findMerge(projectFolder: string, unmerged: string[] = []): Promise<Merge | undefined> {
+/** Undefined if git isn't merging commits. */
+export async function findMerge(projectFolder: string): Promise<Merge | undefined> {
 	const folder = await findGitFolder(projectFolder);
 	for (const [sign, merge] of Object.entries(merges)) {
 		if (await files.exists(paths.join(folder, sign))) {
@@ -65,12 +64,14 @@ export async function findMerge(projectFolder: string, unmerged: string[] = []):
 	// `git merge --squash` only notes which commits the next one will replace, the newest first.
 	const message = await files.readText(paths.join(folder, "SQUASH_MSG")).catch(() => "");
 	const [, theirs] = /^commit (\w+)/m.exec(message) ?? [];
-	if (theirs) {
-		return { ours: "HEAD", theirs };
-	}
+	return theirs ? { ours: "HEAD", theirs } : undefined;
+}
+
+/** `git stash pop` leaves no sign but its conflicts, whose versions are in the stash. */
+async function findStash(projectFolder: string, versions: string[]): Promise<Merge | undefined> {
 	const changes = await runGit(projectFolder, ["diff-tree", "-r", "refs/stash^", "refs/stash"]).catch(() => ""); // there is none
 	const stashed = new Set(changes.split(" "));
-	return unmerged.some((id) => stashed.has(id)) ? stash : undefined;
+	return versions.some((id) => stashed.has(id)) ? { ours: "refs/stash", theirs: "HEAD", before: "refs/stash^" } : undefined;
 }
 
 /** What the commits hold, and their common ancestors. */
@@ -81,53 +82,52 @@ async function readCommits(projectFolder: string, { before, ours, theirs }: Merg
 	return { before: await Promise.all(ancestors.map(read)), ours: await read(ours), theirs: await read(theirs) };
 }
 
-/** As git leaves them, texts that both have changed have marks, and all other files are those of HEAD, or the only version. */
-async function findUntouched(projectFolder: string, stages: Tree[]): Promise<ReadonlySet<string>> {
-	const [, , head, other] = stages as [Tree, Tree, Tree, Tree];
-	const untouched = new Set(stages.flatMap((stage) => [...stage.keys()]));
+/** Git leaves marks in texts that both have changed. All other files are those of HEAD, or the only version. */
+async function findTouched(projectFolder: string, head: Tree, other: Tree): Promise<ReadonlySet<string>> {
 	const listChanged = async (side: string) => {
 		const options = ["--name-only", "--no-renames", "--diff-filter=MD", "--relative", "-z"];
 		return (await runGit(projectFolder, ["diff", ...options, side])).split("\0");
 	};
 	const sinceOther = (await listChanged("--theirs")).filter((name) => !head.has(name));
-	for (const name of [...(await listChanged("--ours")), ...sinceOther]) {
-		untouched.delete(name);
-	}
+	const touched = new Set([...(await listChanged("--ours")), ...sinceOther]);
 	const marked = [...head.keys()].filter((name) => other.has(name) && !isDataFile(name));
 	for await (const { name, content } of readFiles(projectFolder, marked)) {
 		const text = content instanceof Error ? "" : decodeText(content);
-		chooseFirstVersion(text) === text ? untouched.delete(name) : untouched.add(name);
+		chooseFirstVersion(text) === text ? touched.add(name) : touched.delete(name);
 	}
-	return untouched;
+	return touched;
 }
 
 /** Files whose format the editor knows. */
-const isOwnFormat = (name: string): boolean =>
+export const isOwnFormat = (name: string): boolean =>
 	findPackage(name)
 		? name.endsWith(".json") || isDataFile(name)
 		: isAsset(name, "project", "material", "nodeParticleSystemSet", "cinematic", "ragdoll", "gui");
 
 /** Of other files, such as scripts, the user has to resolve them. */
 export async function hasConflicts(projectFolder: string): Promise<boolean> {
-	const entries = await runGit(projectFolder, ["ls-files", "--unmerged", "-z"]);
+	const entries = await runGit(projectFolder, ["ls-files", "--unmerged", "-z"]).catch(() => ""); // it refuses to work in folders of other users
 	return entries.split("\0").some((entry) => isOwnFormat(entry.slice(entry.indexOf("\t") + 1)));
 }
 
 export async function readConflicts(projectFolder: string): Promise<Conflicts> {
 	await waitForGit(projectFolder);
 	const index = await runGit(projectFolder, ["ls-files", "--stage", "-z"]);
-	const stages = ["0", "1", "2", "3"].map((stage) => toTree(index, stage));
-	const [merged, before, head, other] = stages as [Tree, Tree, Tree, Tree];
-	const merge = await findMerge(projectFolder, [...before.values(), ...other.values()]);
+	const [merged, before, head, other] = ["0", "1", "2", "3"].map((stage) => toTree(index, stage)) as [Tree, Tree, Tree, Tree];
+	const merge = (await findMerge(projectFolder)) ?? (await findStash(projectFolder, [...before.values(), ...other.values()]));
 	const [ours, theirs] = merge?.theirs === "HEAD" ? [other, head] : [head, other];
-	const names = new Set([before, head, other].flatMap((stage) => [...stage.keys()]).filter(isOwnFormat));
-	const unmerged = new Map(
-		[...names].map((name) => [name, { before: [before.get(name) ?? []].flat(), ours: ours.get(name), theirs: theirs.get(name) }]),
-	);
+	const touched = await findTouched(projectFolder, head, other);
+	const names = [...before.keys(), ...head.keys(), ...other.keys()].filter((name) => isOwnFormat(name) && !touched.has(name));
 	// Where git doesn't tell what it merges, its index has to do.
 	const complete = (stage: Tree): Tree => new Map([...merged, ...stage]);
-	const committed = merge
-		? await readCommits(projectFolder, merge)
-		: { before: [complete(before)], ours: complete(ours), theirs: complete(theirs) };
-	return { committed, unmerged, merged, untouched: await findUntouched(projectFolder, stages) };
+	return {
+		committed: merge
+			? await readCommits(projectFolder, merge)
+			: { before: [complete(before)], ours: complete(ours), theirs: complete(theirs) },
+		unmerged: new Map(
+			names.map((name) => [name, { before: [before.get(name) ?? []].flat(), ours: ours.get(name), theirs: theirs.get(name) }]),
+		),
+		merged,
+		touched,
+	};
 }

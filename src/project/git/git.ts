@@ -35,19 +35,25 @@ export async function runGit(projectFolder: string, args: string[], input = "", 
 /** The answer for all files could exceed the maximum length of a string. */
 const objectsAtOnce = 200;
 
-/** The texts of files in git's object database, by their ids. */
-export async function readObjects(projectFolder: string, ids: string[]): Promise<Map<string, string>> {
-	const texts = new Map<string, string>();
-	for (const wanted of splitArrayIntoChunks(ids, objectsAtOnce)) {
+/** What `parse` makes of the texts of files in git's object database, by their ids. */
+export async function readObjects<T>(projectFolder: string, ids: Iterable<string>, parse: (text: string) => T): Promise<Map<string, T>> {
+	const objects = new Map<string, T>();
+	for (const wanted of splitArrayIntoChunks([...new Set(ids)], objectsAtOnce)) {
 		// Git prints sizes in bytes, which don't help to split a string. So it begins each file with this mark.
 		const start = crypto.randomUUID();
 		const output = await runGit(projectFolder, ["cat-file", `--batch=${start} %(objectname)`], wanted.join("\n"));
 		for (const part of output.split(`${start} `).slice(1)) {
 			// Git adds a line break after each object.
-			texts.set(part.slice(0, part.indexOf("\n")), part.slice(part.indexOf("\n") + 1, -1));
+			objects.set(part.slice(0, part.indexOf("\n")), parse(part.slice(part.indexOf("\n") + 1, -1)));
 		}
 	}
-	return texts;
+	return objects;
+}
+
+/** Lines by which `git update-index` puts versions of files into the index. */
+export async function toIndexEntries(projectFolder: string, versions: Iterable<[name: string, id: string]>, stage = 0): Promise<string> {
+	const prefix = (await runGit(projectFolder, ["rev-parse", "--show-prefix"])).trimEnd();
+	return [...versions].map(([name, id]) => `100644 ${id} ${stage}\t${prefix}${name}\0`).join("");
 }
 
 /** Git writes the files itself: their form on the disk may be another one than in its database. Its index stays as it is. */
@@ -58,10 +64,8 @@ export async function writeObjects(projectFolder: string, versions: ReadonlyMap<
 	const folder = paths.join(projectFolder, temporaryDirectoryName);
 	await files.createFolder(folder);
 	const variables = { GIT_INDEX_FILE: paths.join(folder, `index-${crypto.randomUUID()}`) };
-	const prefix = (await runGit(projectFolder, ["rev-parse", "--show-prefix"])).trim();
-	const entries = [...versions].map(([name, id]) => `100644 ${id}\t${prefix}${name}\0`);
 	try {
-		await runGit(projectFolder, ["update-index", "-z", "--index-info"], entries.join(""), variables);
+		await runGit(projectFolder, ["update-index", "-z", "--index-info"], await toIndexEntries(projectFolder, versions), variables);
 		await runGit(projectFolder, ["checkout-index", "--force", "-z", "--stdin"], [...versions.keys(), ""].join("\0"), variables);
 	} finally {
 		await files.remove(variables.GIT_INDEX_FILE).catch(() => {}); // git could not write it

@@ -3,7 +3,6 @@ import type { PlainRecord } from "korvale";
 import { isSame, merge } from "../../kinds/files/merge/merge.ts";
 import { getMaterials } from "../../kinds/files/records.ts";
 import type { MaterialVersion } from "../../kinds/files/scene-file-kind.ts";
-import { splitArrayIntoChunks } from "../../tools/tools.ts";
 import { parseRecord } from "../load/read-files.ts";
 import { listFormerPaths } from "../moves/moves-in-git.ts";
 import { readObjects, runGit } from "./git.ts";
@@ -103,31 +102,23 @@ function mergeVersions(versions: MaterialVersion[], changes: Change[], find: Fin
 	return versions.every((version) => isSame(update(version.record), record)) ? { record } : { record, last };
 }
 
-/** Asking git for each one takes long, and its answer for all could exceed the maximum length of a string. */
-const materialsAtOnce = 20;
-
 /** Merges the versions that the files of a scene (its path in the project) have of some materials. */
 export async function mergeMaterials(projectFolder: string, scene: string, materials: MaterialVersion[][]): Promise<MergedMaterial[]> {
 	const history = await readMeshHistory(projectFolder, scene);
-	const merged: MergedMaterial[] = [];
-	for (const wanted of splitArrayIntoChunks(materials, materialsAtOnce)) {
-		const files = new Map<string, PlainRecord[]>();
-		const read = async (changes: FileChange[]) => {
-			const ids = new Set(changes.flatMap(({ before, after }) => [before, after].filter((id) => id !== undefined)));
-			for (const [id, text] of await readObjects(projectFolder, [...ids])) {
-				files.set(id, getMaterials(parseRecord(text)));
-			}
-		};
-		const batch = wanted.map((versions) => {
-			const [{ record }] = versions as [MaterialVersion]; // there are two at least
-			const find: FindMaterial = (id = "") => files.get(id)?.find(({ uniqueId }) => uniqueId === record.uniqueId);
-			return { versions, changes: listChanges(history, versions), find };
-		});
-		// Mostly, the first file tells what a commit has done to a material that thousands may wear.
-		await read(batch.flatMap(({ changes }) => changes.flatMap(({ files }) => files.slice(0, 1))));
-		const open = batch.flatMap(({ changes, find }) => changes.filter((change) => !findWearer(change, find)));
-		await read(open.flatMap(({ files }) => files.slice(1)));
-		merged.push(...batch.map(({ versions, changes, find }) => mergeVersions(versions, changes, find)));
-	}
-	return merged;
+	const files = new Map<string, PlainRecord[]>();
+	const read = async (changes: FileChange[]) => {
+		const ids = changes.flatMap(({ before, after }) => [before, after].filter((id) => id !== undefined));
+		for (const [id, found] of await readObjects(projectFolder, ids, (text) => getMaterials(parseRecord(text)))) {
+			files.set(id, found);
+		}
+	};
+	const open = materials.map((versions) => {
+		const [{ record }] = versions as [MaterialVersion]; // there are two at least
+		const find: FindMaterial = (id = "") => files.get(id)?.find(({ uniqueId }) => uniqueId === record.uniqueId);
+		return { versions, changes: listChanges(history, versions), find };
+	});
+	// Mostly, the first file tells what a commit has done to a material that thousands may wear.
+	await read(open.flatMap(({ changes }) => changes.flatMap(({ files }) => files.slice(0, 1))));
+	await read(open.flatMap(({ changes, find }) => changes.filter((change) => !findWearer(change, find)).flatMap(({ files }) => files)));
+	return open.map(({ versions, changes, find }) => mergeVersions(versions, changes, find));
 }

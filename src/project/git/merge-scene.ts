@@ -43,7 +43,7 @@ export async function mergeScene({ before, ours, theirs, open }: SceneSides, rea
 	if (removed.size > 0) {
 		const isRemovedByOne = (name: string) => ours.has(name) !== theirs.has(name) && before.some((tree) => tree.has(name));
 		const left = new Map([...ours, ...theirs].filter(([name]) => isRemovedByOne(name)));
-		merged.kept = await findEdited(removed, before, left, read);
+		merged.kept = await findKept(removed, before, left, read);
 		for (const name of merged.kept) {
 			merged.chosen.set(name, left.get(name));
 		}
@@ -56,20 +56,18 @@ export async function mergeScene({ before, ours, theirs, open }: SceneSides, rea
  * edits are also in the files of all other meshes that wear them. `left` is all that only one side still has, and `removed` what git could
  * not merge of that.
  */
-async function findEdited(removed: ReadonlySet<string>, before: Tree[], left: Tree, read: ReadRecords): Promise<string[]> {
+async function findKept(removed: ReadonlySet<string>, before: Tree[], left: Tree, read: ReadRecords): Promise<string[]> {
 	const names = [...left.keys()].filter((name) => name.endsWith(".json"));
 	const records = await read([left, ...before].flatMap((tree) => names.flatMap((name) => tree.get(name) ?? [])));
-	const find = (tree: Tree, name: string) => records.get(tree.get(name) ?? "");
+	const find = (tree: Tree, name: string) => records.get(tree.get(name) ?? "") ?? null;
+	const present = new Map(names.map((name) => [name, find(left, name)]));
 	const hasEdits = (name: string) => {
-		const record = find(left, name);
-		const former = before.map((tree) => find(tree, name)).reduce(joinAncestors, undefined) as PlainRecord | undefined;
+		const record = present.get(name);
+		const former = before.map((tree) => find(tree, name) ?? undefined).reduce(joinAncestors, undefined) as PlainRecord | undefined;
 		return !record || isEdited(withoutMaterials(former ?? {}), withoutMaterials(record)); // of what can't be read nobody knows
 	};
-	const hasEditedData = (name: string) => listDataNames(find(left, name) ?? {}).some((data) => removed.has(data));
-	const toRecords = (names: string[]) => new Map(names.map((name) => [name, find(left, name) ?? null]));
-	const edited = toRecords(names.filter((name) => (removed.has(name) && hasEdits(name)) || hasEditedData(name)));
-	const others = toRecords(names.filter((name) => !edited.has(name)));
-	const kept = [...edited.keys(), ...findBelonging([...edited.values()], others)];
-	const data = kept.flatMap((name) => listDataNames(find(left, name) ?? {}));
-	return [...kept, ...new Set(data)].filter((name) => left.has(name));
+	const listData = (name: string) => listDataNames(present.get(name) ?? {});
+	const edited = names.filter((name) => (removed.has(name) && hasEdits(name)) || listData(name).some((data) => removed.has(data)));
+	const kept = [...edited, ...findBelonging(edited.map((name) => present.get(name) ?? null), present)]; // biome-ignore format: one line
+	return [...new Set([...kept, ...kept.flatMap(listData)])].filter((name) => left.has(name));
 }

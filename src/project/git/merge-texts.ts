@@ -4,8 +4,7 @@ import type { PlainRecord } from "korvale";
 import { joinAncestors, merge } from "../../kinds/files/merge/merge.ts";
 import { toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
-import type { Conflicts, Sides } from "./conflicts.ts";
-import { runGit } from "./git.ts";
+import type { Sides } from "./conflicts.ts";
 
 export interface MergedText {
 	text: string;
@@ -15,53 +14,37 @@ export interface MergedText {
 
 /** Merges the versions of JSON files value by value. */
 export class TextMerger {
-	/** Values of materials that an earlier file has lost: with that one in the trash, the others don't have to be there. */
-	private readonly _known = new Set<string>();
+	/** Those that an earlier file has lost. */
+	private readonly _materialValues = new Set<string>();
 
 	/** `_moves`: of assets, whose new paths don't count as edits. */
-	constructor(
-		private readonly _projectFolder: string,
-		private readonly _unmerged: Conflicts["unmerged"],
-		private readonly _moves: MovedPath[],
-	) {}
+	constructor(private readonly _moves: MovedPath[]) {}
 
 	/** The result has the format of ours. */
-	async merge(name: string, { before, ours, theirs }: Required<Sides<string>>): Promise<MergedText> {
+	merge(name: string, { before, ours, theirs }: Required<Sides<string>>): MergedText {
 		const parse = (text: string) => parseJson(replaceMovedPaths(chooseFirstVersion(text), this._moves));
 		// Git may have joined several ancestors already, with marks where they differ.
 		const ancestors = new Set(before.flatMap((text) => [text, chooseLastVersion(text)]));
-		const former = [...ancestors].map(parse).reduce(joinAncestors, undefined) as PlainRecord | undefined; // all are records
+		const former = [...ancestors].map(parse).reduce(joinAncestors, undefined);
 		const { value, conflicts } = merge({ before: former, ours: parse(ours), theirs: parse(theirs) });
-		const lost: string[][] = [];
-		for (const conflict of conflicts) {
-			if (await this._isLost(name, conflict, former)) {
-				lost.push(conflict);
-			}
-		}
 		const [, indent] = /^\{\r?\n([\t ]+)/.exec(ours) ?? [];
-		return { text: toTextAsRead(value as PlainRecord, indent) + (ours.endsWith("\n") ? "\n" : ""), lost }; // merging records gives one
+		return {
+			text: toTextAsRead(value as PlainRecord, indent) + (ours.endsWith("\n") ? "\n" : ""), // merging records gives one
+			lost: conflicts.filter((conflict) => this._isLost(name, conflict)),
+		};
 	}
 
-	/** The file of each mesh has a copy of its material. What one side has made of that may also be in others. */
-	private async _isLost(name: string, conflict: string[], before?: PlainRecord): Promise<boolean> {
-		const [list = "", id, ...inside] = conflict;
-		if (!/^(materials|multiMaterials)$/.test(list) || id === undefined) {
+	/**
+	 * The file of each mesh has a copy of its material. Of a value that both have changed there, one file in the trash is enough. A material
+	 * that one has changed and the other taken off this mesh isn't lost.
+	 */
+	private _isLost(name: string, conflict: string[]): boolean {
+		if (!/^(materials|multiMaterials)$/.test(conflict[0]!)) {
 			return true;
 		}
-		const folder = paths.dirname(name);
-		const value = [folder, ...conflict].join("\n");
-		if (this._known.has(value)) {
-			return false;
-		}
-		this._known.add(value);
-		const wasWorn = before?.[list]?.some((material: PlainRecord) => material.id === id);
-		return (inside.length > 0 && wasWorn) || !(await this._isWornElsewhere(folder, id));
-	}
-
-	/** In a file that git has merged itself. */
-	private async _isWornElsewhere(folder: string, materialId: string): Promise<boolean> {
-		const search = ["grep", "--files-with-matches", "-z", "--fixed-strings", `"id": ${JSON.stringify(materialId)}`, "--", folder];
-		const found = await runGit(this._projectFolder, search).catch(() => ""); // it fails when there is none
-		return found.split("\0").some((file) => file && !this._unmerged.has(file));
+		const value = [paths.dirname(name), ...conflict].join("\n");
+		const isKnown = this._materialValues.has(value);
+		this._materialValues.add(value);
+		return !isKnown && conflict.length !== 2;
 	}
 }

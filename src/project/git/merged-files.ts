@@ -3,8 +3,8 @@ import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { ifMissing, reasonOf } from "../../tools/reason.ts";
 import { listFiles } from "../list-files.ts";
 import { replaceOthers } from "../replace-others.ts";
-import { type Conflicts, findMerge } from "./conflicts.ts";
-import { runGit, updateIndex, writeObjects } from "./git.ts";
+import { type Conflicts, findMerge, isOwnFormat } from "./conflicts.ts";
+import { runGit, toIndexEntries, updateIndex, writeObjects } from "./git.ts";
 
 /** Git's index remembers which conflicts are resolved, also when the editor starts again before the merge is committed. */
 const stage = (projectFolder: string, names: Iterable<string>): Promise<void> =>
@@ -12,11 +12,12 @@ const stage = (projectFolder: string, names: Iterable<string>): Promise<void> =>
 
 /** Tells git what was saved since of files that were in conflict: `git commit` would take them as they were merged. */
 export async function stageSaved(projectFolder: string, console: Pick<Console, "warn">): Promise<void> {
+	const entries = await runGit(projectFolder, ["ls-files", "--resolve-undo", "-z"]).catch(() => ""); // as in `hasConflicts`
+	const resolved = new Set([...entries.matchAll(/\t([^\0]+)/g)].map(([, name]) => name!).filter(isOwnFormat));
 	try {
-		const resolved = await runGit(projectFolder, ["ls-files", "--resolve-undo", "-z"]);
 		// Git keeps this list for some time after the merge.
-		if (resolved && (await findMerge(projectFolder))) {
-			await stage(projectFolder, new Set([...resolved.matchAll(/\t([^\0]+)/g)].map(([, name]) => name!)));
+		if (resolved.size > 0 && (await findMerge(projectFolder))) {
+			await stage(projectFolder, resolved);
 		}
 	} catch (error) {
 		console.warn(`Everything is saved, but git would commit merged files as they were before: ${reasonOf(error)}. Add them there.`);
@@ -38,18 +39,18 @@ export class MergedFiles {
 
 	/** Gives files one of the versions that git has, by its id. Those without one go, but only when all others are there. */
 	async place(versions: ReadonlyMap<string, string | undefined>): Promise<void> {
-		const { unmerged, merged, untouched } = this._conflicts;
 		const toPath = (name: string) => paths.join(this._projectFolder, name);
+		const { unmerged, merged, touched } = this._conflicts;
 		const written = new Map<string, string>();
 		const removed: string[] = [];
 		for (const [name, id] of versions) {
-			if (unmerged.has(name) ? !untouched.has(name) : !id || merged.has(name)) {
+			if (touched.has(name) || (!unmerged.has(name) && merged.get(name) === id)) {
 				continue;
 			}
 			this._done.set(name, id);
 			if (!id) {
 				removed.push(name);
-			} else if (unmerged.has(name) || !(await files.exists(toPath(name)))) {
+			} else if (this._isFromGit(name) || !(await files.exists(toPath(name)))) {
 				written.set(name, id);
 			}
 		}
@@ -57,12 +58,16 @@ export class MergedFiles {
 		await Promise.all(removed.map((name) => files.remove(toPath(name)).catch(ifMissing(undefined))));
 	}
 
+	private _isFromGit(name: string): boolean {
+		return this._conflicts.unmerged.has(name) || this._conflicts.merged.has(name);
+	}
+
 	/** Returns whether that has changed the file. `isContested`: the present one holds more than the text, and goes to the trash. */
 	async write(name: string, text: string, isContested: boolean): Promise<boolean> {
 		const path = paths.join(this._projectFolder, name);
 		const present = await files.readText(path).catch(ifMissing(""));
 		const merged = withLineEndsOf(present, text);
-		if (present && !this._conflicts.untouched.has(name)) {
+		if (this._conflicts.touched.has(name) || (present && !this._isFromGit(name))) {
 			return false;
 		}
 		if (merged !== present) {
@@ -82,10 +87,8 @@ export class MergedFiles {
 
 	async stage(): Promise<void> {
 		// What git had removed is in conflict, too, for a moment. So git notes it with all others that were resolved.
-		const restored = [...this._done].filter(([name, id]) => id && !this._conflicts.unmerged.has(name));
-		const prefix = (await runGit(this._projectFolder, ["rev-parse", "--show-prefix"])).trim();
-		const entries = restored.map(([name, id]) => `100644 ${id} 2\t${prefix}${name}\0`);
-		await updateIndex(this._projectFolder, ["--index-info"], entries.join(""));
+		const restored = [...this._done].filter((file): file is [string, string] => file[1] !== undefined && !this._isFromGit(file[0]));
+		await updateIndex(this._projectFolder, ["--index-info"], await toIndexEntries(this._projectFolder, restored, 2));
 		await stage(this._projectFolder, this._done.keys());
 	}
 }

@@ -61,10 +61,14 @@ test("of vertices that were changed before a colleague has removed them, a clone
 	expect([scene.getMeshById("copy")?.getTotalVertices(), trouble(lines)]).toEqual([153, []]);
 });
 
-test("all vertices that clones need come back, though git takes its time, and files are read at once", async () => {
+test("all vertices that clones need come back, though Git LFS has them and takes its time, and files are read at once", async () => {
 	const [mine] = await startTwoClones();
-	writeFileSync(join(mine.folder, ".git/info/attributes"), "*.korvalebinarymeshdata filter=slow");
-	mine.git("config", "filter.slow.smudge", "sleep 0.1 && cat");
+	writeFileSync(join(mine.folder, ".gitattributes"), "*.korvalebinarymeshdata filter=lfs");
+	const store = 'id=$(git hash-object -w --stdin) && echo "oid sha1:$id" && echo "size $(git cat-file -s $id)"';
+	mine.git("config", "filter.lfs.clean", store);
+	mine.git("config", "filter.lfs.smudge", "sleep 0.1 && git cat-file blob $(sed -n 's/^oid sha1://p')");
+	mine.git("add", "--renormalize", ".");
+	mine.git("commit", "-q", "--amend", "--no-edit");
 	const names = ["sphere", "morphed"].map((name) => `assets/main.scene/geometries/${name}-geometry.korvalebinarymeshdata`);
 	const paths = names.map((name) => join(mine.folder, name));
 	await Promise.all(paths.map((path) => rm(path)));

@@ -37,9 +37,6 @@ async function restore(projectFolder: string, missing: string[]): Promise<void> 
 	const log = await runGit(projectFolder, ["log", ...options, "--", ...names.flatMap(listNames)]);
 	const sources = ["HEAD", ...log.split("\n").flatMap((commit) => (commit ? [commit, `${commit}^`] : []))];
 	const listVersions = (name: string) => sources.flatMap((source) => listNames(name).map((former) => `${source}:./${former}`));
-	const fitting = await findFitting(
-		projectFolder,
-		names.map((name) => [name, listVersions(name)]),
-	);
-	await writeObjects(projectFolder, new Map(fitting.flatMap(({ name, ids: [id] }) => (id ? [[name, id]] : []))));
+	const fitting = await findFitting(projectFolder, new Map(names.map((name) => [name, listVersions(name)])));
+	await writeObjects(projectFolder, new Map(fitting.flatMap(({ name, id }) => (id ? [[name, id]] : []))));
 }
