@@ -99,15 +99,15 @@ async function findTouched(projectFolder: string, head: Tree, other: Tree): Prom
 }
 
 /** Files whose format the editor knows. */
-export const isOwnFormat = (name: string): boolean =>
+const isOwnFormat = (name: string): boolean =>
 	findPackage(name)
 		? name.endsWith(".json") || isDataFile(name)
 		: isAsset(name, "project", "material", "nodeParticleSystemSet", "cinematic", "ragdoll", "gui");
 
-/** Of other files, such as scripts, the user has to resolve them. */
-export async function hasConflicts(projectFolder: string): Promise<boolean> {
-	const entries = await runGit(projectFolder, ["ls-files", "--unmerged", "-z"]).catch(() => ""); // it refuses to work in folders of other users
-	return entries.split("\0").some((entry) => isOwnFormat(entry.slice(entry.indexOf("\t") + 1)));
+/** Files that git could not merge, or for which that was resolved. Of other files, such as scripts, that is up to the user. */
+export async function listInIndex(projectFolder: string, kind: "--unmerged" | "--resolve-undo"): Promise<string[]> {
+	const entries = await runGit(projectFolder, ["ls-files", kind, "-z"]).catch(() => ""); // git refuses to work in folders of other users
+	return [...entries.matchAll(/\t([^\0]+)/g)].map(([, name]) => name!).filter(isOwnFormat);
 }
 
 export async function readConflicts(projectFolder: string): Promise<Conflicts> {

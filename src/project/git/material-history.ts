@@ -119,6 +119,7 @@ export async function mergeMaterials(projectFolder: string, scene: string, mater
 	});
 	// Mostly, the first file tells what a commit has done to a material that thousands may wear.
 	await read(open.flatMap(({ changes }) => changes.flatMap(({ files }) => files.slice(0, 1))));
-	await read(open.flatMap(({ changes, find }) => changes.filter((change) => !findWearer(change, find)).flatMap(({ files }) => files)));
+	const untold = open.flatMap(({ changes, find }) => changes.filter((change) => !findWearer(change, find)));
+	await read(untold.flatMap(({ files }) => files.slice(1)));
 	return open.map(({ versions, changes, find }) => mergeVersions(versions, changes, find));
 }

@@ -3,8 +3,8 @@ import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { ifMissing, reasonOf } from "../../tools/reason.ts";
 import { listFiles } from "../list-files.ts";
 import { replaceOthers } from "../replace-others.ts";
-import { type Conflicts, findMerge, isOwnFormat } from "./conflicts.ts";
-import { runGit, toIndexEntries, updateIndex, writeObjects } from "./git.ts";
+import { type Conflicts, findMerge, listInIndex } from "./conflicts.ts";
+import { toIndexEntries, updateIndex, writeObjects } from "./git.ts";
 
 /** Git's index remembers which conflicts are resolved, also when the editor starts again before the merge is committed. */
 const stage = (projectFolder: string, names: Iterable<string>): Promise<void> =>
@@ -12,11 +12,10 @@ const stage = (projectFolder: string, names: Iterable<string>): Promise<void> =>
 
 /** Tells git what was saved since of files that were in conflict: `git commit` would take them as they were merged. */
 export async function stageSaved(projectFolder: string, console: Pick<Console, "warn">): Promise<void> {
-	const entries = await runGit(projectFolder, ["ls-files", "--resolve-undo", "-z"]).catch(() => ""); // as in `hasConflicts`
-	const resolved = new Set([...entries.matchAll(/\t([^\0]+)/g)].map(([, name]) => name!).filter(isOwnFormat));
+	const resolved = await listInIndex(projectFolder, "--resolve-undo");
 	try {
 		// Git keeps this list for some time after the merge.
-		if (resolved.size > 0 && (await findMerge(projectFolder))) {
+		if (resolved.length > 0 && (await findMerge(projectFolder))) {
 			await stage(projectFolder, resolved);
 		}
 	} catch (error) {
@@ -85,9 +84,9 @@ export class MergedFiles {
 		}
 	}
 
-	async stage(): Promise<void> {
+	async tellGit(): Promise<void> {
 		// What git had removed is in conflict, too, for a moment. So git notes it with all others that were resolved.
-		const restored = [...this._done].filter((file): file is [string, string] => file[1] !== undefined && !this._isFromGit(file[0]));
+		const restored = new Map([...this._done].flatMap(([name, id]) => (id && !this._isFromGit(name) ? [[name, id]] : [])));
 		await updateIndex(this._projectFolder, ["--index-info"], await toIndexEntries(this._projectFolder, restored, 2));
 		await stage(this._projectFolder, this._done.keys());
 	}

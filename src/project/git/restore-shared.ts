@@ -14,7 +14,7 @@ export const isShared = (name: string) => isDataFile(name) || name.startsWith("s
 
 const searchedCommits = 30;
 
-/** Many files are read at once, but git only does one thing at a time. */
+/** Objects that are read at the same time may need the same file: nobody may find it half written. */
 const inTurn = createLimiter(1);
 
 /**
