@@ -76,10 +76,14 @@ async function findStash(projectFolder: string, versions: string[]): Promise<Mer
 
 /** What the commits hold, and their common ancestors. */
 async function readCommits(projectFolder: string, { before, ours, theirs }: Merge): Promise<Conflicts["committed"]> {
-	const ask = (...args: string[]) => runGit(projectFolder, args).catch(() => ""); // the first commit has no parent
-	const ancestors = before ? [before] : (await ask("merge-base", "--all", ours, theirs)).trim().split("\n");
-	const read = async (commit: string) => toTree(await ask("ls-tree", "-r", "-z", commit));
-	return { before: await Promise.all(ancestors.map(read)), ours: await read(ours), theirs: await read(theirs) };
+	const read = async (commit: string) => toTree(await runGit(projectFolder, ["ls-tree", "-r", "-z", commit]));
+	const ancestors = before ?? (await runGit(projectFolder, ["merge-base", "--all", ours, theirs]).catch(() => "")); // there may be none
+	const readAncestor = (commit: string) => read(commit).catch((): Tree => new Map()); // the first commit has no parent
+	return {
+		before: await Promise.all(ancestors.trim().split("\n").map(readAncestor)),
+		ours: await read(ours),
+		theirs: await read(theirs),
+	};
 }
 
 /** Git leaves marks in texts that both have changed. All other files are those of HEAD, or the only version. */

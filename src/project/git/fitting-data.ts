@@ -22,7 +22,7 @@ interface Version {
 	size: number;
 }
 
-/** One for each name, such as "HEAD:./wood.png" or an id; undefined where git doesn't have it. */
+/** One for each name, which is an id, or a commit and a path. Undefined where git doesn't have it. */
 async function readVersions(projectFolder: string, names: string[]): Promise<(Version | undefined)[]> {
 	const output = await runGit(projectFolder, ["cat-file", "--batch-check=%(objectname) %(objectsize)"], names.join("\n"));
 	const found = output.split("\n").map((line) => /^(\w+) (\d+)$/.exec(line) ?? []);

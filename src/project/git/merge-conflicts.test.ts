@@ -411,6 +411,26 @@ test("a GUI and a material whose files somebody has committed with git's marks a
 	expect(await readFile(join(project(), "trash/wood.material"), "utf8")).toBe(material);
 });
 
+test("while git can't tell what one has committed, that isn't taken for removed: the next opening merges it", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit((scene) => Object.assign(getTorch(scene), { intensity: 0.25 }));
+	await mine.edit((scene) => Object.assign(getTorch(scene), { range: 50 }));
+	expect(() => pull(mine)).toThrow();
+	const { run } = processes;
+	const fail = async () => Promise.reject(new Error("git took too long"));
+	const spy = vi
+		.spyOn(processes, "run")
+		.mockImplementation((program, args, options) =>
+			args.join(" ").endsWith("ls-tree -r -z HEAD") ? { result: fail(), kill() {} } : run(program, args, options),
+		);
+	const warn = vi.fn();
+	await mergeConflicts(mine.folder, { log() {}, warn });
+	spy.mockRestore();
+	expect(warn.mock.calls).toEqual([[expect.stringMatching(/next save tries it again: git took too long/)]]);
+	const { scene } = await mine.open();
+	expect([getTorch(scene).intensity, getTorch(scene).range]).toEqual([0.25, 50]);
+});
+
 test.each<[string, () => Promise<RunResult>]>([
 	["isn't installed", async () => Promise.reject(Object.assign(new Error("git was not found."), { code: "ENOENT" }))],
 	["refuses to work in a folder of another user", async () => ({ code: 128, stdout: "", stderr: "fatal: detected dubious ownership" })],

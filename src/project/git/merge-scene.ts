@@ -59,15 +59,16 @@ export async function mergeScene({ before, ours, theirs, open }: SceneSides, rea
 async function findKept(removed: ReadonlySet<string>, before: Tree[], left: Tree, read: ReadRecords): Promise<string[]> {
 	const names = [...left.keys()].filter((name) => name.endsWith(".json"));
 	const records = await read([left, ...before].flatMap((tree) => names.flatMap((name) => tree.get(name) ?? [])));
-	const find = (tree: Tree, name: string) => records.get(tree.get(name) ?? "") ?? null;
-	const present = new Map(names.map((name) => [name, find(left, name)]));
+	const find = (tree: Tree, name: string) => records.get(tree.get(name) ?? "");
+	const present = new Map(names.map((name) => [name, find(left, name) ?? null]));
 	const hasEdits = (name: string) => {
 		const record = present.get(name);
-		const former = before.map((tree) => find(tree, name) ?? undefined).reduce(joinAncestors, undefined) as PlainRecord | undefined;
+		const former = before.map((tree) => find(tree, name)).reduce(joinAncestors, undefined) as PlainRecord | undefined;
 		return !record || isEdited(withoutMaterials(former ?? {}), withoutMaterials(record)); // of what can't be read nobody knows
 	};
 	const listData = (name: string) => listDataNames(present.get(name) ?? {});
 	const edited = names.filter((name) => (removed.has(name) && hasEdits(name)) || listData(name).some((data) => removed.has(data)));
-	const kept = [...edited, ...findBelonging(edited.map((name) => present.get(name) ?? null), present)]; // biome-ignore format: one line
+	const editedRecords = edited.map((name) => present.get(name) ?? null);
+	const kept = [...edited, ...findBelonging(editedRecords, present)];
 	return [...new Set([...kept, ...kept.flatMap(listData)])].filter((name) => left.has(name));
 }
