@@ -1,6 +1,6 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Scene } from "korvale";
+import { Mesh, MeshBuilder, type Scene, TransformNode } from "korvale";
 import { expect, vi } from "vitest";
 import { loadScene } from "../../src/project/load/scene.ts";
 import { saveScene } from "../../src/project/save/scene.ts";
@@ -60,6 +60,17 @@ export async function restart(clone: Clone): Promise<string[]> {
 	const log = (line: string) => void lines.push(line);
 	await mergeConflicts(clone.folder, { log, warn: log });
 	return lines;
+}
+
+export const modelParts = ["car", "body", "wheel", "door"];
+
+/** Like an import: a model of many objects. */
+export function addModel(scene: Scene) {
+	const car = Object.assign(new Mesh("car.glb", scene), { id: "car" });
+	const body = Object.assign(new TransformNode("Body", scene), { id: "body", parent: car });
+	for (const id of ["wheel", "door"]) {
+		Object.assign(MeshBuilder.CreateBox(id, {}, scene), { id, parent: body }).geometry!.id = id;
+	}
 }
 
 /** Both hold the scene of every kind, and what `fill` adds. */

@@ -1,10 +1,10 @@
 import { cpSync, existsSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { CreateGroundVertexData, Mesh, MeshBuilder, PointLight, type Scene, TransformNode, Vector3 } from "korvale";
+import { CreateGroundVertexData, type Mesh, PointLight, type Scene, Vector3 } from "korvale";
 import { expect, test, vi } from "vitest";
 import { readFolder, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
-import { Clone, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
+import { addModel, Clone, modelParts, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
 import { restoreShared } from "./restore-shared.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -99,17 +99,6 @@ test("a clone gets the vertices that a colleague has given the original, though 
 	expect([scene.getMeshById("copy")?.getTotalVertices(), trouble(lines)]).toEqual([4, []]);
 });
 
-const parts = ["car", "body", "wheel", "door"];
-
-/** As imports make them. */
-function addModel(scene: Scene) {
-	const car = Object.assign(new Mesh("car.glb", scene), { id: "car" });
-	const body = Object.assign(new TransformNode("Body", scene), { id: "body", parent: car });
-	for (const id of ["wheel", "door"]) {
-		Object.assign(MeshBuilder.CreateBox(id, {}, scene), { id, parent: body }).geometry!.id = id;
-	}
-}
-
 test.each([
 	["I move it and they remove it", "car", false, false],
 	["I move a part and they remove it", "wheel", false, false],
@@ -131,7 +120,7 @@ test.each([
 		expect(() => pull(mine)).toThrow();
 	}
 	const { scene, save, lines } = await mine.open();
-	expect(parts.map((id) => scene.getNodeById(id)?.parent?.id)).toEqual([undefined, "car", "body", "body"]);
+	expect(modelParts.map((id) => scene.getNodeById(id)?.parent?.id)).toEqual([undefined, "car", "body", "body"]);
 	expect([scene.getMeshById(id)!.position.x, scene.getMeshById("door")!.getTotalVertices()]).toEqual([5, 24]);
 	expect(trouble([...first.lines, ...lines])).toEqual([expect.stringMatching(/removed.*door/i)]);
 
@@ -171,7 +160,7 @@ test.each<[how: string, theirs: (scene: Scene) => void, ours: (scene: Scene) => 
 		() => {},
 		moveCar,
 		(mine) => {
-			mine.git("rm", "-q", ...parts.map((id) => `*/${id}.json`));
+			mine.git("rm", "-q", ...modelParts.map((id) => `*/${id}.json`));
 			mine.commit();
 			mine.git("revert", "--no-edit", "HEAD^");
 		},
@@ -182,7 +171,7 @@ test.each<[how: string, theirs: (scene: Scene) => void, ours: (scene: Scene) => 
 	await mine.edit(editOurs);
 	expect(() => join(mine)).toThrow();
 	const { scene } = await mine.open();
-	expect(parts.map((id) => scene.getNodeById(id)?.parent?.id)).toEqual([undefined, "car", "body", "body"]);
+	expect(modelParts.map((id) => scene.getNodeById(id)?.parent?.id)).toEqual([undefined, "car", "body", "body"]);
 });
 
 test("what somebody deletes by hand to resolve a conflict stays away, though a similar object is in conflict, too", async () => {
@@ -224,7 +213,7 @@ test("a model that is moved here stays as a whole, and nothing else is doubled, 
 	await mine.edit((scene) => scene.getMeshById("car")!.position.set(5, 0, 0));
 	expect(() => pull(mine)).toThrow();
 	const { scene, lines } = await new Clone(mine.folder, "assets/town [1].scene").open();
-	expect(parts.map((id) => scene.getNodeById(id)?.parent?.id)).toEqual(["group", "car", "body", "body"]);
+	expect(modelParts.map((id) => scene.getNodeById(id)?.parent?.id)).toEqual(["group", "car", "body", "body"]);
 	expect([scene.getMeshById("door")!.getTotalVertices(), existsSync(join(mine.folder, "assets/main.scene"))]).toEqual([24, false]);
 	expect(trouble(lines)).toEqual([expect.stringMatching(/removed.*door/i)]);
 });
