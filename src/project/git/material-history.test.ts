@@ -78,6 +78,22 @@ test("a mesh that gets a material here gets the colour that a colleague has give
 	expect([getPaint(scene).diffuseColor.asArray(), trouble(lines)]).toEqual([[0, 0, 1], []]);
 });
 
+test("a material keeps the colour that it gets here, though a colleague clones its only mesh, which once had another one", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await mine.edit((scene) => {
+		for (const mesh of ["sphere", "ground"]) {
+			scene.getMeshById(mesh)!.material = null;
+		}
+		scene.getMeshById("box")!.material = getPaint(scene);
+	});
+	pull(theirs);
+	await theirs.edit((scene) => Object.assign(scene.getMeshById("box")!.clone("clone", null)!, { id: "clone" }));
+	await mine.edit((scene) => getPaint(scene).diffuseColor.set(0, 0, 1));
+	pull(mine);
+	const { scene, lines } = await mine.open();
+	expect([getPaint(scene).diffuseColor.asArray(), trouble(lines)]).toEqual([[0, 0, 1], []]);
+});
+
 test("where both have given a material another colour, the last one counts, and a notice names the material", async () => {
 	const [mine, theirs] = await startTwoClones();
 	await paint(theirs, "their-box", ({ diffuseColor }) => diffuseColor.set(0, 0, 1));

@@ -45,7 +45,8 @@ interface Change {
 	version: MaterialVersion;
 	/** The place of the commit in the history. */
 	commit: number;
-	/** Of its meshes, except new ones. */
+	added: string[];
+	/** Of its other meshes. */
 	files: (FileChange & { mesh: string })[];
 }
 
@@ -53,8 +54,9 @@ const listChanges = (history: Commit[], versions: MaterialVersion[]): Change[] =
 	history.flatMap((changed, commit) =>
 		versions.flatMap((version) => {
 			const meshes = version.meshes.filter((mesh) => changed.has(mesh));
-			const files = meshes.map((mesh) => ({ ...changed.get(mesh), mesh })).filter(({ before }) => before);
-			return meshes.length > 0 ? { version, commit, files } : [];
+			const files = meshes.map((mesh) => ({ ...changed.get(mesh), mesh }));
+			const added = files.flatMap(({ before, mesh }) => (before ? [] : mesh));
+			return meshes.length > 0 ? { version, commit, added, files: files.filter(({ before }) => before) } : [];
 		}),
 	);
 
@@ -67,7 +69,7 @@ type FindMaterial = (file?: string) => PlainRecord | undefined;
 const findWearer = ({ files }: Change, find: FindMaterial): FileChange | undefined =>
 	files.find(({ before, after }) => find(before) && (!after || find(after)));
 
-/** All versions but those whose files all got the material later than others did, and in place of another one. */
+/** All versions but those whose files all got the material in place of another one, and later than others did. */
 function listKept(versions: MaterialVersion[], changes: Change[], find: FindMaterial): MaterialVersion[] {
 	const given = new Map<string, number>();
 	for (const { commit, files } of changes.filter((change) => !findWearer(change, find))) {
@@ -75,8 +77,11 @@ function listKept(versions: MaterialVersion[], changes: Change[], find: FindMate
 			given.set(mesh, commit);
 		}
 	}
-	const dates = versions.map(({ meshes }) => Math.min(...meshes.map((mesh) => given.get(mesh) ?? -1)));
-	return versions.filter((_, index) => dates[index] === Math.min(...dates));
+	// Of one commit, which may be a merge, new meshes count first.
+	const added = new Map(changes.flatMap(({ commit, added }) => added.map((mesh) => [mesh, commit - 0.5])));
+	const getDate = (mesh: string) => given.get(mesh) ?? added.get(mesh) ?? -1;
+	const first = Math.min(...versions.flatMap(({ meshes }) => meshes.map(getDate)));
+	return versions.filter(({ meshes }) => meshes.some((mesh) => !given.has(mesh) || getDate(mesh) === first));
 }
 
 interface MergedMaterial {
