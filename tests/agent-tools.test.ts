@@ -9,7 +9,7 @@ import { Client as OlderClient } from "@modelcontextprotocol/sdk/client/index.js
 import { StdioClientTransport as OlderTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { NodeParticleSystemSet, type PlainRecord } from "korvale";
 import sharp from "sharp";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { tools } from "../src/mcp/descriptions/index.ts";
 import { postProcessTypes } from "../src/mcp/descriptions/lights-and-cameras.ts";
 import { editorReference } from "../src/mcp/editor-reference.ts";
@@ -391,7 +391,8 @@ test("only who knows the token is heard, and no web page", async () => {
 	];
 	const answers = [];
 	for (const [name, given, , error] of cases) {
-		const [status, answer] = await attempt(given).catch((error): [number, PlainRecord] => [0, { error: String(error) }]);
+		// A client that is still sending when the server ends the connection may miss the answer.
+		const [status, answer] = await vi.waitFor(() => attempt(given), 10_000);
 		answers.push([name, status, ...(error === undefined ? [] : [answer["error"]])]);
 	}
 	expect(answers).toEqual(cases.map(([name, , ...expected]) => [name, ...expected]));
@@ -566,6 +567,18 @@ test("values of every type are live in the game, and in the inspector", async ()
 test("a sound fades with the distance, unless it is to be heard everywhere", async () => {
 	const hear = await listen(editor.page);
 	const loudness = async () => (await hear())[0];
+	/** Sounds begin softly. */
+	const steadyLoudness = async () => {
+		let last = 0;
+		await expect
+			.poll(async () => {
+				const former = last;
+				last = await loudness();
+				return Math.abs(last - former) / last;
+			})
+			.toBeLessThan(0.02);
+		return last;
+	};
 	const change = async (name: string, data: PlainRecord) => {
 		await agent.call(name, { nodeName: "Bell", ...data });
 		await viewport.drawn(1);
@@ -575,12 +588,12 @@ test("a sound fades with the distance, unless it is to be heard everywhere", asy
 	await agent.call("create_sound", { path: "assets/tone.wav", name: "Bell", ...near });
 	await editor.click(editor.page.getByTestId("inspector").getByRole("button", { name: "Play" }));
 	await expect.poll(loudness).toBeGreaterThan(0.1);
-	const close = await loudness();
+	const close = await steadyLoudness();
 	await change("set_node_transform", far);
 	await expect.poll(loudness).toBeLessThan(close / 2);
 	await change("set_sound_properties", { spatial: false });
 	await expect.poll(loudness).toBeGreaterThan(close);
-	const everywhere = await loudness();
+	const everywhere = await steadyLoudness();
 	await change("set_node_transform", near);
 	await expect.poll(loudness).toBeCloseTo(everywhere, 1);
 	await agent.call("delete_node", { nodeName: "Bell" });
