@@ -10,6 +10,7 @@ const small = [
 	"packages/korvale-editor-tools/src/effects/fields.page.test.ts",
 	"src/editor/edits/random-saves.test.ts",
 	"src/project/power-cut.test.ts",
+	"src/project/random-steps.test.ts",
 	"src/project/random-work.test.ts",
 	"tests/hostile-projects.test.ts",
 	"tests/new-project.test.ts",

@@ -2,6 +2,7 @@ import { rmSync, statSync, writeFileSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { Tools } from "korvale";
 import { afterEach, beforeEach, expect, vi } from "vitest";
 import { loadScene } from "../../src/project/load/scene.ts";
 import { saveScene } from "../../src/project/save/scene.ts";
@@ -96,4 +97,10 @@ export async function untilNewerThan(path: string): Promise<void> {
 		{ interval: 1 },
 	);
 	rmSync(probe);
+}
+
+/** Files are read in their order. */
+export function numberIds() {
+	let lastId = 0;
+	vi.spyOn(Tools, "RandomId").mockImplementation(() => `id-${1000 + lastId++}`);
 }
