@@ -149,13 +149,9 @@ test("a sky lights as its source does, and models stand dressed in the scene", a
 	await importAsset("Import Asset");
 	await editor.click("Open Folder");
 	const browser = new AssetsBrowser(editor);
-	expect(await browser.names()).toEqual([
-		"editor_preview.png",
-		"evening_sky.exr",
-		"evening_sky.exr.env",
-		"evening_sky.hdr",
-		"evening_sky.hdr.env",
-	]);
+	await expect
+		.poll(() => browser.names())
+		.toEqual(["editor_preview.png", "evening_sky.exr", "evening_sky.exr.env", "evening_sky.hdr", "evening_sky.hdr.env"]);
 	const dialog = editor.page.getByRole("alertdialog");
 	const colors: number[][] = [];
 	for (const name of ["evening_sky.hdr", "evening_sky.hdr.env", "evening_sky.exr.env"]) {
