@@ -26,8 +26,8 @@ export interface Conflicts {
 	unmerged: ReadonlyMap<string, Sides<string>>;
 	/** The files that git has merged. */
 	merged: Tree;
-	/** Files on which somebody has worked since git has left them there. These stay as they are, and none of them counts as unmerged. */
-	touched: ReadonlySet<string>;
+	/** Files that stay as they are: git could merge their lines, or somebody has. None of them counts as unmerged. */
+	done: ReadonlySet<string>;
 }
 
 /** Reads lists of git's index, where files have a stage, and of commits, where they have none. */
@@ -86,7 +86,10 @@ async function readCommits(projectFolder: string, { before, ours, theirs }: Merg
 	};
 }
 
-/** Git leaves marks in texts that both have changed. All other files are those of HEAD, or the only version. */
+/**
+ * The files on which somebody has worked since git has left them there. Git leaves marks in texts that both have changed. All other files
+ * are those of HEAD, or the only version.
+ */
 async function findTouched(projectFolder: string, head: Tree, other: Tree): Promise<ReadonlySet<string>> {
 	const listChanged = async (side: string) => {
 		const options = ["--name-only", "--no-renames", "--diff-filter=MD", "--relative", "-z"];
@@ -120,18 +123,22 @@ export async function readConflicts(projectFolder: string): Promise<Conflicts> {
 	const [merged, before, head, other] = ["0", "1", "2", "3"].map((stage) => toTree(index, stage)) as [Tree, Tree, Tree, Tree];
 	const merge = (await findMerge(projectFolder)) ?? (await findStash(projectFolder, [...before.values(), ...other.values()]));
 	const [ours, theirs] = merge?.theirs === "HEAD" ? [other, head] : [head, other];
-	const touched = await findTouched(projectFolder, head, other);
-	const names = [...before.keys(), ...head.keys(), ...other.keys()].filter((name) => isOwnFormat(name) && !touched.has(name));
 	// Where git doesn't tell what it merges, its index has to do.
 	const complete = (stage: Tree): Tree => new Map([...merged, ...stage]);
+	const committed = merge
+		? await readCommits(projectFolder, merge)
+		: { before: [complete(before)], ours: complete(ours), theirs: complete(theirs) };
+	const versions = new Set([...committed.before, committed.ours, committed.theirs].flatMap((tree) => [...tree.values()]));
+	const joined = [...merged].flatMap(([name, id]) => (versions.has(id) ? [] : name));
+	const resolved = await listInIndex(projectFolder, "--resolve-undo");
+	const done = new Set([...(await findTouched(projectFolder, head, other)), ...joined, ...resolved]);
+	const names = [...before.keys(), ...head.keys(), ...other.keys()].filter((name) => isOwnFormat(name) && !done.has(name));
 	return {
-		committed: merge
-			? await readCommits(projectFolder, merge)
-			: { before: [complete(before)], ours: complete(ours), theirs: complete(theirs) },
+		committed,
 		unmerged: new Map(
 			names.map((name) => [name, { before: [before.get(name) ?? []].flat(), ours: ours.get(name), theirs: theirs.get(name) }]),
 		),
 		merged,
-		touched,
+		done,
 	};
 }

@@ -20,14 +20,10 @@ interface MergedScene {
 /** Gives null for what can't be read. */
 type ReadRecords = (ids: string[]) => Promise<ReadonlyMap<string, PlainRecord | null>>;
 
-export async function mergeScene({ before, ours, theirs, open }: SceneSides, read: ReadRecords): Promise<MergedScene> {
-	if (!ours || !theirs) {
-		// One has removed the scene, and the other has worked on it.
-		return { chosen: new Map(ours ?? theirs), contested: new Map(), kept: [settingsName] };
-	}
+export async function mergeScene({ before, ours = new Map(), theirs = new Map() }: SceneSides, read: ReadRecords): Promise<MergedScene> {
 	const merged: MergedScene = { chosen: new Map(), contested: new Map(), kept: [] };
 	const removed = new Set<string>();
-	for (const name of open) {
+	for (const name of new Set([...before, ours, theirs].flatMap((tree) => [...tree.keys()]))) {
 		const [own, other] = [ours.get(name), theirs.get(name)];
 		const isFormer = (id?: string) => before.every((tree) => tree.get(name) === id);
 		if (own === other || isFormer(own) || isFormer(other)) {
@@ -40,15 +36,17 @@ export async function mergeScene({ before, ours, theirs, open }: SceneSides, rea
 			removed.add(name);
 		}
 	}
-	if (removed.size > 0) {
-		const isRemovedByOne = (name: string) => ours.has(name) !== theirs.has(name) && before.some((tree) => tree.has(name));
-		const left = new Map([...ours, ...theirs].filter(([name]) => isRemovedByOne(name)));
-		merged.kept = await findKept(removed, before, left, read);
-		for (const name of merged.kept) {
-			merged.chosen.set(name, left.get(name));
-		}
+	if (removed.size === 0) {
+		return merged;
 	}
-	return merged;
+	if (ours.size === 0 || theirs.size === 0) {
+		// One has removed the scene, and the other has worked on it.
+		return { ...merged, chosen: new Map([...ours, ...theirs]), kept: [settingsName] };
+	}
+	const isRemovedByOne = (name: string) => ours.has(name) !== theirs.has(name) && before.some((tree) => tree.has(name));
+	const left = new Map([...ours, ...theirs].filter(([name]) => isRemovedByOne(name)));
+	const kept = await findKept(removed, before, left, read);
+	return { ...merged, chosen: new Map([...merged.chosen, ...kept.map((name) => [name, left.get(name)] as const)]), kept };
 }
 
 /**

@@ -39,11 +39,11 @@ export class MergedFiles {
 	/** Gives files one of the versions that git has, by its id. Those without one go, but only when all others are there. */
 	async place(versions: ReadonlyMap<string, string | undefined>): Promise<void> {
 		const toPath = (name: string) => paths.join(this._projectFolder, name);
-		const { unmerged, merged, touched } = this._conflicts;
+		const { unmerged, merged, done } = this._conflicts;
 		const written = new Map<string, string>();
 		const removed: string[] = [];
 		for (const [name, id] of versions) {
-			if (touched.has(name) || (!unmerged.has(name) && merged.get(name) === id)) {
+			if (done.has(name) || (!unmerged.has(name) && merged.get(name) === id)) {
 				continue;
 			}
 			this._done.set(name, id);
@@ -66,7 +66,7 @@ export class MergedFiles {
 		const path = paths.join(this._projectFolder, name);
 		const present = await files.readText(path).catch(ifMissing(""));
 		const merged = withLineEndsOf(present, text);
-		if (this._conflicts.touched.has(name) || (present && !this._isFromGit(name))) {
+		if (this._conflicts.done.has(name) || (present && !this._isFromGit(name))) {
 			return false;
 		}
 		if (merged !== present) {
