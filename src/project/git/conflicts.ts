@@ -24,9 +24,9 @@ export interface Conflicts {
 	committed: Required<Sides<Tree>>;
 	/** Versions of the files that git could not merge, under the names that it has given them. */
 	unmerged: ReadonlyMap<string, Sides<string>>;
-	/** The files that git has merged. */
-	merged: Tree;
-	/** Files that stay as they are: git could merge their lines, or somebody has. None of them counts as unmerged. */
+	/** The files that are from git. Those that it could not merge have an empty id. */
+	index: Tree;
+	/** Files that stay as they are: git could merge their lines, or somebody has. */
 	done: ReadonlySet<string>;
 }
 
@@ -42,13 +42,10 @@ interface Merge {
 	before?: string;
 }
 
-const rebase: Merge = { ours: "REBASE_HEAD", theirs: "HEAD", before: "REBASE_HEAD^" };
-
 /** By the file in git's folder that tells what it is doing. REBASE_HEAD doesn't: it outlives the rebase. */
 const merges: Record<string, Merge> = {
 	MERGE_HEAD: { ours: "HEAD", theirs: "MERGE_HEAD" },
-	"rebase-merge": rebase,
-	"rebase-apply/rebasing": rebase,
+	"rebase-merge": { ours: "REBASE_HEAD", theirs: "HEAD", before: "REBASE_HEAD^" },
 	CHERRY_PICK_HEAD: { ours: "HEAD", theirs: "CHERRY_PICK_HEAD", before: "CHERRY_PICK_HEAD^" },
 	REVERT_HEAD: { ours: "HEAD", theirs: "REVERT_HEAD^", before: "REVERT_HEAD" },
 };
@@ -78,12 +75,11 @@ async function findStash(projectFolder: string, versions: string[]): Promise<Mer
 async function readCommits(projectFolder: string, { before, ours, theirs }: Merge): Promise<Conflicts["committed"]> {
 	const read = async (commit: string) => toTree(await runGit(projectFolder, ["ls-tree", "-r", "-z", commit]));
 	const ancestors = before ?? (await runGit(projectFolder, ["merge-base", "--all", ours, theirs]).catch(() => "")); // there may be none
-	const readAncestor = (commit: string) => read(commit).catch((): Tree => new Map()); // the first commit has no parent
-	return {
-		before: await Promise.all(ancestors.trim().split("\n").map(readAncestor)),
-		ours: await read(ours),
-		theirs: await read(theirs),
-	};
+	const former = ancestors
+		.trim()
+		.split("\n")
+		.map((commit) => read(commit).catch((): Tree => new Map())); // the first commit has no parent
+	return { before: await Promise.all(former), ours: await read(ours), theirs: await read(theirs) };
 }
 
 /**
@@ -138,7 +134,7 @@ export async function readConflicts(projectFolder: string): Promise<Conflicts> {
 		unmerged: new Map(
 			names.map((name) => [name, { before: [before.get(name) ?? []].flat(), ours: ours.get(name), theirs: theirs.get(name) }]),
 		),
-		merged,
+		index: new Map([...merged, ...names.map((name): [string, string] => [name, ""])]),
 		done,
 	};
 }

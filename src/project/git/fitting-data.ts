@@ -16,14 +16,8 @@ const getDataSize = (record: PlainRecord): number =>
 		? getGeometrySize(record._binaryInfo)
 		: Math.max(...binaryMorphArrays.map((key) => (record[`${key}Offset`] ?? 0) + 4 * (record[`${key}Count`] ?? 0)));
 
-interface Version {
-	id: string;
-	/** In bytes. */
-	size: number;
-}
-
-/** One for each name, which is an id, or a commit and a path. Undefined where git doesn't have it. */
-async function readVersions(projectFolder: string, names: string[]): Promise<(Version | undefined)[]> {
+/** Ids and sizes in bytes, one for each name, which is an id, or a commit and a path. Undefined where git doesn't have it. */
+async function readVersions(projectFolder: string, names: string[]): Promise<({ id: string; size: number } | undefined)[]> {
 	const output = await runGit(projectFolder, ["cat-file", "--batch-check=%(objectname) %(objectsize)"], names.join("\n"));
 	const found = output.split("\n").map((line) => /^(\w+) (\d+)$/.exec(line) ?? []);
 	// Git LFS leaves a short text in place of a large file, and that tells the size.

@@ -7,52 +7,49 @@ import { settingsName } from "../save/settings.ts";
 import type { Sides, Tree } from "./conflicts.ts";
 import type { SceneSides } from "./scenes.ts";
 
-/** What becomes of the files of a scene, by their names in it. */
-interface MergedScene {
-	/** The ids of versions that count. Files without one go. */
-	chosen: Map<string, string | undefined>;
-	/** Files that both have changed, with the ids of their versions. */
-	contested: Map<string, Required<Sides<string>>>;
-	/** What one has removed and the other edited, with all that belongs to it. */
-	kept: string[];
-}
+/** What becomes of a file: the version with this id, a merge of both, or nothing. */
+export type Result = string | Required<Sides<string>> | undefined;
 
 /** Gives null for what can't be read. */
 type ReadRecords = (ids: string[]) => Promise<ReadonlyMap<string, PlainRecord | null>>;
 
-export async function mergeScene({ before, ours = new Map(), theirs = new Map() }: SceneSides, read: ReadRecords): Promise<MergedScene> {
-	const merged: MergedScene = { chosen: new Map(), contested: new Map(), kept: [] };
+/** `results` by the names of files in the scene. `kept` is what one has removed and the other edited, with all that belongs to it. */
+export async function mergeScene(
+	{ before, ours = new Map(), theirs = new Map() }: SceneSides,
+	read: ReadRecords,
+): Promise<{ results: Map<string, Result>; kept: string[] }> {
+	const results = new Map<string, Result>();
 	const removed = new Set<string>();
 	for (const name of new Set([...before, ours, theirs].flatMap((tree) => [...tree.keys()]))) {
 		const [own, other] = [ours.get(name), theirs.get(name)];
 		const isFormer = (id?: string) => before.every((tree) => tree.get(name) === id);
 		if (own === other || isFormer(own) || isFormer(other)) {
-			merged.chosen.set(name, isFormer(own) ? other : own);
+			results.set(name, isFormer(own) ? other : own);
 		} else if (own && other) {
-			merged.contested.set(name, { before: before.flatMap((tree) => tree.get(name) ?? []), ours: own, theirs: other });
+			results.set(name, { before: before.flatMap((tree) => tree.get(name) ?? []), ours: own, theirs: other });
 		} else {
 			// Other objects may need the data. If none does, a save clears it away.
-			merged.chosen.set(name, name.endsWith(".json") ? undefined : (own ?? other));
+			results.set(name, name.endsWith(".json") ? undefined : (own ?? other));
 			removed.add(name);
 		}
 	}
 	if (removed.size === 0) {
-		return merged;
+		return { results, kept: [] };
 	}
 	if (ours.size === 0 || theirs.size === 0) {
 		// One has removed the scene, and the other has worked on it.
-		return { ...merged, chosen: new Map([...ours, ...theirs]), kept: [settingsName] };
+		return { results: new Map([...ours, ...theirs]), kept: [settingsName] };
 	}
 	const isRemovedByOne = (name: string) => ours.has(name) !== theirs.has(name) && before.some((tree) => tree.has(name));
 	const left = new Map([...ours, ...theirs].filter(([name]) => isRemovedByOne(name)));
 	const kept = await findKept(removed, before, left, read);
-	return { ...merged, chosen: new Map([...merged.chosen, ...kept.map((name) => [name, left.get(name)] as const)]), kept };
+	return { results: new Map([...results, ...kept.map((name) => [name, left.get(name)] as const)]), kept };
 }
 
 /**
  * What one has removed stays if the other has edited it, with the rest of its model, and their data. Its materials don't count: their
- * edits are also in the files of all other meshes that wear them. `left` is all that only one side still has, and `removed` what git could
- * not merge of that.
+ * edits are also in the files of all other meshes that wear them. `left` is all that only one side still has, and `removed` what that has
+ * changed.
  */
 async function findKept(removed: ReadonlySet<string>, before: Tree[], left: Tree, read: ReadRecords): Promise<string[]> {
 	const names = [...left.keys()].filter((name) => name.endsWith(".json"));

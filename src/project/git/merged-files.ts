@@ -1,7 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { ifMissing, reasonOf } from "../../tools/reason.ts";
-import { listFiles } from "../list-files.ts";
 import { replaceOthers } from "../replace-others.ts";
 import { type Conflicts, findMerge, listInIndex } from "./conflicts.ts";
 import { toIndexEntries, updateIndex, writeObjects } from "./git.ts";
@@ -39,26 +38,18 @@ export class MergedFiles {
 	/** Gives files one of the versions that git has, by its id. Those without one go, but only when all others are there. */
 	async place(versions: ReadonlyMap<string, string | undefined>): Promise<void> {
 		const toPath = (name: string) => paths.join(this._projectFolder, name);
-		const { unmerged, merged, done } = this._conflicts;
+		const { index, done } = this._conflicts;
+		const changed = [...versions].filter(([name, id]) => !done.has(name) && index.get(name) !== id);
 		const written = new Map<string, string>();
-		const removed: string[] = [];
-		for (const [name, id] of versions) {
-			if (done.has(name) || (!unmerged.has(name) && merged.get(name) === id)) {
-				continue;
-			}
+		for (const [name, id] of changed) {
 			this._done.set(name, id);
-			if (!id) {
-				removed.push(name);
-			} else if (this._isFromGit(name) || !(await files.exists(toPath(name)))) {
+			if (id && (index.has(name) || !(await files.exists(toPath(name))))) {
 				written.set(name, id);
 			}
 		}
 		await writeObjects(this._projectFolder, written);
+		const removed = changed.flatMap(([name, id]) => (id ? [] : name));
 		await Promise.all(removed.map((name) => files.remove(toPath(name)).catch(ifMissing(undefined))));
-	}
-
-	private _isFromGit(name: string): boolean {
-		return this._conflicts.unmerged.has(name) || this._conflicts.merged.has(name);
 	}
 
 	/** Returns whether that has changed the file. `isContested`: the present one holds more than the text, and goes to the trash. */
@@ -66,7 +57,7 @@ export class MergedFiles {
 		const path = paths.join(this._projectFolder, name);
 		const present = await files.readText(path).catch(ifMissing(""));
 		const merged = withLineEndsOf(present, text);
-		if (this._conflicts.done.has(name) || (present && !this._isFromGit(name))) {
+		if (this._conflicts.done.has(name) || (present && !this._conflicts.index.has(name))) {
 			return false;
 		}
 		if (merged !== present) {
@@ -77,16 +68,9 @@ export class MergedFiles {
 		return merged !== present;
 	}
 
-	/** Git leaves the folders of renamed scenes behind, and they would be offered as scenes. */
-	async removeEmpty(folders: string[]): Promise<void> {
-		for (const folder of folders.map((name) => paths.join(this._projectFolder, name))) {
-			(await listFiles(folder)).size === 0 && (await files.removeTree(folder, this._projectFolder));
-		}
-	}
-
 	async tellGit(): Promise<void> {
 		// What git had removed is in conflict, too, for a moment. So git notes it with all others that were resolved.
-		const restored = new Map([...this._done].flatMap(([name, id]) => (id && !this._isFromGit(name) ? [[name, id]] : [])));
+		const restored = new Map([...this._done].flatMap(([name, id]) => (id && !this._conflicts.index.has(name) ? [[name, id]] : [])));
 		await updateIndex(this._projectFolder, ["--index-info"], await toIndexEntries(this._projectFolder, restored, 2));
 		await stage(this._projectFolder, this._done.keys());
 	}

@@ -1,4 +1,4 @@
-import { mkdir, rename, utimes, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rename, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { processes, shell } from "../../../tests/support/file-shell.ts";
@@ -179,8 +179,10 @@ test.each(["settings", "other settings"])(
 		git("checkout", "-q", "main");
 		await write("assets/level.scene/nodes/group.json", "a group");
 		commit();
+		await mkdir(join(project(), "assets/level.scene/gui"));
 		git("merge", "-q", "theirs");
 		await recordMovesInGit(project());
+		expect(await readdir(join(project(), "assets"))).not.toContain("level.scene");
 		expect(Object.keys(await readFolder(join(project(), "assets")))).toEqual(
 			["config.json", "geometries/box.korvalebinarymeshdata", "nodes/group.json"].map((name) => `arena.scene/${name}`),
 		);

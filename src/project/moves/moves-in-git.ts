@@ -3,6 +3,7 @@ import { findPackage, isAsset } from "../../assets/index.ts";
 import { isDataFile } from "../../kinds/files/data-files.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { runGit } from "../git/git.ts";
+import { listFiles } from "../list-files.ts";
 import { readNote, writeNote } from "../notes.ts";
 import { isObjectFile, listObjects } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
@@ -136,7 +137,7 @@ async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<Mov
 
 /**
  * When one renames a scene and the other adds the first object of a kind to it, the merge leaves that object in a folder with the old
- * name.
+ * name. Empty folders stay there, too, and would be offered as a scene.
  */
 async function bringAdded(projectFolder: string, moves: MovedPath[]): Promise<void> {
 	for (const move of moves.filter(([oldPath]) => isAsset(oldPath, "scene"))) {
@@ -150,6 +151,7 @@ async function bringAdded(projectFolder: string, moves: MovedPath[]): Promise<vo
 				}
 			});
 		}
+		(await listFiles(from)).size === 0 && (await files.removeTree(from, projectFolder));
 	}
 }
 
