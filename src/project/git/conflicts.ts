@@ -64,11 +64,17 @@ export async function findMerge(projectFolder: string): Promise<Merge | undefine
 	return theirs ? { ours: "HEAD", theirs } : undefined;
 }
 
-/** `git stash pop` leaves no sign but its conflicts, whose versions are in the stash. */
+/** `git stash pop` leaves no sign but its conflicts, whose versions are all in one of the stashes. */
 async function findStash(projectFolder: string, versions: string[]): Promise<Merge | undefined> {
-	const changes = await runGit(projectFolder, ["diff-tree", "-r", "refs/stash^", "refs/stash"]).catch(() => ""); // there is none
-	const stashed = new Set(changes.split(" "));
-	return versions.some((id) => stashed.has(id)) ? { ours: "refs/stash", theirs: "HEAD", before: "refs/stash^" } : undefined;
+	const stashes = await runGit(projectFolder, ["stash", "list", "--format=%H"]);
+	for (const ours of stashes.split("\n").filter(Boolean)) {
+		const before = `${ours}^`;
+		const stashed = new Set((await runGit(projectFolder, ["diff-tree", "-r", before, ours])).split(" "));
+		if (versions.every((id) => stashed.has(id))) {
+			return { ours, theirs: "HEAD", before };
+		}
+	}
+	return undefined;
 }
 
 /** What the commits hold, and their common ancestors. */

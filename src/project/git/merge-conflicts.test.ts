@@ -123,6 +123,17 @@ test.each<[how: string, join: (mine: Clone) => unknown]>([
 		},
 	],
 	[
+		"git stash pop, though it isn't the last stash",
+		(mine) => {
+			mine.git("reset", "-q", "HEAD~2");
+			mine.git("stash");
+			writeFileSync(mine.pathOf("lights/torch.json"), "{}");
+			mine.git("stash");
+			pull(mine);
+			mine.git("stash", "pop", "stash@{1}");
+		},
+	],
+	[
 		"git cherry-pick",
 		(mine) => {
 			mine.git("fetch", "-q", "origin", "main");
