@@ -125,11 +125,13 @@ export async function readConflicts(projectFolder: string): Promise<Conflicts> {
 	const [merged, before, head, other] = ["0", "1", "2", "3"].map((stage) => toTree(index, stage)) as [Tree, Tree, Tree, Tree];
 	const merge = (await findMerge(projectFolder)) ?? (await findStash(projectFolder, [...before.values(), ...other.values()]));
 	const [ours, theirs] = merge?.theirs === "HEAD" ? [other, head] : [head, other];
-	// Where git doesn't tell what it merges, its index has to do.
+	const commits = merge && (await readCommits(projectFolder, merge));
+	// Where git doesn't tell what it merges, or one side has the project in another folder, its index has to do.
 	const complete = (stage: Tree): Tree => new Map([...merged, ...stage]);
-	const committed = merge
-		? await readCommits(projectFolder, merge)
-		: { before: [complete(before)], ours: complete(ours), theirs: complete(theirs) };
+	const committed =
+		commits && commits.ours.size > 0 && commits.theirs.size > 0
+			? commits
+			: { before: [complete(before)], ours: complete(ours), theirs: complete(theirs) };
 	const versions = new Set([...committed.before, committed.ours, committed.theirs].flatMap((tree) => [...tree.values()]));
 	const joined = [...merged].flatMap(([name, id]) => (versions.has(id) ? [] : name));
 	const resolved = await listInIndex(projectFolder, "--resolve-undo");

@@ -317,6 +317,17 @@ test("a scene that one adds to a folder is in the renamed one if the other has r
 	]);
 });
 
+test("an object has what both have changed, though one has moved the project within the repository", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await mkdir(join(theirs.folder, "game"));
+	theirs.git("mv", "assets", "game");
+	await new Clone(join(theirs.folder, "game")).edit((scene) => Object.assign(getTorch(scene), { intensity: 0.25 }));
+	await mine.edit((scene) => Object.assign(getTorch(scene), { range: 50 }));
+	expect(() => pull(mine)).toThrow();
+	const { scene } = await new Clone(join(mine.folder, "game")).open();
+	expect([getTorch(scene).intensity, getTorch(scene).range]).toEqual([0.25, 50]);
+});
+
 test("what one has removed from a scene stays away, though the other has renamed the scene and given it fog", async () => {
 	const [mine, theirs] = await startTwoClones();
 	await theirs.edit((scene) => scene.getMeshById("skinned")!.dispose());
