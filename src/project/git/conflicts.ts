@@ -134,9 +134,12 @@ export async function readConflicts(projectFolder: string): Promise<Conflicts> {
 			: { before: [complete(before)], ours: complete(ours), theirs: complete(theirs) };
 	const versions = new Set([...committed.before, committed.ours, committed.theirs].flatMap((tree) => [...tree.values()]));
 	const joined = [...merged].flatMap(([name, id]) => (versions.has(id) ? [] : name));
+	const inConflict = new Set([...before.keys(), ...head.keys(), ...other.keys()]);
+	// What both still have is in conflict, or merged by git, or somebody has since decided about it.
+	const inBoth = [...committed.ours.keys()].filter((name) => committed.theirs.has(name) && !inConflict.has(name));
 	const resolved = await listInIndex(projectFolder, "--resolve-undo");
-	const done = new Set([...(await findTouched(projectFolder, head, other)), ...joined, ...resolved]);
-	const names = [...before.keys(), ...head.keys(), ...other.keys()].filter((name) => isOwnFormat(name) && !done.has(name));
+	const done = new Set([...(await findTouched(projectFolder, head, other)), ...joined, ...inBoth, ...resolved]);
+	const names = [...inConflict].filter((name) => isOwnFormat(name) && !done.has(name));
 	return {
 		committed,
 		unmerged: new Map(

@@ -2,7 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { ifMissing, reasonOf } from "../../tools/reason.ts";
 import { replaceOthers } from "../replace-others.ts";
-import { type Conflicts, findMerge, listInIndex } from "./conflicts.ts";
+import { findMerge, listInIndex, type Tree } from "./conflicts.ts";
 import { toIndexEntries, updateIndex, writeObjects } from "./git.ts";
 
 /** Git's index remembers which conflicts are resolved, also when the editor starts again before the merge is committed. */
@@ -32,18 +32,17 @@ export class MergedFiles {
 
 	constructor(
 		private readonly _projectFolder: string,
-		private readonly _conflicts: Conflicts,
+		private readonly _index: Tree,
 	) {}
 
 	/** Gives files one of the versions that git has, by its id. Those without one go, but only when all others are there. */
 	async place(versions: ReadonlyMap<string, string | undefined>): Promise<void> {
 		const toPath = (name: string) => paths.join(this._projectFolder, name);
-		const { index, done } = this._conflicts;
-		const changed = [...versions].filter(([name, id]) => !done.has(name) && index.get(name) !== id);
+		const changed = [...versions].filter(([name, id]) => this._index.get(name) !== id);
 		const written = new Map<string, string>();
 		for (const [name, id] of changed) {
 			this._done.set(name, id);
-			if (id && (index.has(name) || !(await files.exists(toPath(name))))) {
+			if (id && (this._index.has(name) || !(await files.exists(toPath(name))))) {
 				written.set(name, id);
 			}
 		}
@@ -57,7 +56,7 @@ export class MergedFiles {
 		const path = paths.join(this._projectFolder, name);
 		const present = await files.readText(path).catch(ifMissing(""));
 		const merged = withLineEndsOf(present, text);
-		if (this._conflicts.done.has(name) || (present && !this._conflicts.index.has(name))) {
+		if (present && !this._index.has(name)) {
 			return false;
 		}
 		if (merged !== present) {
@@ -70,7 +69,7 @@ export class MergedFiles {
 
 	async tellGit(): Promise<void> {
 		// What git had removed is in conflict, too, for a moment. So git notes it with all others that were resolved.
-		const restored = new Map([...this._done].flatMap(([name, id]) => (id && !this._conflicts.index.has(name) ? [[name, id]] : [])));
+		const restored = new Map([...this._done].flatMap(([name, id]) => (id && !this._index.has(name) ? [[name, id]] : [])));
 		await updateIndex(this._projectFolder, ["--index-info"], await toIndexEntries(this._projectFolder, restored, 2));
 		await stage(this._projectFolder, this._done.keys());
 	}

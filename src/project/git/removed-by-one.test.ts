@@ -189,6 +189,24 @@ test("what somebody deletes by hand to resolve a conflict stays away, though a s
 	expect((await mine.open()).scene.getMeshById("door")).toBeNull();
 });
 
+test("what somebody removes with git, or takes back from the last commit, stays so while something else is in conflict", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit((scene) => {
+		scene.getMeshById("box")!.position.x = 7;
+		scene.getLightById("torch")!.intensity = 0.25;
+	});
+	await mine.edit((scene) => Object.assign(scene.getLightById("torch")!, { range: 50 }));
+	expect(() => pull(mine)).toThrow();
+	mine.git("rm", "-q", mine.pathOf("meshes/sphere.json"));
+	mine.git("checkout", "-q", "HEAD", "--", mine.pathOf("meshes/box.json"));
+	const { scene } = await mine.open();
+	expect([scene.getMeshById("sphere"), scene.getMeshById("box")!.position.x, scene.getLightById("torch")!.intensity]).toEqual([
+		null,
+		0,
+		0.25,
+	]);
+});
+
 test("a copy of a scene that a colleague has removed stays away, though both have changed a light that it had, too", async () => {
 	const [mine, theirs] = await startTwoClones();
 	const copy = new Clone(mine.folder, "assets/copy.scene");
