@@ -317,6 +317,44 @@ test("a scene that one adds to a folder is in the renamed one if the other has r
 	]);
 });
 
+test.each<[what: string, original: string, copy: string, rename: (clone: Clone) => unknown]>([
+	[
+		"moves both to another folder",
+		"assets/levels/main.scene",
+		"assets/levels/copy.scene",
+		(clone) => clone.git("mv", "assets/copy.scene", "assets/main.scene", "assets/levels"),
+	],
+	[
+		"removes the original, and renames the copy",
+		"assets/main.scene",
+		"assets/final.scene",
+		(clone) => {
+			clone.git("rm", "-r", "-q", "assets/main.scene");
+			clone.git("mv", "assets/copy.scene", "assets/final.scene");
+		},
+	],
+])("a scene and its copy keep what was changed in each, though a colleague %s", async (_, newOriginal, newCopy, rename) => {
+	const [mine, theirs] = await startTwoClones();
+	const copy = new Clone(mine.folder, "assets/copy.scene");
+	cpSync(mine.pathOf(""), copy.pathOf(""), { recursive: true });
+	await copy.edit((scene) => getMesh(scene, "box").position.set(3, 0, 0));
+	pull(theirs);
+	await mkdir(join(theirs.folder, "assets/levels"));
+	rename(theirs);
+	await new Clone(theirs.folder, newCopy).edit((scene) => {
+		getTorch(scene).intensity = 0.25;
+		getMesh(scene, "sphere").dispose();
+	});
+	await mine.edit((scene) => Object.assign(getTorch(scene), { range: 50 }));
+	await copy.edit((scene) => Object.assign(getTorch(scene), { range: 60 }));
+	expect(() => pull(mine)).toThrow();
+	const read = async (name: string) => {
+		const { scene } = await new Clone(mine.folder, name).open();
+		return [getTorch(scene).intensity, getTorch(scene).range, getMesh(scene, "box").position.x];
+	};
+	expect([await read(newOriginal), await read(newCopy)]).toEqual([[1, 50, 0], [0.25, 60, 3]]); // biome-ignore format: one line
+});
+
 test("an object has what both have changed, though one has moved the project within the repository", async () => {
 	const [mine, theirs] = await startTwoClones();
 	await mkdir(join(theirs.folder, "game"));
