@@ -26,7 +26,7 @@ export interface Conflicts {
 	unmerged: ReadonlyMap<string, Sides<string>>;
 	/** The files that are from git. Those that it could not merge have an empty id. */
 	index: Tree;
-	/** Files that stay as they are: git could merge their lines, or somebody has. */
+	/** Files that stay as they are, or stay away: git could merge them, or somebody has decided. */
 	done: ReadonlySet<string>;
 }
 
@@ -128,10 +128,8 @@ export async function readConflicts(projectFolder: string): Promise<Conflicts> {
 	const commits = merge && (await readCommits(projectFolder, merge));
 	// Where git doesn't tell what it merges, or one side has the project in another folder, its index has to do.
 	const complete = (stage: Tree): Tree => new Map([...merged, ...stage]);
-	const committed =
-		commits && commits.ours.size > 0 && commits.theirs.size > 0
-			? commits
-			: { before: [complete(before)], ours: complete(ours), theirs: complete(theirs) };
+	const isKnown = commits && commits.ours.size > 0 && commits.theirs.size > 0;
+	const committed = isKnown ? commits : { before: [complete(before)], ours: complete(ours), theirs: complete(theirs) };
 	const versions = new Set([...committed.before, committed.ours, committed.theirs].flatMap((tree) => [...tree.values()]));
 	const joined = [...merged].flatMap(([name, id]) => (versions.has(id) ? [] : name));
 	const inConflict = new Set([...before.keys(), ...head.keys(), ...other.keys()]);

@@ -56,8 +56,7 @@ export function findScenes({ committed: { before, ours, theirs }, index }: Confl
 	const [ownRenamed, otherRenamed] = [findRenamed(former, own), findRenamed(former, others)];
 	const found: SceneSides[] = [];
 	for (const name of new Set([...former.keys(), ...own.keys(), ...others.keys()])) {
-		const [ownName, otherName] = [ownRenamed.get(name), otherRenamed.get(name)];
-		const newNames = new Set([ownName, otherName].filter((present) => present !== undefined));
+		const newNames = new Set([ownRenamed, otherRenamed].flatMap((renamed) => renamed.get(name) ?? []));
 		// Git puts a new scene into the folder that the other has renamed.
 		const isElsewhere = !former.has(name) && !index.has(`${name}/${settingsName}`);
 		if (!isElsewhere && !found.some(({ names }) => names.includes(name))) {
@@ -65,8 +64,8 @@ export function findScenes({ committed: { before, ours, theirs }, index }: Confl
 				names: newNames.size > 0 ? [...newNames] : [name],
 				formerName: name,
 				before: ancestors.map((scenes) => scenes.get(name) ?? new Map()),
-				ours: own.get(ownName ?? name),
-				theirs: others.get(otherName ?? name),
+				ours: own.get(ownRenamed.get(name) ?? name),
+				theirs: others.get(otherRenamed.get(name) ?? name),
 			});
 		}
 	}
