@@ -30,6 +30,9 @@ export interface Conflicts {
 	done: ReadonlySet<string>;
 }
 
+/** What git's index has of files in conflict: of their common ancestor, HEAD, and the other side. */
+type Stages = [before: Tree, head: Tree, other: Tree];
+
 /** Reads lists of git's index, where files have a stage, and of commits, where they have none. */
 const toTree = (list: string, stage?: string): Tree =>
 	new Map([...list.matchAll(/ (\w+)(?: (\d))?\t([^\0]+)/g)].flatMap(([, id, at, name]) => (at === stage ? [[name!, id!]] : [])));
@@ -64,17 +67,11 @@ export async function findMerge(projectFolder: string): Promise<Merge | undefine
 	return theirs ? { ours: "HEAD", theirs } : undefined;
 }
 
-/** `git stash pop` leaves no sign but its conflicts, whose versions are all in one of the stashes. */
+/** `git stash pop` leaves no sign but its conflicts, whose versions are in the stash. */
 async function findStash(projectFolder: string, versions: string[]): Promise<Merge | undefined> {
-	const stashes = await runGit(projectFolder, ["stash", "list", "--format=%H"]);
-	for (const ours of stashes.split("\n").filter(Boolean)) {
-		const before = `${ours}^`;
-		const stashed = new Set((await runGit(projectFolder, ["diff-tree", "-r", before, ours])).split(" "));
-		if (versions.every((id) => stashed.has(id))) {
-			return { ours, theirs: "HEAD", before };
-		}
-	}
-	return undefined;
+	const changes = await runGit(projectFolder, ["diff-tree", "-r", "refs/stash^", "refs/stash"]).catch(() => ""); // there is none
+	const stashed = new Set(changes.split(" "));
+	return versions.every((id) => stashed.has(id)) ? { ours: "refs/stash", theirs: "HEAD", before: "refs/stash^" } : undefined;
 }
 
 /** What the commits hold, and their common ancestors. */
@@ -86,25 +83,6 @@ async function readCommits(projectFolder: string, { before, ours, theirs }: Merg
 		.split("\n")
 		.map((commit) => read(commit).catch((): Tree => new Map())); // the first commit has no parent
 	return { before: await Promise.all(former), ours: await read(ours), theirs: await read(theirs) };
-}
-
-/**
- * The files on which somebody has worked since git has left them there. Git leaves marks in texts that both have changed. All other files
- * are those of HEAD, or the only version.
- */
-async function findTouched(projectFolder: string, head: Tree, other: Tree): Promise<ReadonlySet<string>> {
-	const listChanged = async (side: string) => {
-		const options = ["--name-only", "--no-renames", "--diff-filter=MD", "--relative", "-z"];
-		return (await runGit(projectFolder, ["diff", ...options, side])).split("\0");
-	};
-	const sinceOther = (await listChanged("--theirs")).filter((name) => !head.has(name));
-	const touched = new Set([...(await listChanged("--ours")), ...sinceOther]);
-	const marked = [...head.keys()].filter((name) => other.has(name) && !isDataFile(name));
-	for await (const { name, content } of readFiles(projectFolder, marked)) {
-		const text = content instanceof Error ? "" : decodeText(content);
-		chooseFirstVersion(text) === text ? touched.add(name) : touched.delete(name);
-	}
-	return touched;
 }
 
 /** Files whose format the editor knows. */
@@ -119,10 +97,34 @@ export async function listInIndex(projectFolder: string, kind: "--unmerged" | "-
 	return [...entries.matchAll(/\t([^\0]+)/g)].map(([, name]) => name!).filter(isOwnFormat);
 }
 
+/**
+ * Git leaves marks in texts that both have changed. All other files are those of HEAD, or the only version, unless somebody has worked on
+ * them since. `stages` are those of git's index.
+ */
+async function findDone(projectFolder: string, { ours, theirs }: Conflicts["committed"], stages: Stages): Promise<ReadonlySet<string>> {
+	const [, head, other] = stages;
+	const listChanged = async (side: string) => {
+		const options = ["--name-only", "--no-renames", "--diff-filter=MD", "--relative", "-z"];
+		return (await runGit(projectFolder, ["diff", ...options, side])).split("\0");
+	};
+	const sinceOther = (await listChanged("--theirs")).filter((name) => !head.has(name));
+	// What both sides have is in conflict, or merged by git, or somebody has decided about it.
+	const inBoth = [...ours.keys()].filter((name) => theirs.has(name) && !stages.some((stage) => stage.has(name)));
+	const resolved = await listInIndex(projectFolder, "--resolve-undo");
+	const done = new Set([...inBoth, ...resolved, ...(await listChanged("--ours")), ...sinceOther]);
+	const marked = [...head.keys()].filter((name) => other.has(name) && !isDataFile(name));
+	for await (const { name, content } of readFiles(projectFolder, marked)) {
+		const text = content instanceof Error ? "" : decodeText(content);
+		chooseFirstVersion(text) === text ? done.add(name) : done.delete(name);
+	}
+	return done;
+}
+
 export async function readConflicts(projectFolder: string): Promise<Conflicts> {
 	await waitForGit(projectFolder);
-	const index = await runGit(projectFolder, ["ls-files", "--stage", "-z"]);
-	const [merged, before, head, other] = ["0", "1", "2", "3"].map((stage) => toTree(index, stage)) as [Tree, Tree, Tree, Tree];
+	const list = await runGit(projectFolder, ["ls-files", "--stage", "-z"]);
+	const [merged, ...stages] = ["0", "1", "2", "3"].map((stage) => toTree(list, stage)) as [Tree, ...Stages];
+	const [before, head, other] = stages;
 	const merge = (await findMerge(projectFolder)) ?? (await findStash(projectFolder, [...before.values(), ...other.values()]));
 	const [ours, theirs] = merge?.theirs === "HEAD" ? [other, head] : [head, other];
 	const commits = merge && (await readCommits(projectFolder, merge));
@@ -130,14 +132,8 @@ export async function readConflicts(projectFolder: string): Promise<Conflicts> {
 	const complete = (stage: Tree): Tree => new Map([...merged, ...stage]);
 	const isKnown = commits && commits.ours.size > 0 && commits.theirs.size > 0;
 	const committed = isKnown ? commits : { before: [complete(before)], ours: complete(ours), theirs: complete(theirs) };
-	const versions = new Set([...committed.before, committed.ours, committed.theirs].flatMap((tree) => [...tree.values()]));
-	const joined = [...merged].flatMap(([name, id]) => (versions.has(id) ? [] : name));
-	const inConflict = new Set([...before.keys(), ...head.keys(), ...other.keys()]);
-	// What both still have is in conflict, or merged by git, or somebody has since decided about it.
-	const inBoth = [...committed.ours.keys()].filter((name) => committed.theirs.has(name) && !inConflict.has(name));
-	const resolved = await listInIndex(projectFolder, "--resolve-undo");
-	const done = new Set([...(await findTouched(projectFolder, head, other)), ...joined, ...inBoth, ...resolved]);
-	const names = [...inConflict].filter((name) => isOwnFormat(name) && !done.has(name));
+	const done = await findDone(projectFolder, committed, stages);
+	const names = stages.flatMap((stage) => [...stage.keys()]).filter((name) => isOwnFormat(name) && !done.has(name));
 	return {
 		committed,
 		unmerged: new Map(

@@ -1,7 +1,7 @@
 import { application, files, paths, processes } from "desktop-shell/page";
 import { temporaryDirectoryName } from "../../tools/project.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
-import { isMissing } from "../../tools/reason.ts";
+import { ifMissing } from "../../tools/reason.ts";
 import { splitArrayIntoChunks } from "../../tools/tools.ts";
 
 const isInGit = async (folder: string): Promise<boolean> =>
@@ -20,12 +20,7 @@ export async function runGit(projectFolder: string, args: string[], input = "", 
 	}
 	const env = variables && { ...(application.env as Record<string, string>), ...variables }; // none is undefined after the way to this page
 	const run = processes.run("git", [...withoutColors, ...args], { cwd: projectFolder, input, timeout: 10_000, env });
-	const result = await run.result.catch((error) => {
-		if (isMissing(error)) {
-			return null;
-		}
-		throw error;
-	});
+	const result = await run.result.catch(ifMissing(null));
 	if (result && result.code !== 0) {
 		throw new Error(result.stderr.trim() || `git ended with status ${result.code}`);
 	}
@@ -76,13 +71,10 @@ export async function writeObjects(projectFolder: string, versions: ReadonlyMap<
 export const findGitFolder = async (projectFolder: string): Promise<string> =>
 	(await runGit(projectFolder, ["rev-parse", "--absolute-git-dir"])).trim();
 
-/** Milliseconds. Most git commands are done in a moment. */
-const patience = 3000;
-
-/** Waits until no other git program is at work here: it may be about to write the files in question. */
+/** Waits until no other git program is at work here: it may be about to write the files in question. Most are done in a moment. */
 export async function waitForGit(projectFolder: string): Promise<void> {
 	const folder = await findGitFolder(projectFolder);
-	for (const end = Date.now() + patience; folder && (await files.exists(paths.join(folder, "index.lock"))); ) {
+	for (const end = Date.now() + 3000; folder && (await files.exists(paths.join(folder, "index.lock"))); ) {
 		if (Date.now() > end) {
 			throw new Error("another git program is at work in this project");
 		}
@@ -93,10 +85,6 @@ export async function waitForGit(projectFolder: string): Promise<void> {
 /** Changes git's index. Other programs may hold it for a moment, such as those that show what was changed. */
 export async function updateIndex(projectFolder: string, options: string[], input: string, attempts = 5): Promise<void> {
 	await waitForGit(projectFolder);
-	await runGit(projectFolder, ["update-index", "-z", ...options], input).catch((error) => {
-		if (attempts === 1) {
-			throw error;
-		}
-		return updateIndex(projectFolder, options, input, attempts - 1);
-	});
+	const run = runGit(projectFolder, ["update-index", "-z", ...options], input);
+	await (attempts > 1 ? run.catch(() => updateIndex(projectFolder, options, input, attempts - 1)) : run);
 }

@@ -123,17 +123,6 @@ test.each<[how: string, join: (mine: Clone) => unknown]>([
 		},
 	],
 	[
-		"git stash pop, though it isn't the last stash",
-		(mine) => {
-			mine.git("reset", "-q", "HEAD~2");
-			mine.git("stash");
-			writeFileSync(mine.pathOf("lights/torch.json"), "{}");
-			mine.git("stash");
-			pull(mine);
-			mine.git("stash", "pop", "stash@{1}");
-		},
-	],
-	[
 		"git cherry-pick",
 		(mine) => {
 			mine.git("fetch", "-q", "origin", "main");
@@ -192,6 +181,20 @@ test.each<[how: string, join: (mine: Clone) => unknown]>([
 		await check();
 	}
 	expect(await readFile(`${project()}/trash/torch.json`, "utf8")).toContain("Their torch");
+});
+
+test("of several stashes, the one that is brought back counts", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit((scene) => Object.assign(getTorch(scene), { intensity: 0.25 }));
+	for (const range of [50, 60]) {
+		await mine.edit((scene) => Object.assign(getTorch(scene), { range }));
+		mine.git("reset", "-q", "HEAD^");
+		mine.git("stash");
+	}
+	pull(mine);
+	expect(() => mine.git("stash", "pop", "stash@{1}")).toThrow();
+	const { scene } = await mine.open();
+	expect([getTorch(scene).intensity, getTorch(scene).range]).toEqual([0.25, 50]);
 });
 
 test("of a value that each kept when they merged each other's work, one's own stays, and the user hears of it", async () => {

@@ -33,16 +33,13 @@ export async function mergeScene(
 			removed.add(name);
 		}
 	}
-	if (removed.size === 0) {
-		return { results, kept: [] };
-	}
-	if (ours.size === 0 || theirs.size === 0) {
+	if (removed.size > 0 && (ours.size === 0 || theirs.size === 0)) {
 		// One has removed the scene, and the other has worked on it.
 		return { results: new Map([...ours, ...theirs]), kept: [settingsName] };
 	}
 	const isRemovedByOne = (name: string) => ours.has(name) !== theirs.has(name) && before.some((tree) => tree.has(name));
 	const left = new Map([...ours, ...theirs].filter(([name]) => isRemovedByOne(name)));
-	const kept = await findKept(removed, before, left, read);
+	const kept = removed.size > 0 ? await findKept(removed, before, left, read) : [];
 	return { results: new Map([...results, ...kept.map((name) => [name, left.get(name)] as const)]), kept };
 }
 

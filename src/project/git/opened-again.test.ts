@@ -147,6 +147,23 @@ test("a script that somebody has resolved and edits again is committed as it was
 	expect(mine.git("show", ":turn.ts")).toBe("// Both");
 });
 
+test("a notice about what one has removed and the other edited comes once, though something else stays in conflict", async () => {
+	const [mine, theirs] = await startTwoClones(addModel);
+	await theirs.edit(removeCar);
+	await mine.edit(moveCar);
+	for (const [clone, text] of [
+		[theirs, "{ theirs"],
+		[mine, "{ mine"],
+	] as const) {
+		writeFileSync(join(clone.folder, "assets/wall.material"), text);
+		clone.commit();
+	}
+	expect(() => pull(mine)).toThrow();
+	const isDamaged = expect.stringMatching(/could not merge "assets\/wall.material"/);
+	expect(await restart(mine)).toEqual([isDamaged, expect.stringMatching(/removed these.*car/)]);
+	expect(await restart(mine)).toEqual([isDamaged]);
+});
+
 test("while other git programs are at work, a merge waits for them, and says so if that takes long", async () => {
 	const [mine, theirs] = await startTwoClones();
 	await theirs.edit((scene) => Object.assign(getTorch(scene), { intensity: 0.25 }));
