@@ -69,15 +69,18 @@ test.each(seeds)(
 			expect(await others.save()).toBe(true);
 			theirs.commit();
 			const own = await work(mine, "I");
-			const told = `round ${round}, ${way}: ${done.join(", ")}`;
 			if (joins[way]) {
 				expect(await own.save()).toBe(true);
 				await joins[way](mine, theirs);
 			} else {
 				pull(mine);
-				expect(await own.save(), told).toBe(true);
-				expect(await own.save(), told).toBe(true);
+				for (let save = 0; save < 2; save++) {
+					done.push(`I ${editAtRandom(sceneEdits, own.scene, random, ++number)}`);
+					own.look = look(own.scene);
+					expect(await own.save(), done.join(", ")).toBe(true);
+				}
 			}
+			const told = `round ${round}, ${way}: ${done.join(", ")}`;
 			for (let opening = 0; opening < 2; opening++) {
 				const opened = await mine.open();
 				const { losses, contested } = findLosses(before, others.look, own.look, look(opened.scene));

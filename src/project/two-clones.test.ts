@@ -425,6 +425,34 @@ test.each([
 	expect(trouble(lines)).toEqual([expect.stringMatching(/that version stays.*: Their twin \(meshes\/twin\.json\)$/)]);
 });
 
+test.each([
+	["belongs to that from then on", 0, "group", /Both were saved.*Torch/, []],
+	[
+		"doesn't if it has another place there, and the other file is in the trash",
+		7,
+		undefined,
+		/This version was saved.*Torch.*: /,
+		["torch.json"],
+	],
+])("a light that is moved in an open scene while a colleague gives it a parent %s", async (_, place, parent, told, trash) => {
+	const [mine, theirs] = await startTwoClones();
+	const { scene, save, lines } = await mine.open();
+	await theirs.edit((scene) => {
+		const torch = scene.getLightById("torch") as PointLight;
+		torch.parent = scene.getTransformNodeById("group");
+		torch.position.x += place;
+	});
+	pull(mine);
+	const torch = scene.getLightById("torch") as PointLight;
+	torch.position.x = 161;
+	expect(await save()).toBe(true);
+	torch.position.y = 50;
+	expect(await save()).toBe(true);
+	const saved = (await mine.open()).scene.getLightById("torch") as PointLight;
+	expect([saved.position.asArray(), saved.parent?.id, await readdir(join(project(), "trash"))]).toEqual([[161, 50, 0], parent, trash]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(told)]);
+});
+
 test("a pull renames the open scene: the user says where their work goes", async () => {
 	const [mine, theirs] = await startTwoClones();
 	await cp(mine.pathOf(""), join(project(), "assets/a copy.scene"), { recursive: true });

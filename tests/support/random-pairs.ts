@@ -186,8 +186,7 @@ export function editAtRandom(edits: Edits, scene: Scene, random: Random, number:
 	return name;
 }
 
-/** Values that whoever changes the parent gives. */
-const placed = new Set(["position", "turn", "scaling"]);
+const place = ["parent", "position", "turn", "scaling"];
 
 /** Compares a scene with what both have made of it. Returns what is wrong, and which objects both have changed in the same place. */
 export function findLosses(before: Look, theirs: Look, ours: Look, merged: Look): { losses: string[]; contested: Set<string> } {
@@ -224,24 +223,24 @@ export function findLosses(before: Look, theirs: Look, ours: Look, merged: Look)
 			losses.push(`${id} is gone`);
 			continue;
 		}
-		const changesParent = (side: Map<string, string>) => side.get("parent") !== then?.get("parent");
+		const areBothChanged = (name: string) => new Set([then, there, here].map((state) => state?.get(name))).size === 3;
+		// With another parent, the same place means another one.
+		const isPlaceMine = there.get("parent") !== here.get("parent") && place.some(areBothChanged);
 		for (const [name, value] of now) {
 			const [was, their, own] = [then, there, here].map((state) => state?.get(name));
-			const isContested = their !== was && own !== was && their !== own;
+			const isContested = areBothChanged(name);
 			if (isContested) {
 				contested.add(id);
 			}
-			const expected = their === was ? own : their;
+			const expected = their === was || (isPlaceMine && place.includes(name)) ? own : their;
 			const isOrphan = name === "parent" && expected !== undefined && expected !== "none" && !merged.has(JSON.parse(expected));
-			// Git takes a place from one and the parent from the other, which stand on different lines.
-			const isPlacedByOne = placed.has(name) && changesParent(there) !== changesParent(here) && [their, own].includes(value);
 			// A material stays on the last mesh that wears it as long as its changes are nowhere else.
 			const isLastCopy = name === "material" && value === own && hasPainted;
-			if ((isLastCopy || isPlacedByOne) && value !== expected) {
+			if (isLastCopy && value !== expected) {
 				contested.add(id);
 			}
 			// Git may make one order of two.
-			if (value !== expected && !(isContested && (value === own || name === "order")) && !isOrphan && !isPlacedByOne && !isLastCopy) {
+			if (value !== expected && !(isContested && (value === own || name === "order")) && !isOrphan && !isLastCopy) {
 				losses.push(`${id}.${name} is ${value}: it was ${was}, theirs ${their}, ours ${own}`);
 			}
 		}

@@ -3,6 +3,7 @@ import { files, paths } from "desktop-shell/page";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import { isDataFile } from "../../kinds/files/data-files.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
+import { movesName } from "../moves/asset-moves.ts";
 import { findGitFolder, runGit, waitForGit } from "./git.ts";
 
 // Until a merge with conflicts is committed, git's index has both versions of each file in question, and their common ancestor. But git
@@ -89,7 +90,7 @@ async function readCommits(projectFolder: string, { before, ours, theirs }: Merg
 const isOwnFormat = (name: string): boolean =>
 	findPackage(name)
 		? name.endsWith(".json") || isDataFile(name)
-		: isAsset(name, "project", "material", "nodeParticleSystemSet", "cinematic", "ragdoll", "gui");
+		: name === movesName || isAsset(name, "project", "material", "nodeParticleSystemSet", "cinematic", "ragdoll", "gui");
 
 /** Files that git could not merge, or for which that was resolved. Of other files, such as scripts, that is up to the user. */
 export async function listInIndex(projectFolder: string, kind: "--unmerged" | "--resolve-undo"): Promise<string[]> {

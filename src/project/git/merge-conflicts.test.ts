@@ -14,9 +14,10 @@ import {
 	startWithSceneFolder,
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
-import { Clone, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
+import { Clone, pull, restart, startTwoClones } from "../../../tests/support/two-clones.ts";
 import { onConsoleLineObservable } from "../../tools/console-lines.ts";
 import { listen } from "../../tools/listen.ts";
+import { movesName } from "../moves/asset-moves.ts";
 import { mergeConflicts } from "./merge-conflicts.ts";
 import { stageSaved } from "./merged-files.ts";
 
@@ -210,6 +211,17 @@ test("of a value that each kept when they merged each other's work, one's own st
 	expect([getTorch(scene).intensity, getTorch(scene).range]).toEqual([0.5, 70]);
 	expect(trouble(lines)).toEqual([expect.stringMatching(/git could not merge.*torch\.json\): intensity$/)]);
 	expect(await readFile(join(project(), "trash/torch.json"), "utf8")).toContain("0.25");
+});
+
+test("the lists of assets that two people have renamed since they last saved become one", async () => {
+	const clones = await startTwoClones();
+	for (const [index, clone] of clones.entries()) {
+		writeFileSync(join(clone.folder, movesName), `{\n\t"assets/old${index}.png": { "newRelativePath": "assets/new.png" }\n}`);
+		clone.commit();
+	}
+	expect(() => pull(clones[0])).toThrow();
+	expect(await restart(clones[0])).toEqual([expect.stringMatching(/^Merged/)]);
+	expect(Object.keys(JSON.parse(clones[0].git("show", `:${movesName}`))).sort()).toEqual(["assets/old0.png", "assets/old1.png"]);
 });
 
 test("a script stays one when one renames its file and the other changes its values", async () => {

@@ -13,7 +13,9 @@ import { type MovedPath, replaceMovedPaths } from "./rewrite/replace-paths.ts";
 /** Old path in the project → new path, with an entry for each move. An asset that was moved twice has two. */
 type Lines = ReadonlyMap<string, string>;
 
-const getListPath = (projectFolder: string) => paths.join(projectFolder, "assets/.assets-cache.json");
+export const movesName = "assets/.assets-cache.json";
+
+const getListPath = (projectFolder: string) => paths.join(projectFolder, movesName);
 
 /** The list may have ten thousand lines, and a rename reads it several times. */
 let lastRead = { version: "", lines: new Map() as Lines };

@@ -59,14 +59,16 @@ const isNumber = (part: string) => /^(\d+|[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}
 /** As messages tell of conflicts: "geometry", "instances". Nobody knows an instance by its id. */
 export function nameValues(conflicts: string[][]): string {
 	const names = conflicts.flatMap((path) => path.findLast((part) => !isNumber(part)) ?? []);
-	return [...new Set(names.map((name) => name.replace(geometryKeys, "geometry").replace(/^material(Unique)?Id$/, "material")))].join(", ");
+	return [...new Set(names.map((name) => name.replace(geometryKeys, "geometry").replace(/^(material|parent)(Unique)?Id$/, "$1")))].join(
+		", ",
+	);
 }
 
 const none: ReadonlySet<string> = new Set();
 
 /** What scripts and users note there may be called like anything else, and no rule knows what it means. */
 const freeKey = "metadata";
-const noRules: MergeRules = { unordered: none, derived: none, fileNames: none, groups: [], computed: [] };
+const noRules: MergeRules = { unordered: none, derived: none, fileNames: none, groups: [], places: [], computed: [] };
 
 /** Files may have keys such as "constructor". */
 const get = (value: unknown, key: string): unknown =>
@@ -108,6 +110,11 @@ export function keepOrder(former: unknown, now: PlainRecord, rules = mergeRules)
 }
 
 const getAt = (value: unknown, path: string): unknown => path.split(".").reduce(get, value);
+
+const withValue = (record: PlainRecord, [key, ...rest]: string[], value: unknown): PlainRecord => ({
+	...record,
+	[key!]: rest.length > 0 ? withValue(record[key!], rest, value) : value,
+});
 
 const getFileName = (path: unknown) => (typeof path === "string" ? path.slice(path.lastIndexOf("/") + 1) : path);
 
@@ -174,6 +181,12 @@ class Merger {
 				sides[following] = this._follow(before, sides[leading], sides[following], followers, path);
 			}
 		}
+		for (const { leader, values } of this._rules.places) {
+			if (!isSame(getAt(theirs, leader), getAt(ours, leader))) {
+				const parts = [[leader], ...values.map((value) => joinKeys(theirs, ours).filter((key) => value.test(key)))];
+				sides.theirs = this._keepPlace(before, sides.theirs, ours, parts, path);
+			}
+		}
 		const entries = joinKeys(sides.theirs, sides.ours).map((key): [string, unknown] => {
 			const versions = { before: get(before, key), theirs: get(sides.theirs, key), ours: get(sides.ours, key) };
 			return [key, this.merge(versions, [...path, key], key)];
@@ -188,6 +201,16 @@ class Merger {
 			}
 		}
 		return merged;
+	}
+
+	/** Gives their version all of ours if both have changed the same part of a place: its other parts would mean something else with it. */
+	private _keepPlace(before: unknown, theirs: PlainRecord, ours: PlainRecord, parts: string[][], path: string[]): PlainRecord {
+		const isChanged = (side: unknown) => (key: string) => !isSame(getAt(side, key), getAt(before, key));
+		const haveBoth = parts.some((keys) => keys.some(isChanged(theirs)) && keys.some(isChanged(ours)));
+		const differing = haveBoth ? parts.flat().filter((key) => !isSame(getAt(theirs, key), getAt(ours, key))) : [];
+		const places = new Set(differing);
+		this.conflicts.push(...[...places].filter(isChanged(theirs)).map((key) => [...path, ...key.split(".")]));
+		return [...places].reduce((side, key) => withValue(side, key.split("."), getAt(ours, key)), theirs);
 	}
 
 	/** Takes dependent values from the side that has changed their leading value. */

@@ -10,6 +10,8 @@ export interface MergeRules {
 	fileNames: ReadonlySet<string>;
 	/** The side that has changed a leading value also gives the others, which mean nothing without it. */
 	groups: readonly { leaders: readonly string[]; followers: RegExp }[];
+	/** Values that depend on another one. If that differs, and both sides have changed the same of them, all of ours stays. */
+	places: readonly { leader: string; values: readonly RegExp[] }[];
 	/** Where no side has both `sources` and `results`, which are computed from these, the results are left out: nobody has computed them yet. */
 	computed: readonly { sources: readonly string[]; results: readonly string[] }[];
 }
@@ -29,10 +31,10 @@ export const mergeRules: MergeRules = {
 		"nodeParticleSystemSet",
 	]),
 	fileNames: new Set(["delayLoadingFile"]),
-	groups: [
-		{ leaders: ["metadata.parentId"], followers: /^(position|rotation|rotationQuaternion|scaling)$/ },
-		{ leaders: ["rotationQuaternion"], followers: /^rotation$/ },
-		{ leaders: [dataDigestKey, "_binaryInfo"], followers: layoutKeys },
+	groups: [{ leaders: [dataDigestKey, "_binaryInfo"], followers: layoutKeys }],
+	places: [
+		{ leader: "metadata.parentId", values: [/^position$/, /^rotation(Quaternion)?$/, /^scaling$/] },
+		{ leader: "rotationQuaternion", values: [/^rotation(Quaternion)?$/] },
 	],
 	// Without a size, the loader builds a shape from its values.
 	computed: [{ sources: shapeValues.map((name) => `metadata.${name}`), results: ["boundingBoxMinimum", "boundingBoxMaximum"] }],
