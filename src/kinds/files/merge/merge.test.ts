@@ -222,6 +222,14 @@ test.each<Case>([
 		["metadata.parentId", "position"],
 	],
 	[
+		"as in the file of a mesh, which has the metadata twice",
+		{ metadata: {}, meshes: [{ id: "cart", ...root }] },
+		{ metadata: { parentId: 7 }, meshes: [{ id: "cart", ...cart }] },
+		{ metadata: {}, meshes: [{ id: "cart", ...root, position: [9, 1, 5] }] },
+		{ metadata: {}, meshes: [{ id: "cart", ...root, position: [9, 1, 5] }] },
+		["meshes.0.position", "meshes.cart.metadata.parentId", "metadata.parentId"],
+	],
+	[
 		"of another parent, ours stays",
 		root,
 		cart,

@@ -111,10 +111,10 @@ export function keepOrder(former: unknown, now: PlainRecord, rules = mergeRules)
 
 const getAt = (value: unknown, path: string): unknown => path.split(".").reduce(get, value);
 
-const withValue = (record: PlainRecord, [key, ...rest]: string[], value: unknown): PlainRecord => ({
-	...record,
-	[key!]: rest.length > 0 ? withValue(record[key!], rest, value) : value,
-});
+const withValue = (record: PlainRecord | undefined, [key, ...rest]: string[], value: unknown): PlainRecord =>
+	Object.assign(Array.isArray(record) ? [...record] : { ...record }, {
+		[key!]: rest.length > 0 ? withValue(record?.[key!], rest, value) : value,
+	});
 
 const getFileName = (path: unknown) => (typeof path === "string" ? path.slice(path.lastIndexOf("/") + 1) : path);
 
@@ -183,8 +183,7 @@ class Merger {
 		}
 		for (const { leader, values } of this._rules.places) {
 			if (!isSame(getAt(theirs, leader), getAt(ours, leader))) {
-				const parts = [[leader], ...values.map((value) => joinKeys(theirs, ours).filter((key) => value.test(key)))];
-				sides.theirs = this._keepPlace(before, sides.theirs, ours, parts, path);
+				sides.theirs = this._keepPlace(before, sides.theirs, ours, [[leader], ...values], path);
 			}
 		}
 		const entries = joinKeys(sides.theirs, sides.ours).map((key): [string, unknown] => {

@@ -11,7 +11,7 @@ export interface MergeRules {
 	/** The side that has changed a leading value also gives the others, which mean nothing without it. */
 	groups: readonly { leaders: readonly string[]; followers: RegExp }[];
 	/** Values that depend on another one. If that differs, and both sides have changed the same of them, all of ours stays. */
-	places: readonly { leader: string; values: readonly RegExp[] }[];
+	places: readonly { leader: string; values: readonly string[][] }[];
 	/** Where no side has both `sources` and `results`, which are computed from these, the results are left out: nobody has computed them yet. */
 	computed: readonly { sources: readonly string[]; results: readonly string[] }[];
 }
@@ -23,6 +23,8 @@ export const dataDigestKey = "dataDigest";
 export const layoutKeys =
 	/^(dataDigest|_binaryInfo|geometry(Unique)?Id|delayLoadingFile|subMeshes|has[A-Z].*|boundingBox.*|.*(Offset|Count))$/;
 
+const transforms = [["position"], ["rotation", "rotationQuaternion"], ["scaling"]];
+
 export const mergeRules: MergeRules = {
 	unordered: new Set(["renderList", "includedOnlyMeshesIds", "excludedMeshesIds", "lights", "rendering"]),
 	derived: new Set([
@@ -33,8 +35,9 @@ export const mergeRules: MergeRules = {
 	fileNames: new Set(["delayLoadingFile"]),
 	groups: [{ leaders: [dataDigestKey, "_binaryInfo"], followers: layoutKeys }],
 	places: [
-		{ leader: "metadata.parentId", values: [/^position$/, /^rotation(Quaternion)?$/, /^scaling$/] },
-		{ leader: "rotationQuaternion", values: [/^rotation(Quaternion)?$/] },
+		// The file of a mesh has its metadata twice.
+		{ leader: "metadata.parentId", values: [...transforms, ...transforms.map((keys) => keys.map((key) => `meshes.0.${key}`))] },
+		{ leader: "rotationQuaternion", values: [["rotation", "rotationQuaternion"]] },
 	],
 	// Without a size, the loader builds a shape from its values.
 	computed: [{ sources: shapeValues.map((name) => `metadata.${name}`), results: ["boundingBoxMinimum", "boundingBoxMaximum"] }],
