@@ -79,11 +79,9 @@ async function findStash(projectFolder: string, versions: string[]): Promise<Mer
 async function readCommits(projectFolder: string, { before, ours, theirs }: Merge): Promise<Conflicts["committed"]> {
 	const read = async (commit: string) => toTree(await runGit(projectFolder, ["ls-tree", "-r", "-z", commit]));
 	const ancestors = before ?? (await runGit(projectFolder, ["merge-base", "--all", ours, theirs]).catch(() => "")); // there may be none
-	const former = ancestors
-		.trim()
-		.split("\n")
-		.map((commit) => read(commit).catch((): Tree => new Map())); // the first commit has no parent
-	return { before: await Promise.all(former), ours: await read(ours), theirs: await read(theirs) };
+	const readAncestor = (commit: string) => read(commit).catch((): Tree => new Map()); // the first commit has no parent
+	const former = await Promise.all(ancestors.trim().split("\n").map(readAncestor));
+	return { before: former, ours: await read(ours), theirs: await read(theirs) };
 }
 
 /** Files whose format the editor knows. */
