@@ -59,9 +59,8 @@ const isNumber = (part: string) => /^(\d+|[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}
 /** As messages tell of conflicts: "geometry", "instances". Nobody knows an instance by its id. */
 export function nameValues(conflicts: string[][]): string {
 	const names = conflicts.flatMap((path) => path.findLast((part) => !isNumber(part)) ?? []);
-	return [...new Set(names.map((name) => name.replace(geometryKeys, "geometry").replace(/^(material|parent)(Unique)?Id$/, "$1")))].join(
-		", ",
-	);
+	const words = names.map((name) => name.replace(geometryKeys, "geometry").replace(/^(material|parent)(Unique)?Id$/, "$1"));
+	return [...new Set(words)].join(", ");
 }
 
 const none: ReadonlySet<string> = new Set();
@@ -206,10 +205,9 @@ class Merger {
 	private _keepPlace(before: unknown, theirs: PlainRecord, ours: PlainRecord, parts: string[][], path: string[]): PlainRecord {
 		const isChanged = (side: unknown) => (key: string) => !isSame(getAt(side, key), getAt(before, key));
 		const haveBoth = parts.some((keys) => keys.some(isChanged(theirs)) && keys.some(isChanged(ours)));
-		const differing = haveBoth ? parts.flat().filter((key) => !isSame(getAt(theirs, key), getAt(ours, key))) : [];
-		const places = new Set(differing);
-		this.conflicts.push(...[...places].filter(isChanged(theirs)).map((key) => [...path, ...key.split(".")]));
-		return [...places].reduce((side, key) => withValue(side, key.split("."), getAt(ours, key)), theirs);
+		const differing = [...new Set(parts.flat())].filter((key) => haveBoth && !isSame(getAt(theirs, key), getAt(ours, key)));
+		this.conflicts.push(...differing.filter(isChanged(theirs)).map((key) => [...path, ...key.split(".")]));
+		return differing.reduce((side, key) => withValue(side, key.split("."), getAt(ours, key)), theirs);
 	}
 
 	/** Takes dependent values from the side that has changed their leading value. */
