@@ -701,7 +701,8 @@ test("what the user has selected stays selected while an agent builds", async ()
 	await make("Roof");
 	expect(await listSelected()).toEqual(["Beam"]);
 	// Their presses in the inspector count, too: fields that are redrawn in between get no click.
-	const { x, y } = (await editor.page.getByTestId("inspector").getByRole("switch", { name: "Visible" }).boundingBox())!;
+	const visible = editor.page.getByTestId("inspector").getByRole("switch", { name: "Visible" });
+	const { x, y } = await vi.waitUntil(() => visible.boundingBox()); // the inspector may just be about to show the selected mesh
 	const building = (async () => {
 		for (let count = 0; count < 20; count++) {
 			await agent.call("set_node_transform", { nodeName: "Roof", position: [0, count, 0] });

@@ -349,7 +349,7 @@ test.each([
 	},
 );
 
-test("a mesh that a colleague has removed stays away, though a copy of it needs its vertices, and both it and what hung on it are named", async () => {
+test("a mesh that a colleague has removed stays away, though a copy of it needs its vertices, and it is named", async () => {
 	const [mine, theirs] = await startTwoClones((scene) => {
 		const post = MeshBuilder.CreateBox("post", {}, scene);
 		post.id = post.geometry!.id = "post";
@@ -361,16 +361,12 @@ test("a mesh that a colleague has removed stays away, though a copy of it needs 
 	const { scene, save, lines } = await mine.open();
 	const post = scene.getMeshById("post") as Mesh; // both have it
 	post.clone("copy")!.id = "copy";
-	const bulb = new PointLight("Bulb", Vector3.Zero(), scene);
-	bulb.id = "bulb";
-	bulb.parent = post;
 	pull(mine);
 	expect(await save()).toBe(true);
 	expect(trouble(lines)).toEqual([expect.stringMatching(/Removed by another program.*: post \(meshes\/post\.json\)$/)]);
 	const opened = await mine.open();
 	expect(trouble(opened.lines)).toEqual([]);
 	expect([opened.scene.getMeshById("post"), opened.scene.getMeshById("copy")!.getTotalVertices()]).toEqual([null, 24]);
-	expect(opened.lines).toContainEqual(expect.stringMatching(/parents of these objects are gone.*: Bulb$/));
 });
 
 test.each([

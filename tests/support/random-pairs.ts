@@ -15,6 +15,7 @@ import {
 	type TransformNode,
 	Vector3,
 } from "korvale";
+import { assignMaterial } from "../../src/editor/edits/assign-material.ts";
 import { isCollisionMesh } from "../../src/tools/guards/nodes.ts";
 import type { Random } from "./random-edits.ts";
 
@@ -114,7 +115,7 @@ export const sceneEdits: Edits = {
 		const children = listMeshes(scene).filter((mesh) => mesh !== parent.parent && !parent.isDescendantOf(mesh));
 		random.pick(children).parent = parent;
 	},
-	paint: (scene, random) => (random.pick(listOwnMeshes(scene)).material = random.pick(listMaterials(scene))),
+	paint: (scene, random) => assignMaterial(random.pick(listOwnMeshes(scene)), random.pick(listMaterials(scene))),
 	tint: (scene, random, number) => random.pick(listMaterials(scene).flatMap((material) => getColor(material) ?? []))?.set(1 / number, 0, 0),
 	makeClear: (scene, random, number) => (random.pick(listMaterials(scene)).alpha = 1 / number),
 	dim: (scene, random, number) => (random.pick<Light>(listLights(scene)).intensity = 1 / number),

@@ -116,7 +116,7 @@ export async function loadMeshes(entries: readonly string[], loading: SceneLoadi
 }
 
 class MeshImporter {
-	private readonly _materials = new Map<number, Material>();
+	private readonly _materials: Map<number, Material>;
 	/** By the number of a material, which was created from the first. */
 	private readonly _versions = new Map<number, MaterialVersion[]>();
 	private readonly _geometries = new Map<string, LoadedGeometry>();
@@ -131,6 +131,9 @@ class MeshImporter {
 
 	constructor(private readonly _loading: SceneLoading) {
 		this._scene = _loading.scene;
+		// Removed objects may come back after all others were read.
+		const isFromFile = ({ uniqueId }: Material) => _loading.files.assetCopies.has(uniqueId);
+		this._materials = new Map(_loading.lists.materials.filter(isFromFile).map((material) => [material.uniqueId, material]));
 	}
 
 	/** The records of meshes and their levels of detail; their geometry is at hand too. */

@@ -276,3 +276,44 @@ test("a light that a colleague has replaced by a new one and somebody has moved 
 	const places = ["torch", "lantern"].map((id) => (scene.getLightById(id) as PointLight | null)?.position.asArray());
 	expect([places, trouble(lines)]).toEqual([[[5, 5, 5], [1, 2, 3]], [expect.stringMatching(/removed.*: Torch \([^,]*, [^,]*torch-shadows\.json$/)]]); // biome-ignore format: one line
 });
+
+test.each([
+	["that is open all the time", true],
+	["that git has merged", false],
+])(
+	"what is put on something that a colleague has removed stays where it is: that comes back with all above it, in a scene %s",
+	async (_, isOpen) => {
+		const [mine, theirs] = await startTwoClones((scene) => scene.getTransformNodeById("group")!.scaling.set(2, 2, 2));
+		const look = (scene: Scene) => ({
+			places: ["high", "low"].map((id) => [...(scene.getLightById(id)?.computeWorldMatrix(true).m ?? [])]),
+			levels: (scene.getMeshById("sphere") as Mesh).getLODLevels().length,
+			paints: scene.materials.filter(({ id }) => id === "paint").length,
+		});
+		const before: Partial<ReturnType<typeof look>> = {};
+		const add = (scene: Scene) => {
+			Object.assign(new PointLight("High", new Vector3(1, 2, 3), scene), { id: "high", parent: scene.getMeshById("sphere") });
+			Object.assign(new PointLight("Low", new Vector3(1, 2, 3), scene), { id: "low", parent: scene.getTransformNodeById("inner") });
+			Object.assign(before, look(scene));
+		};
+		const window = await mine.open();
+		await theirs.edit((scene) => {
+			scene.getMeshById("sphere")!.dispose();
+			scene.getTransformNodeById("group")!.dispose();
+		});
+		if (isOpen) {
+			pull(mine);
+			expect(await window.save()).toBe(true);
+			add(window.scene);
+			expect(await window.save()).toBe(true);
+		} else {
+			await mine.edit(add);
+			pull(mine);
+		}
+		const notice = expect.stringMatching(/another has edited them or a part of them.*(Inner.*Sphere|Sphere.*Inner).*Group/);
+		for (const told of [[notice], []]) {
+			const { scene, lines, save } = await mine.open();
+			expect([trouble(lines), look(scene)]).toEqual([told, before]);
+			expect(await save()).toBe(true);
+		}
+	},
+);

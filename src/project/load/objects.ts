@@ -4,9 +4,11 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { readAnimationGroup } from "../../kinds/animation-group.ts";
 import { kinds } from "../../kinds/index.ts";
 import { isMissing, reasonOf } from "../../tools/reason.ts";
+import { restoreObjects } from "../git/restore-shared.ts";
 import { findStoredMaterials } from "../material-files.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
 import { recoverInterruptedTransaction } from "../recover-transaction.ts";
+import { describeNews, type FileNews, reportNews } from "../report-external-changes.ts";
 import { getSceneSubfolders, listSceneFiles } from "../scene-folder.ts";
 import { createNewSceneDefaultNodes, identifyDefaultNodes } from "./default-nodes.ts";
 import { nameTextures, resolveParents } from "./finish.ts";
@@ -59,9 +61,7 @@ export async function readObjects(
 		identifyDefaultNodes(nodes, paths.relative(reader.projectPath, reader.scenePath));
 		reader.created.push(...nodes);
 	}
-	for (const { file } of kinds) {
-		await file?.load(listings.get(file.folders[0]) ?? [], reader);
-	}
+	await readKinds(reader, listings);
 	reader.make(() => {
 		for (const skeleton of reader.lists.skeletons) {
 			skeleton._linkLateJoints();
@@ -71,8 +71,33 @@ export async function readObjects(
 	nameTextures(reader.lists);
 	const { animationGroups, ...others } = settings;
 	const unreadGroups = loadLegacyAnimationGroups(animationGroups, reader, reportSettings);
-	resolveParents(editor, reader);
+	await findParents(editor, reader);
 	return unreadGroups.length > 0 ? { ...others, animationGroups: unreadGroups } : others;
+}
+
+async function readKinds(reader: SceneReader, listings: ReturnType<typeof sortByFolder>): Promise<void> {
+	for (const { file } of kinds) {
+		await file?.load(listings.get(file.folders[0]) ?? [], reader);
+	}
+}
+
+/** If somebody has removed a group into which somebody else has put something, it comes back, and all that it stands in. */
+async function findParents(editor: EditorWindow, reader: SceneReader): Promise<void> {
+	const { projectPath, scenePath, waitingParents } = reader;
+	const scene = paths.relative(projectPath, scenePath);
+	const kept: FileNews[] = [];
+	resolveParents(editor, reader);
+	while (waitingParents.size > 0) {
+		const restored = await restoreObjects(projectPath, scene, new Set(waitingParents.values())).catch(() => []); // git can't tell
+		if (restored.length === 0) {
+			break;
+		}
+		reader.files.seen = await listSceneFiles(scenePath);
+		await readKinds(reader, sortByFolder(restored.map((name) => paths.relative(scene, name))));
+		kept.push(...restored.map((name) => ({ kind: "kept" as const, name })));
+		resolveParents(editor, reader);
+	}
+	reportNews(editor.layout.console, await describeNews(projectPath, kept));
 }
 
 /** Fails for a folder without settings, which is no scene. If they are damaged, the objects are loaded with default settings. */
