@@ -94,9 +94,13 @@ const sections = new Set([
 	...["lods", "masterMeshId", "distanceOrScreenCoverage", "isCollisionMesh", "collisionMeshType"],
 ]);
 
+/** Removed meshes may come back after all others were read, and share materials and geometry with them. */
+const importers = new WeakMap<SceneLoading, MeshImporter>();
+
 /** Reads meshes with their materials, geometry, instances and levels of detail. What several files share is made once. */
 export async function loadMeshes(entries: readonly string[], loading: SceneLoading): Promise<void> {
-	const importer = new MeshImporter(loading);
+	const importer = new MeshImporter(loading, importers.get(loading));
+	importers.set(loading, importer);
 	const coming: Promise<MeshFile[]>[] = [];
 	for (let next = 0; next < entries.length || coming.length > 0; ) {
 		for (; next < entries.length && coming.length < readsAtOnce; next += filesAtOnce) {
@@ -119,7 +123,7 @@ class MeshImporter {
 	private readonly _materials: Map<number, Material>;
 	/** By the number of a material, which was created from the first. */
 	private readonly _versions = new Map<number, MaterialVersion[]>();
-	private readonly _geometries = new Map<string, LoadedGeometry>();
+	private readonly _geometries: Map<string, LoadedGeometry>;
 	/** By name of a geometry file, each of which is read once, however many meshes share it; null before, and once a mesh has used it. */
 	private readonly _contents = new Map<string, Uint8Array | Error | null>();
 	/** Files whose geometry only fits another mesh. */
@@ -129,11 +133,15 @@ class MeshImporter {
 
 	private readonly _scene: Scene;
 
-	constructor(private readonly _loading: SceneLoading) {
+	constructor(
+		private readonly _loading: SceneLoading,
+		former?: MeshImporter,
+	) {
 		this._scene = _loading.scene;
-		// Removed objects may come back after all others were read.
-		const isFromFile = ({ uniqueId }: Material) => _loading.files.assetCopies.has(uniqueId);
-		this._materials = new Map(_loading.lists.materials.filter(isFromFile).map((material) => [material.uniqueId, material]));
+		this._materials = new Map(former?._materials);
+		// What was wrong with them is mended, and reported.
+		const known = [...(former?._geometries ?? [])].map(([id, { fault, merged, ...loaded }]) => [id, loaded] as const);
+		this._geometries = new Map(known);
 	}
 
 	/** The records of meshes and their levels of detail; their geometry is at hand too. */

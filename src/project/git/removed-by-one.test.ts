@@ -317,3 +317,28 @@ test.each([
 		}
 	},
 );
+
+/** In a place of its own, relative to the object on which it is put. */
+const putLight = (scene: Scene, id: string) =>
+	Object.assign(new PointLight(`On ${id}`, new Vector3(1, 2, 3), scene), { id: `on-${id}`, parent: scene.getNodeById(id) });
+
+test("a mesh that comes back because something was put on it has its morph targets, and still shares its vertices with its clone", async () => {
+	const [mine, theirs] = await startTwoClones(cloneSphere);
+	await theirs.edit((scene) => ["sphere", "morphed"].map((id) => scene.getMeshById(id)!.dispose()));
+	await mine.edit((scene) => ["sphere", "morphed"].map((id) => putLight(scene, id)));
+	pull(mine);
+	const { scene } = await mine.open();
+	const [sphere, copy, morphed] = ["sphere", "copy", "morphed"].map((id) => scene.getMeshById(id) as Mesh | null);
+	expect([sphere?.geometry?.id, copy?.geometry?.meshes.length]).toEqual(["sphere-geometry", 2]);
+	expect(morphed?.morphTargetManager?.numTargets).toBeGreaterThan(0);
+});
+
+test("a group that was removed here comes back if a colleague has put something into it, though the removal isn't committed yet", async () => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit((scene) => putLight(scene, "group"));
+	const { scene, save } = await mine.open();
+	scene.getTransformNodeById("group")!.dispose();
+	expect(await save()).toBe(true);
+	pull(mine);
+	expect((await mine.open()).scene.getLightById("on-group")?.parent?.id).toBe("group");
+});

@@ -46,11 +46,15 @@ async function restore(projectFolder: string, missing: string[]): Promise<string
 
 /** The same for removed objects of a scene, by their `uniqueId`. */
 export async function restoreObjects(projectFolder: string, scene: string, wanted: ReadonlySet<number>): Promise<string[]> {
-	const format = ["--diff-filter=D", "--no-renames", "--raw", "--no-abbrev", "--relative", "-z", "--format="];
-	const log = await readLog(projectFolder, format, [scene, ...listFormerPaths(scene)]);
-	const removed = new Map([...log.matchAll(/ (\w+) 0+ D\0([^\0]+\.json)\0/g)].map(([, id, name]) => [id!, name!]));
+	// Where somebody has renamed the scene, equal files are still there.
+	const format = ["--diff-filter=D", "-M100%", "--raw", "--no-abbrev", "--relative", "-z"];
+	const log = await readLog(projectFolder, ["--format=", ...format], [scene, ...listFormerPaths(scene)]);
+	const uncommitted = await runGit(projectFolder, ["diff", ...format, "HEAD", "--", scene]);
+	const removed = new Map([...(uncommitted + log).matchAll(/ (\w+) 0+ D\0([^\0]+\.json)\0/g)].map(([, id, name]) => [id!, name!]));
 	const holdsWanted = (text: string) => [...text.matchAll(/"uniqueId": ?(\d+)/g)].some(([, id]) => wanted.has(Number(id)));
 	const found = [...(await readObjects(projectFolder, removed.keys(), holdsWanted))].filter(([, isWanted]) => isWanted);
-	const names = found.map(([id]) => removed.get(id)!); // as asked for
+	// The morph targets of a mesh are in another folder, in a file with the same name.
+	const entries = new Set(found.map(([id]) => paths.basename(removed.get(id)!))); // as asked for
+	const names = [...removed.values()].filter((name) => entries.has(paths.basename(name)));
 	return restoreShared(projectFolder, [...new Set(names.map((name) => scene + name.slice(findPackage(name)!.length)))]);
 }

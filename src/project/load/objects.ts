@@ -62,6 +62,7 @@ export async function readObjects(
 		reader.created.push(...nodes);
 	}
 	await readKinds(reader, listings);
+	await findParents(editor, reader);
 	reader.make(() => {
 		for (const skeleton of reader.lists.skeletons) {
 			skeleton._linkLateJoints();
@@ -71,7 +72,6 @@ export async function readObjects(
 	nameTextures(reader.lists);
 	const { animationGroups, ...others } = settings;
 	const unreadGroups = loadLegacyAnimationGroups(animationGroups, reader, reportSettings);
-	await findParents(editor, reader);
 	return unreadGroups.length > 0 ? { ...others, animationGroups: unreadGroups } : others;
 }
 
