@@ -42,7 +42,7 @@ const toTree = (list: string, stage?: string): Tree =>
 interface Merge {
 	ours: string;
 	theirs: string;
-	/** Where git applies what one commit has changed to another. Otherwise it joins two histories, with all that they have changed. */
+	/** Given where git only applies the changes of one commit, as in a rebase. Otherwise the common ancestors of both sides count. */
 	before?: string;
 }
 
@@ -97,8 +97,8 @@ export async function listInIndex(projectFolder: string, kind: "--unmerged" | "-
 }
 
 /**
- * Git leaves marks in texts that both have changed. All other files are those of HEAD, or the only version, unless somebody has worked on
- * them since. `stages` are those of git's index.
+ * In a conflict, git leaves marks in texts that both have changed. Other files are left as HEAD has them, or as the only side that still
+ * has them. Those that look different now were edited since, and are done. `stages` are those of git's index.
  */
 async function findDone(projectFolder: string, { ours, theirs }: Conflicts["committed"], stages: Stages): Promise<ReadonlySet<string>> {
 	const [, head, other] = stages;

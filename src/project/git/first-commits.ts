@@ -21,7 +21,7 @@ async function readFirstCommits(projectFolder: string, names: string[]): Promise
 	const paths = new Map(names.map((name) => [name, [name, ...listFormerPaths(name)]]));
 	const options = ["--reverse", "--diff-filter=A", "--no-renames", "--format=tformat:commit", "--name-only", "--relative", "--stdin"];
 	const input = ["--", ...[...paths.values()].flat()].join("\n");
-	const log = names.length > 0 ? await runGit(projectFolder, ["-c", "core.quotePath=false", "log", ...options], input).catch(() => "") : "";
+	const log = names.length > 0 ? await runGit(projectFolder, ["log", ...options], input).catch(() => "") : "";
 	const added = new Map<string, number>();
 	for (const [index, commit] of log.split("commit\n").entries()) {
 		for (const name of commit.split("\n").filter((name) => !added.has(name))) {

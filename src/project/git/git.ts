@@ -7,8 +7,8 @@ import { splitArrayIntoChunks } from "../../tools/tools.ts";
 const isInGit = async (folder: string): Promise<boolean> =>
 	(await files.exists(paths.join(folder, ".git"))) || (paths.dirname(folder) !== folder && isInGit(paths.dirname(folder)));
 
-/** What the user's settings may have in colour, which would stand in the names of files. */
-const withoutColors = ["ui", "diff", "grep"].flatMap((part) => ["-c", `color.${part}=false`]);
+/** So that names of files are printed as they are: without colours, which users may have chosen, and not as escaped ASCII. */
+const plainOutput = ["color.ui", "color.diff", "color.grep", "core.quotePath"].flatMap((setting) => ["-c", `${setting}=false`]);
 
 /**
  * Gives nothing outside git, on computers without it, and in projects that the user doesn't trust: git can run programs that their
@@ -18,8 +18,8 @@ export async function runGit(projectFolder: string, args: string[], input = "", 
 	if (!(await isInGit(projectFolder)) || !(await isProjectTrusted(projectFolder))) {
 		return "";
 	}
-	const env = variables && { ...(application.env as Record<string, string>), ...variables }; // none is undefined after the way to this page
-	const run = processes.run("git", [...withoutColors, ...args], { cwd: projectFolder, input, timeout: 10_000, env });
+	const env = variables && { ...(application.env as Record<string, string>), ...variables }; // undefined values don't reach this page
+	const run = processes.run("git", [...plainOutput, ...args], { cwd: projectFolder, input, timeout: 10_000, env });
 	const result = await run.result.catch(ifMissing(null));
 	if (result && result.code !== 0) {
 		throw new Error(result.stderr.trim() || `git ended with status ${result.code}`);
@@ -51,7 +51,10 @@ export async function toIndexEntries(projectFolder: string, versions: Iterable<[
 	return [...versions].map(([name, id]) => `100644 ${id} ${stage}\t${prefix}${name}\0`).join("");
 }
 
-/** Git writes the files itself: their form on the disk may be another one than in its database. Its index stays as it is. */
+/**
+ * Puts versions of files, by their ids, into the project's folder. Git does that, since Git LFS and the like store files in another form.
+ * It gets a temporary index for it, so that its own stays as it is.
+ */
 export async function writeObjects(projectFolder: string, versions: ReadonlyMap<string, string>): Promise<void> {
 	if (versions.size === 0) {
 		return;

@@ -26,7 +26,7 @@ const searchedCommits = 200;
 /** How the meshes of a scene came to be what they are. The last entry is what nobody has committed yet. */
 async function readMeshHistory(projectFolder: string, scene: string): Promise<Commit[]> {
 	const folders = [scene, ...listFormerPaths(scene)].map((path) => `${path}/meshes`);
-	const read = (...args: string[]) => runGit(projectFolder, ["-c", "core.quotePath=false", ...args, "--", ...folders]);
+	const read = (...args: string[]) => runGit(projectFolder, [...args, "--", ...folders]);
 	const format = ["--raw", "--no-abbrev", "--no-renames", "--relative"];
 	// Merges count with all that they have brought.
 	const log = await read("log", `-${searchedCommits}`, "--first-parent", "-m", "--reverse", "--format=tformat:commit", ...format);

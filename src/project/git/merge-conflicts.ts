@@ -109,8 +109,8 @@ class ConflictMerger {
 	}
 
 	/**
-	 * Whether only the file with both versions still has one of a value. Each mesh's file has a copy of its material, so one of them in the
-	 * trash is enough, and none for a material that one has changed and the other taken off this mesh.
+	 * Whether one version of a value would be lost without a file in the trash that has both. Each mesh's file has a copy of its material:
+	 * one of them in the trash is enough, and none for a material that one has changed and the other taken off this mesh.
 	 */
 	private _isLost(name: string, conflict: string[]): boolean {
 		const value = [paths.dirname(name), ...conflict].join("\n");

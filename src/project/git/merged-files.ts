@@ -68,7 +68,7 @@ export class MergedFiles {
 	}
 
 	async tellGit(): Promise<void> {
-		// What git had removed is in conflict, too, for a moment. So git notes it with all others that were resolved.
+		// Git only remembers files as resolved that were in conflict. Those that it had removed without one get a conflict for a moment.
 		const restored = new Map([...this._done].flatMap(([name, id]) => (id && !this._index.has(name) ? [[name, id]] : [])));
 		await updateIndex(this._projectFolder, ["--index-info"], await toIndexEntries(this._projectFolder, restored, 2));
 		await stage(this._projectFolder, this._done.keys());

@@ -52,9 +52,9 @@ export async function restoreObjects(projectFolder: string, scene: string, wante
 	const uncommitted = await runGit(projectFolder, ["diff", ...format, "HEAD", "--", scene]);
 	const removed = new Map([...(uncommitted + log).matchAll(/ (\w+) 0+ D\0([^\0]+\.json)\0/g)].map(([, id, name]) => [id!, name!]));
 	const holdsWanted = (text: string) => [...text.matchAll(/"uniqueId": ?(\d+)/g)].some(([, id]) => wanted.has(Number(id)));
-	const found = [...(await readObjects(projectFolder, removed.keys(), holdsWanted))].filter(([, isWanted]) => isWanted);
+	const isWanted = await readObjects(projectFolder, removed.keys(), holdsWanted);
 	// The morph targets of a mesh are in another folder, in a file with the same name.
-	const entries = new Set(found.map(([id]) => paths.basename(removed.get(id)!))); // as asked for
+	const entries = new Set([...removed].flatMap(([id, name]) => (isWanted.get(id) ? paths.basename(name) : [])));
 	const names = [...removed.values()].filter((name) => entries.has(paths.basename(name)));
 	return restoreShared(projectFolder, [...new Set(names.map((name) => scene + name.slice(findPackage(name)!.length)))]);
 }

@@ -54,7 +54,7 @@ export function findScenes({ committed: { before, ours, theirs }, index }: Confl
 	const found: SceneSides[] = [];
 	for (const name of new Set([...former.keys(), ...own.keys(), ...others.keys()])) {
 		const newNames = new Set([ownRenamed, otherRenamed].flatMap((renamed) => renamed.get(name) ?? []));
-		// Git puts a new scene into the folder that the other has renamed.
+		// If one adds a scene to a folder that the other renames, git puts it into the renamed folder.
 		const isElsewhere = !former.has(name) && !index.has(`${name}/${settingsName}`);
 		if (!isElsewhere && !found.some(({ names }) => names.includes(name))) {
 			found.push({

@@ -75,7 +75,7 @@ const logOptions = "--since=1.year.ago --topo-order --reverse --format=tformat:c
 
 /** Old paths → new ones, as the history tells, and all paths that assets have had. */
 async function readRenames(projectFolder: string, commits: string[]) {
-	const log = await runGit(projectFolder, ["-c", "core.quotePath=false", "log", ...logOptions, ...commits, "--", "assets", "src"]);
+	const log = await runGit(projectFolder, ["log", ...logOptions, ...commits, "--", "assets", "src"]);
 	const renames = new Map<string, string>();
 	const former = new Set<string>();
 	for (const commit of log.split("commit\n")) {
