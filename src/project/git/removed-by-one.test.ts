@@ -1,8 +1,9 @@
 import { cpSync, existsSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { CreateGroundVertexData, type Mesh, PointLight, type Scene, Vector3 } from "korvale";
+import { CreateGroundVertexData, type Mesh, MeshBuilder, PointLight, type Scene, Vector3 } from "korvale";
 import { expect, test, vi } from "vitest";
+import { tryGitIn } from "../../../tests/support/git.ts";
 import { readFolder, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
 import { addModel, Clone, modelParts, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
 import { restoreShared } from "./restore-shared.ts";
@@ -341,4 +342,22 @@ test("a group that was removed here comes back if a colleague has put something 
 	expect(await save()).toBe(true);
 	pull(mine);
 	expect((await mine.open()).scene.getLightById("on-group")?.parent?.id).toBe("group");
+});
+
+test.each<[string, (scene: Scene) => unknown]>([
+	["removed", (scene) => scene.getMeshById("box")!.dispose()],
+	[
+		"added",
+		(scene) => {
+			const casters = scene.getLightById("lamp")!.getShadowGenerator()!.getShadowMap()!.renderList!;
+			casters.push(Object.assign(MeshBuilder.CreateBox("crate", {}, scene), { id: "crate" }));
+		},
+	],
+])("a lamp that a colleague has removed stays away, though something that casts a shadow in its light was %s", async (_, edit) => {
+	const [mine, theirs] = await startTwoClones();
+	await theirs.edit((scene) => scene.getLightById("lamp")!.dispose());
+	await mine.edit(edit);
+	tryGitIn(mine.folder, "pull", "-q", "--no-rebase", "--no-edit", "origin", "main");
+	const { scene, lines } = await mine.open();
+	expect([scene.getLightById("lamp"), trouble(lines)]).toEqual([null, []]);
 });

@@ -86,11 +86,11 @@ export function isSame(a: unknown, b: unknown, ignored = none): boolean {
 }
 
 /**
- * Whether a value was edited. Changes of derived values don't count, nor those of a folder's name: they don't bring back what others
- * have removed.
+ * Whether a value was edited. What doesn't count doesn't bring back what others have removed: derived values, the name of a folder, and
+ * lists that only name other objects, such as those that cast a shadow in a light.
  */
-export const isEdited = (before: unknown, now: unknown, { derived, fileNames } = mergeRules): boolean =>
-	!isSame(before, now, new Set([...derived, ...fileNames]));
+export const isEdited = (before: unknown, now: unknown, { derived, fileNames, unordered } = mergeRules): boolean =>
+	!isSame(before, now, new Set([...derived, ...fileNames, ...unordered]));
 
 /** Lists whose order means nothing keep the one that they had: when two people each append an element, git can't merge their work. */
 export function keepOrder(former: unknown, now: PlainRecord, rules = mergeRules): PlainRecord {
