@@ -1,7 +1,8 @@
-import { execFile } from "node:child_process";
+import { fork } from "node:child_process";
 import { renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { changeText } from "../../packages/desktop-shell/src/main/services/write-file.ts";
 import { createFiles, fileAccess, provideLocks } from "../../packages/desktop-shell/src/node.ts";
 import type { ShellWorker } from "../../packages/desktop-shell/src/page/workers.ts";
@@ -132,13 +133,29 @@ export const dialogs = { saveFile: () => "" };
 /** Of git, these write files or its index. */
 const writingCommands = /^(update|checkout)-index$/;
 
+const starter = fork(fileURLToPath(new URL("program-starter.mjs", import.meta.url)), { execArgv: [] });
+starter.unref();
+starter.channel!.unref();
+const answers = new Map<number, (result: unknown) => void>();
+let startedPrograms = 0;
+starter.on("message", ({ id, ...result }: { id: number }) => {
+	answers.get(id)!(result);
+	answers.delete(id);
+});
+
 export const processes = {
 	run: (program: string, args: string[], { input, env, ...options }: { cwd?: string; input?: string; env?: Record<string, string> }) => {
 		const run = () =>
 			new Promise((resolve) => {
-				const started = { ...options, env: { ...process.env, ...env }, maxBuffer: 2 ** 30 };
-				const child = execFile(program, args, started, (error, stdout, stderr) => resolve({ code: error ? 1 : 0, stdout, stderr }));
-				child.stdin!.on("error", () => {}).end(input ?? ""); // it may have ended before it was read
+				const id = ++startedPrograms;
+				answers.set(id, resolve);
+				starter.send({
+					id,
+					program,
+					args,
+					input: input ?? "",
+					options: { ...options, env: { ...process.env, ...env }, maxBuffer: 2 ** 30 },
+				});
 			});
 		const command = args.find((argument) => writingCommands.test(argument));
 		return { result: command ? track(Promise.resolve(beforeChange(command, "")).then(run)) : run() };
