@@ -94,6 +94,23 @@ test("a material keeps the colour that it gets here, though a colleague clones i
 	expect([getPaint(scene).diffuseColor.asArray(), trouble(lines)]).toEqual([[0, 0, 1], []]);
 });
 
+test("a clone that isn't committed yet gets the colour that a colleague has given its original, which once had another material", async () => {
+	const [mine, theirs] = await startTwoClones((scene) =>
+		Object.assign(MeshBuilder.CreateBox("crate", {}, scene), { id: "crate", material: new StandardMaterial("tar", scene) }),
+	);
+	await mine.edit((scene) => {
+		scene.getMeshById("crate")!.material = Object.assign(new StandardMaterial("Rust", scene), { id: "rust" });
+	});
+	theirs.git("pull", "-q", mine.folder, "main");
+	await theirs.edit((scene) => (scene.getMaterialById("rust") as StandardMaterial).diffuseColor.set(0, 0, 1));
+	const { scene, save } = await mine.open();
+	Object.assign(scene.getMeshById("crate")!.clone("copy", null)!, { id: "copy" });
+	expect(await save()).toBe(true);
+	pull(mine);
+	const opened = (await mine.open()).scene;
+	expect((opened.getMeshById("copy")!.material as StandardMaterial).diffuseColor.asArray()).toEqual([0, 0, 1]);
+});
+
 test("where both have given a material another colour, the last one counts, and a notice names the material", async () => {
 	const [mine, theirs] = await startTwoClones();
 	await paint(theirs, "their-box", ({ diffuseColor }) => diffuseColor.set(0, 0, 1));

@@ -30,7 +30,8 @@ async function readMeshHistory(projectFolder: string, scene: string): Promise<Co
 	const format = ["--raw", "--no-abbrev", "--no-renames", "--relative"];
 	// Merges count with all that they have brought.
 	const log = await read("log", `-${searchedCommits}`, "--first-parent", "-m", "--reverse", "--format=tformat:commit", ...format);
-	return [...log.split("commit\n"), await read("diff", "HEAD", ...format)].map((lines) => {
+	const created = (await read("ls-files", "--others")).replace(/^(?=.)/gm, ":0 0 0 0 A\t"); // `git diff` leaves them out
+	return [...log.split("commit\n"), (await read("diff", "HEAD", ...format)) + created].map((lines) => {
 		const commit: Commit = new Map();
 		for (const [, before, after, path] of lines.matchAll(/^:\d+ \d+ (\w+) (\w+) \w+\t(.+)$/gm)) {
 			const mesh = paths.basename(path!, ".json");
