@@ -3,7 +3,7 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { findMovedPaths } from "./moves/asset-moves.ts";
 import { findMovesInGit } from "./moves/moves-in-git.ts";
 import { readNote, writeNote } from "./notes.ts";
-import { checkScenePath, isLost } from "./scene-folder.ts";
+import { checkScenePath, hasScene, isLost } from "./scene-folder.ts";
 
 // Each user's copy of a project opens with the scene that they had open last. The project file, which is shared through git, only
 // names the scene for the first opening.
@@ -29,13 +29,16 @@ export async function findNotedScene(projectFolder: string): Promise<string | nu
 /** The present path of a scene that had this path in the project, and may have been moved since. Null if it was removed. */
 export async function findScene(projectFolder: string, name: string): Promise<string | null> {
 	const path = paths.join(projectFolder, name);
-	if (!(await isGone(projectFolder, path))) {
+	if (await hasScene(path)) {
 		return path;
 	}
 	const inGit = await findMovesInGit(projectFolder).catch(() => []); // a long history takes too long
 	const moves = [...(await findMovedPaths(projectFolder)), ...inGit];
 	const move = moves.find(([oldPath]) => oldPath === name.replace(/^\//, ""));
-	return move ? paths.join(projectFolder, move[1]) : null;
+	if (move) {
+		return paths.join(projectFolder, move[1]);
+	}
+	return (await isGone(projectFolder, path)) ? null : path;
 }
 
 /** False for folders that can't be a scene: their contents aren't read, and the loader reports the error. */
