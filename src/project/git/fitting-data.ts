@@ -26,16 +26,11 @@ async function readVersions(projectFolder: string, names: string[]): Promise<({ 
 	return found.map(([, id, size]) => (id ? { id, size: Number(sizes.get(id) ?? size) } : undefined));
 }
 
-interface Fitting {
-	name: string;
-	/** Of the first version that fits. */
-	id?: string;
-	/** The files with records that refer to it, except those of primitives, which are built from their values. */
-	users: Set<string>;
-}
-
-/** Chooses from versions of files, as git knows them. Those with data only fit if they have the size that the present records tell. */
-export async function findFitting(projectFolder: string, candidates: ReadonlyMap<string, string[]>): Promise<Fitting[]> {
+/**
+ * Chooses from versions of files, as git knows them. Those with data only fit if they have the size that the present records tell. Returns
+ * the id of the first that fits, and the files with such records, except those of primitives, which are built from their values.
+ */
+export async function findFitting(projectFolder: string, candidates: ReadonlyMap<string, string[]>) {
 	if (candidates.size === 0) {
 		return [];
 	}

@@ -27,13 +27,11 @@ export async function runGit(projectFolder: string, args: string[], input = "", 
 	return result?.stdout ?? "";
 }
 
-/** The answer for all files could exceed the maximum length of a string. */
-const objectsAtOnce = 200;
-
 /** What `parse` makes of the texts of files in git's object database, by their ids. */
 export async function readObjects<T>(projectFolder: string, ids: Iterable<string>, parse: (text: string) => T): Promise<Map<string, T>> {
 	const objects = new Map<string, T>();
-	for (const wanted of splitArrayIntoChunks([...new Set(ids)], objectsAtOnce)) {
+	// The answer for all files could exceed the maximum length of a string.
+	for (const wanted of splitArrayIntoChunks([...new Set(ids)], 200)) {
 		// Git prints sizes in bytes, which don't help to split a string. So it begins each file with this mark.
 		const start = crypto.randomUUID();
 		const output = await runGit(projectFolder, ["cat-file", `--batch=${start} %(objectname)`], wanted.join("\n"));

@@ -21,15 +21,13 @@ interface FileChange {
 /** What a commit has changed, by the ids of meshes. */
 type Commit = Map<string, FileChange>;
 
-const searchedCommits = 200;
-
 /** How the meshes of a scene came to be what they are. The last entry is what nobody has committed yet. */
 async function readMeshHistory(projectFolder: string, scene: string): Promise<Commit[]> {
 	const folders = [scene, ...listFormerPaths(scene)].map((path) => `${path}/meshes`);
 	const read = (...args: string[]) => runGit(projectFolder, [...args, "--", ...folders]);
 	const format = ["--raw", "--no-abbrev", "--no-renames", "--relative"];
 	// Merges count with all that they have brought.
-	const log = await read("log", `-${searchedCommits}`, "--first-parent", "-m", "--reverse", "--format=tformat:commit", ...format);
+	const log = await read("log", "-200", "--first-parent", "-m", "--reverse", "--format=tformat:commit", ...format);
 	const created = (await read("ls-files", "--others")).replace(/^(?=.)/gm, ":0 0 0 0 A\t"); // `git diff` leaves them out
 	return [...log.split("commit\n"), (await read("diff", "HEAD", ...format)) + created].map((lines) => {
 		const commit: Commit = new Map();
@@ -85,13 +83,8 @@ function listKept(versions: MaterialVersion[], changes: Change[], find: FindMate
 	return versions.filter(({ meshes }) => meshes.some((mesh) => !given.has(mesh) || getDate(mesh) === first));
 }
 
-interface MergedMaterial {
-	record: PlainRecord;
-	/** The version that was changed last, and counts, if they contradict each other. */
-	last?: MaterialVersion;
-}
-
-function mergeVersions(versions: MaterialVersion[], changes: Change[], find: FindMaterial): MergedMaterial {
+/** `last` is the version that was changed last. It is given, and counts, if they contradict each other. */
+function mergeVersions(versions: MaterialVersion[], changes: Change[], find: FindMaterial) {
 	const kept = listKept(versions, changes, find);
 	const steps = changes
 		.filter(({ version }) => kept.includes(version))
@@ -109,7 +102,7 @@ function mergeVersions(versions: MaterialVersion[], changes: Change[], find: Fin
 }
 
 /** Merges the versions that the files of a scene (its path in the project) have of some materials. */
-export async function mergeMaterials(projectFolder: string, scene: string, materials: MaterialVersion[][]): Promise<MergedMaterial[]> {
+export async function mergeMaterials(projectFolder: string, scene: string, materials: MaterialVersion[][]) {
 	const history = await readMeshHistory(projectFolder, scene);
 	const files = new Map<string, PlainRecord[]>();
 	const read = async (changes: FileChange[]) => {

@@ -20,9 +20,6 @@ import { findScenes, type SceneSides } from "./scenes.ts";
 // Git merges line by line, and each file for itself. What it can't merge is merged here before anything reads it: scenes as a whole, since
 // somebody may have renamed them, and a model is many files; and each file value by value.
 
-/** All their versions are in memory at a time. */
-const filesAtOnce = 200;
-
 /** A file that both sides have changed. */
 interface Contested extends Required<Sides<string>> {
 	name: string;
@@ -91,7 +88,8 @@ class ConflictMerger {
 	}
 
 	private async _mergeTexts(contested: Contested[], moves: MovedPath[]): Promise<void> {
-		for (const batch of splitArrayIntoChunks(contested, filesAtOnce)) {
+		// All versions of so many files are in memory at a time.
+		for (const batch of splitArrayIntoChunks(contested, 200)) {
 			const ids = batch.flatMap(({ before, ours, theirs }) => [...before, ours, theirs]);
 			const texts = await readObjects(this._projectFolder, ids, (text) => text);
 			const read = (id: string) => texts.get(id)!; // git has what its index names

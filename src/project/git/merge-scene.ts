@@ -14,10 +14,7 @@ export type Result = string | Required<Sides<string>> | undefined;
 type ReadRecords = (ids: string[]) => Promise<ReadonlyMap<string, PlainRecord | null>>;
 
 /** `results` by the names of files in the scene. `kept` is what one has removed and the other edited, with all that belongs to it. */
-export async function mergeScene(
-	{ before, ours = new Map(), theirs = new Map() }: SceneSides,
-	read: ReadRecords,
-): Promise<{ results: Map<string, Result>; kept: string[] }> {
+export async function mergeScene({ before, ours = new Map(), theirs = new Map() }: SceneSides, read: ReadRecords) {
 	const results = new Map<string, Result>();
 	const removed = new Set<string>();
 	for (const name of new Set([...before, ours, theirs].flatMap((tree) => [...tree.keys()]))) {

@@ -1,15 +1,12 @@
 import { chooseFirstVersion, chooseLastVersion, parseJson } from "desktop-shell/json";
 import type { PlainRecord } from "korvale";
-import { joinAncestors, type Merged, merge } from "../../kinds/files/merge/merge.ts";
+import { joinAncestors, merge } from "../../kinds/files/merge/merge.ts";
 import { toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import type { Sides } from "./conflicts.ts";
 
 /** Merges the versions of a JSON file value by value. `moves`: of assets, whose new paths don't count as edits. */
-export function mergeTexts(
-	{ before, ours, theirs }: Required<Sides<string>>,
-	moves: MovedPath[],
-): Pick<Merged, "conflicts"> & { text: string } {
+export function mergeTexts({ before, ours, theirs }: Required<Sides<string>>, moves: MovedPath[]) {
 	const parse = (text: string) => parseJson(replaceMovedPaths(chooseFirstVersion(text), moves));
 	// Git may have joined several ancestors already, with marks where they differ.
 	const ancestors = new Set(before.flatMap((text) => [text, chooseLastVersion(text)]));

@@ -19,30 +19,29 @@ const readLog = (projectFolder: string, format: string[], names: string[]): Prom
 /** Objects that are read at the same time may need the same file: nobody may find it half written. */
 const inTurn = createLimiter(1);
 
-/**
- * Brings back data and skeletons that were removed together with the object for which they were made, though others still refer to
- * them: in the newest version, for data one whose size is that of their records. Returns the names of those that are back.
- */
-export const restoreShared = (projectFolder: string, names: string[]): Promise<string[]> => inTurn(() => restore(projectFolder, names));
-
 /** The names of a scene's file, of which the first is the present one, and the others those from before somebody has renamed the scene. */
 function listNames(name: string): string[] {
 	const scene = findPackage(name)!; // all lie in scene folders
 	return [scene, ...listFormerPaths(scene)].map((folder) => folder + name.slice(scene.length));
 }
 
-async function restore(projectFolder: string, missing: string[]): Promise<string[]> {
-	await waitForGit(projectFolder);
-	const isThere = await Promise.all(missing.map((name) => files.exists(paths.join(projectFolder, name)))); // git may just have written it
-	const names = missing.filter((_, index) => !isThere[index]);
-	const log = await readLog(projectFolder, ["--format=%H"], names.flatMap(listNames));
-	const sources = ["HEAD", ...log.split("\n").flatMap((commit) => (commit ? [commit, `${commit}^`] : []))];
-	const listVersions = (name: string) => sources.flatMap((source) => listNames(name).map((former) => `${source}:./${former}`));
-	const fitting = await findFitting(projectFolder, new Map(names.map((name) => [name, listVersions(name)])));
-	const versions = new Map(fitting.flatMap(({ name, id }) => (id ? [[name, id]] : [])));
-	await writeObjects(projectFolder, versions);
-	return [...versions.keys()];
-}
+/**
+ * Brings back data and skeletons that were removed together with the object for which they were made, though others still refer to
+ * them: in the newest version, for data one whose size is that of their records. Returns the names of those that are back.
+ */
+export const restoreShared = (projectFolder: string, missing: string[]): Promise<string[]> =>
+	inTurn(async () => {
+		await waitForGit(projectFolder);
+		const isThere = await Promise.all(missing.map((name) => files.exists(paths.join(projectFolder, name)))); // git may just have written it
+		const names = missing.filter((_, index) => !isThere[index]);
+		const log = await readLog(projectFolder, ["--format=%H"], names.flatMap(listNames));
+		const sources = ["HEAD", ...log.split("\n").flatMap((commit) => (commit ? [commit, `${commit}^`] : []))];
+		const listVersions = (name: string) => sources.flatMap((source) => listNames(name).map((former) => `${source}:./${former}`));
+		const fitting = await findFitting(projectFolder, new Map(names.map((name) => [name, listVersions(name)])));
+		const versions = new Map(fitting.flatMap(({ name, id }) => (id ? [[name, id]] : [])));
+		await writeObjects(projectFolder, versions);
+		return [...versions.keys()];
+	});
 
 /** The same for removed objects of a scene, by their `uniqueId`. */
 export async function restoreObjects(projectFolder: string, scene: string, wanted: ReadonlySet<number>): Promise<string[]> {
