@@ -2,7 +2,6 @@ import { fork } from "node:child_process";
 import { renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { fileURLToPath } from "node:url";
 import { changeText } from "../../packages/desktop-shell/src/main/services/write-file.ts";
 import { createFiles, fileAccess, provideLocks } from "../../packages/desktop-shell/src/node.ts";
 import type { ShellWorker } from "../../packages/desktop-shell/src/page/workers.ts";
@@ -133,7 +132,7 @@ export const dialogs = { saveFile: () => "" };
 /** Of git, these write files or its index. */
 const writingCommands = /^(update|checkout)-index$/;
 
-const starter = fork(fileURLToPath(new URL("program-starter.mjs", import.meta.url)), { execArgv: [] });
+const starter = fork("tests/support/program-starter.mjs", { execArgv: [] });
 starter.unref();
 starter.channel!.unref();
 const answers = new Map<number, (result: unknown) => void>();
