@@ -18,10 +18,11 @@ interface Call {
 	body?: string;
 }
 
-/** `fetch` would not let a test choose its `Host`. */
+/** `fetch` would not let a test choose its `Host`. Each has a connection of its own: one that is kept may just have been closed. */
 function call({ method = "GET", path = "/sketchfab/callback", headers = {}, body }: Call): Promise<{ status: number; text: string }> {
 	return new Promise((resolve, reject) => {
-		const sent = request({ host: "localhost", port: 9542, method, path, headers: { host: "localhost:9542", ...headers } }, (response) => {
+		const options = { host: "localhost", port: 9542, method, path, headers: { host: "localhost:9542", ...headers }, agent: false };
+		const sent = request(options, (response) => {
 			let text = "";
 			response.on("data", (chunk) => {
 				text += chunk;
