@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import {
 	Color3,
@@ -7,7 +7,7 @@ import {
 	type FreeCamera,
 	type Mesh,
 	PBRMaterial,
-	Scene,
+	type Scene,
 	TonemappingOperator,
 	Vector3,
 } from "korvale";
@@ -24,8 +24,6 @@ export async function makeTemplateScene(folder: string): Promise<void> {
 	const scenePath = join(project, "assets/example.scene");
 	await rm(scenePath, { recursive: true, force: true });
 	await mkdir(scenePath, { recursive: true });
-	const settings = { plugins: [], version: "5.5.3", packageManager: "npm", lastOpenedScene: "/assets/example.scene" };
-	await writeFile(join(project, "project.kvleditor"), `${JSON.stringify(settings, null, "\t")}\n`);
 
 	const { editor, scene, lines } = createSceneEditor();
 	const camera = editor.layout.preview.camera!;
@@ -96,7 +94,7 @@ function furnish(editor: EditorWindow, scene: Scene) {
 	box.metadata = { ...box.metadata, scripts: [{ key: "scripts/turn.ts", enabled: true }] };
 }
 
-/** The sun from the side, a sky that fills its shadows, and air in which the ground ends. */
+/** The sun from the side, and a sky that fills its shadows. New scenes take over what is set here, so there is no fog: it would hide large levels. */
 function light(editor: EditorWindow, scene: Scene) {
 	const sun = scene.getLightByName("sun") as DirectionalLight;
 	sun.direction = new Vector3(-0.45, -0.81, 0.37);
@@ -108,15 +106,5 @@ function light(editor: EditorWindow, scene: Scene) {
 	sky.name = "sky";
 	sky.intensity = 0.22;
 	sky.groundColor = new Color3(0.5, 0.48, 0.45);
-	const air = new Color3(0.66, 0.71, 0.76);
-	scene.clearColor = new Color4(air.r, air.g, air.b, 1);
-	// The ground's material brightens the fog before it, too; both end in the same colour.
-	const { r, g, b } = air.toLinearSpace();
-	const fog = new Color3(-Math.log(1 - r), -Math.log(1 - g), -Math.log(1 - b)).scale(1 / exposure).toGammaSpace();
-	// The inspector shows them to everybody who opens their first project: short numbers read well.
-	const round = (value: number) => Math.round(value * 1000) / 1000;
-	scene.fogColor = new Color3(round(fog.r), round(fog.g), round(fog.b));
-	scene.fogMode = Scene.FOGMODE_LINEAR;
-	scene.fogStart = 900;
-	scene.fogEnd = 3500;
+	scene.clearColor = new Color4(0.66, 0.71, 0.76, 1);
 }

@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { Scene } from "korvale";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { clean, shell } from "../../../tests/support/file-shell.ts";
 import { setupTemplate } from "./create-project.ts";
@@ -37,4 +38,9 @@ test("a project that can't be made leaves the folder as it was, and the next try
 	expect((await readdir(folder)).sort()).toEqual([".gitignore", "package.json", "project.kvleditor", "src"]);
 	expect(await readFile(join(folder, ".gitignore"), "utf8")).toBe("notes\nnode_modules\n.env\n");
 	expect(JSON.parse(await readFile(join(folder, "project.kvleditor"), "utf8")).packageManager).toBe("pnpm");
+});
+
+test("the scene of new projects has no fog, since scenes that are added take over its settings", async () => {
+	const config = new URL("../../../templates/shared/assets/example.scene/config.json", import.meta.url);
+	expect(JSON.parse(await readFile(config, "utf8")).fog.fogMode).toBe(Scene.FOGMODE_NONE);
 });
