@@ -1,5 +1,5 @@
 // Installs what a new machine lacks: npm packages, the system's browser and a dialog program.
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { accessSync, constants, existsSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -22,12 +22,36 @@ export function onPath(names) {
 
 const readJson = (file) => JSON.parse(readFileSync(join(top, file), "utf8"));
 
+/** Understands ranges such as "^20.19.0 || >=22.12.0": npm's package for them may not be installed yet. */
+export function isVersionInRange(version, range) {
+	const [major, minor] = version.split(".").map(Number);
+	return range.split(" || ").some((part) => {
+		const [, sign, leastMajor, leastMinor] = /^(\^|>=)(\d+)\.(\d+)/.exec(part);
+		return major === Number(leastMajor) ? minor >= Number(leastMinor) : sign === ">=" && major > Number(leastMajor);
+	});
+}
+
+/** With other versions, npm leaves out parts of the packages, and the build fails. */
+function checkNodeVersion() {
+	const { node } = readJson("package.json").engines;
+	if (!isVersionInRange(process.versions.node, node)) {
+		console.error(
+			`This is Node.js ${process.versions.node}. Korvale Editor needs ${node}: get it from https://nodejs.org, and start again.`,
+		);
+		process.exit(1);
+	}
+}
+
 /** Whether npm's list of installed packages contains everything in the lock file, except for optional packages. */
 function arePackagesInstalled() {
 	if (!existsSync(join(top, "node_modules/.package-lock.json"))) {
 		return false;
 	}
 	const installed = readJson("node_modules/.package-lock.json").packages;
+	// Optional for npm, which leaves it out if it was run by an older Node.js.
+	if (!Object.keys(installed).some((path) => path.startsWith("node_modules/@rolldown/binding-"))) {
+		return false;
+	}
 	return Object.entries(readJson("package-lock.json").packages).every(
 		([path, { version, link, optional }]) => !path.startsWith("node_modules/") || link || optional || installed[path]?.version === version,
 	);
@@ -114,6 +138,10 @@ async function installPackages() {
 	}
 }
 
+const isKnownToApt = (name) => spawnSync("apt-cache", ["show", name]).status === 0;
+/** Ubuntu has the browser under another name. */
+const getAptName = (name) => (name === "chromium" && !isKnownToApt(name) && isKnownToApt("chromium-browser") ? "chromium-browser" : name);
+
 async function installSystemPrograms(wanted) {
 	if (process.platform !== "linux" || wanted.length === 0 || process.getuid?.() !== 0 || !onPath(["apt-get"])) {
 		return;
@@ -121,10 +149,11 @@ async function installSystemPrograms(wanted) {
 	console.log(`Installing ${wanted.join(", ")}…`);
 	const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
 	await run("apt-get", ["update", "-qq"], { env });
-	await run("apt-get", ["install", "-y", "-qq", ...wanted], { stdio: ["ignore", "ignore", "inherit"], env });
+	await run("apt-get", ["install", "-y", "-qq", ...wanted.map(getAptName)], { stdio: ["ignore", "ignore", "inherit"], env });
 }
 
 export async function installMissing({ browser = true } = {}) {
+	checkNodeVersion();
 	await installPackages();
 	const isThere = {
 		chromium: !browser || process.env.KORVALE_CHROMIUM || onPath(browsers),
@@ -134,6 +163,6 @@ export async function installMissing({ browser = true } = {}) {
 	const wanted = Object.keys(isThere).filter((name) => !isThere[name]);
 	await installSystemPrograms(wanted);
 	if (process.platform === "linux" && wanted.some((name) => !onPath([name]))) {
-		console.log(`Missing on this machine: ${wanted.join(", ")}. Install with: sudo apt-get install -y ${wanted.join(" ")}`);
+		console.log(`Missing on this machine: ${wanted.join(", ")}. Install with: sudo apt-get install -y ${wanted.map(getAptName).join(" ")}`);
 	}
 }
