@@ -14,6 +14,7 @@ import {
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { lookup } from "mrmime";
 import { type Browser, chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
@@ -206,6 +207,10 @@ test.skipIf(!process.env.CI && !isThorough)("every template runs, with every pac
 			// The window of a desktop game has its files for itself.
 			if (one.template !== "electron") {
 				await watchGame(browser, await serveFiles(built!, "/games/first/"));
+				const file = await browser.newPage();
+				await file.goto(pathToFileURL(join(built!, "index.html")).href);
+				await file.getByText("This game needs a web server").waitFor();
+				await file.close();
 			}
 			expect(built).toBeDefined();
 		}),

@@ -1,3 +1,6 @@
+/** Browsers load none of the game's code from files. */
+const fileNotice = `if (location.protocol === "file:") document.body.textContent = "This game needs a web server: browsers don't start games from files."`;
+
 export default defineNuxtConfig({
 	compatibilityDate: "2026-01-01",
 	srcDir: "src",
@@ -6,7 +9,14 @@ export default defineNuxtConfig({
 	// One page has no data to share with others.
 	experimental: { payloadExtraction: false },
 	// The built game runs in any folder of a web server.
-	app: { cdnURL: "./", head: { title: "My game", link: [{ rel: "icon", href: "data:," }] } },
+	app: {
+		cdnURL: "./",
+		head: {
+			title: "My game",
+			link: [{ rel: "icon", href: "data:," }],
+			script: [{ innerHTML: fileNotice, tagPosition: "bodyClose" }],
+		},
+	},
 	vite: {
 		// They find their workers beside themselves.
 		optimizeDeps: { exclude: ["korvale", "korvale-addons", "korvale-gui", "korvale-loaders", "korvale-materials", "korvale-editor-tools"] },

@@ -10,7 +10,12 @@ export function EditorGenerateCompleteComponent({ isCanceled, failures }: Genera
 		? ([Ban, "text-muted-foreground", "Canceled", "The project generation was canceled."] as const)
 		: failures.length > 0
 			? ([CircleX, "text-danger", "Failed", "Some steps have failed."] as const)
-			: ([CircleCheck, "text-success", "Completed", "The project has been successfully generated."] as const);
+			: ([
+					CircleCheck,
+					"text-success",
+					"Completed",
+					'The project has been successfully generated. To build its web pages, run "npm run build" in the terminal.',
+				] as const);
 	return (
 		<div className="flex flex-col items-center gap-3 py-4 text-center">
 			<Icon className={`size-16 ${classes}`} strokeWidth={1.5} />
