@@ -163,7 +163,7 @@ test("a video that ends early leaves the former file, the folder and the picture
 	await page.keyboard.press("Space");
 	const isPlaying = await cinematic.viewport.editor.evaluate(async ({ layout: { preview } }) => {
 		// As in a project that is trusted.
-		await new Promise<void>((resolve) => preview.setState({ playEnabled: true }, resolve));
+		await new Promise<void>((resolve) => preview.setState({ playEnabled: true, playDisabledReason: "" }, resolve));
 		await preview.play!.play();
 		return preview.play!.state.playing;
 	});

@@ -5,6 +5,7 @@ import { isPackageManagerAvailable } from "../tools/process.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { ServerOutput } from "../tools/server-output.ts";
 import { toast } from "../ui/toaster.tsx";
+import { provideDependencies } from "./install/check-dependencies.ts";
 import { readPackageManager, startPackageManager } from "./install/package-managers.ts";
 import { askForTrust } from "./load/trust.ts";
 
@@ -45,6 +46,7 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 	try {
 		// The window of a single scene doesn't read the project's settings.
 		const packageManager = editor.state.packageManager ?? (await readPackageManager(projectPath));
+		await provideDependencies(editor);
 		if (!(await isPackageManagerAvailable(packageManager))) {
 			throw new Error(`Package manager not available. Please install ${packageManager} that is required by the project.`);
 		}

@@ -18,28 +18,42 @@ export interface CheckDependenciesOptions {
 
 export const installingReason = "Can't play the scene now. Dependencies are still installing...";
 
-/** Installs what the project needs, with the engine of this editor. Play becomes available when everything is there. */
-export async function checkDependencies(
-	editor: EditorWindow,
-	{ directory, path, packageManager }: CheckDependenciesOptions,
-): Promise<void> {
-	const setDisabledReason = (reason: string) => {
+let installation: { options: CheckDependenciesOptions; hasSucceeded: Promise<boolean> } | null = null;
+
+/** Installs what the project needs, with the engine of this editor. Resolves with whether everything is there. */
+export function checkDependencies(editor: EditorWindow, options: CheckDependenciesOptions): Promise<boolean> {
+	const hasSucceeded = installAll(editor, options);
+	installation = { options, hasSucceeded };
+	return hasSucceeded;
+}
+
+/** Waits for an installation that goes on. If it fails, or has failed before, such as without a network, tries again. */
+export async function provideDependencies(editor: EditorWindow): Promise<boolean> {
+	const last = installation;
+	if (last?.options.path !== editor.state.projectPath) {
+		return true;
+	}
+	return (await last!.hasSucceeded) || checkDependencies(editor, last!.options);
+}
+
+async function installAll(editor: EditorWindow, { directory, path, packageManager }: CheckDependenciesOptions): Promise<boolean> {
+	const setDisabledReason = (playDisabledReason: string, playEnabled = false) => {
 		// The user may have opened another project.
 		if (editor.state.projectPath === path) {
-			editor.layout.preview.setState({ playEnabled: reason === "", playDisabledReason: reason });
+			editor.layout.preview.setState({ playEnabled, playDisabledReason });
 		}
 	};
-	const tellFailure = () => setDisabledReason("Can't play the scene: its packages could not be installed.");
+	const tellFailure = () => setDisabledReason("The project's packages could not be installed. Play tries it again.", true);
 	setDisabledReason(installingReason);
 	const notice = toast(createElement(LoadScenePrepareComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	try {
 		const isReady = await install(editor, directory, packageManager);
 		if (isReady && editor.state.projectPath === path) {
-			setDisabledReason("");
+			setDisabledReason("", true);
 			toast.success("Dependencies successfully updated");
-		} else {
-			tellFailure();
+			return true;
 		}
+		tellFailure();
 	} catch (error) {
 		tellFailure();
 		editor.layout.console.error(`Failed to install dependencies: ${reasonOf(error)}`);
@@ -47,6 +61,7 @@ export async function checkDependencies(
 	} finally {
 		toast.dismiss(notice);
 	}
+	return false;
 }
 
 async function install({ layout }: EditorWindow, directory: string, packageManager: string): Promise<boolean> {

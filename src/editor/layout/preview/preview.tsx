@@ -53,9 +53,8 @@ export interface EditorPreviewState {
 	fixedDimensions: FixedDimensions;
 	showStatsValues: boolean;
 	statsValues?: StatsValues;
-	/** The project's packages are installed, so its game could be played. */
 	playEnabled: boolean;
-	/** Why it can't be played yet. */
+	/** Why the game can't be played yet, or only after another try to install the project's packages. */
 	playDisabledReason: string;
 	gizmoSnap: GizmoSnapPreferences;
 	/** The object for which the viewport's context menu is open. */

@@ -5,9 +5,8 @@ import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../../../ui/tooltip.tsx";
 
 interface PlayControlsProps {
-	/** The project's packages are installed. */
 	enabled: boolean;
-	/** Why they aren't. */
+	/** Why it can't be played, or only after another try to install the project's packages. */
 	disabledReason: string;
 	playing: boolean;
 	preparingPlay: boolean;
@@ -57,7 +56,7 @@ export function PlayControls(props: PlayControlsProps) {
 							</Button>
 						</span>
 					</TooltipTrigger>
-					<TooltipContent>{enabled ? "Play the scene" : disabledReason}</TooltipContent>
+					<TooltipContent>{disabledReason || "Play the scene"}</TooltipContent>
 				</Tooltip>
 			</div>
 		</div>

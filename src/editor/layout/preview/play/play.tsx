@@ -4,6 +4,7 @@ import * as runtime from "korvale-editor-tools";
 import { Component } from "react";
 import { exportProject, isGameOfOpenScene, waitForRunningExport } from "../../../../project/export/export.ts";
 import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
+import { provideDependencies } from "../../../../project/install/check-dependencies.ts";
 import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
 import { reloadChangedImages } from "../../../../project/reload/changed-images.ts";
 import { waitForRunningSave } from "../../../../project/save/save.ts";
@@ -40,9 +41,8 @@ import { followVisibleScene } from "./visible-scene.ts";
 
 interface PlayProps {
 	editor: Editor;
-	/** The project's packages are installed. */
 	enabled: boolean;
-	/** Why they aren't. */
+	/** Why it can't be played, or only after another try to install the project's packages. */
 	disabledReason: string;
 }
 
@@ -109,8 +109,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 
 	/** Exports, compiles and loads the game. Settles in any case: when it runs, when it has failed, and when it was stopped. */
 	async play(): Promise<void> {
-		const { editor, enabled } = this.props;
-		if (isPlaying() || !enabled) {
+		const { editor, enabled, disabledReason } = this.props;
+		if (isPlaying() || !enabled || (disabledReason && !(await provideDependencies(editor)))) {
 			return;
 		}
 		if (!editor.state.projectPath || !editor.state.lastOpenedScenePath) {
