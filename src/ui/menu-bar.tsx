@@ -1,5 +1,6 @@
 import { type ReactNode, type RefObject, useRef } from "react";
 import { DisabledReason } from "./disabled-reason.tsx";
+import { focusAfterLayer } from "./focus-after-layer.ts";
 import {
 	Menubar,
 	MenubarCheckboxItem,
@@ -58,13 +59,7 @@ export function MenuBar({ menus }: { menus: [title: string, rows: MenuRows][] })
 	const giveFocusBack = (event: Event) => {
 		const row = chosen.current;
 		chosen.current = null;
-		if (document.activeElement !== document.body) {
-			// The user has already opened the next menu, or a dialog by its key.
-			event.preventDefault();
-		} else if (focused.current?.isConnected) {
-			event.preventDefault();
-			focused.current.focus({ preventScroll: true });
-		}
+		focusAfterLayer(event, focused.current);
 		void row?.action?.();
 	};
 	const renderRow = (row: MenuRow, index: number): ReactNode => {

@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, useRef, useState } from "react";
+import { focusAfterLayer } from "./focus-after-layer.ts";
 import { Popover, PopoverAnchor, PopoverContent } from "./popover.tsx";
 
 export interface PopoverButtonProps extends Omit<ComponentProps<"button">, "content"> {
@@ -23,10 +24,7 @@ export function PopoverButton({ content, modal, layer, children, ...props }: Pop
 					<PopoverAnchor virtualRef={button as { current: HTMLButtonElement }} />
 					<PopoverContent
 						{...layer}
-						onCloseAutoFocus={(event) => {
-							event.preventDefault();
-							button.current?.focus();
-						}}
+						onCloseAutoFocus={(event) => focusAfterLayer(event, button.current)}
 						// The button's own click closes it.
 						onInteractOutside={(event) => button.current?.contains(event.target as Node) && event.preventDefault()}
 					>

@@ -23,6 +23,7 @@ import { initializePhysics } from "../../../tools/scene/physics.ts";
 import { waitUntil } from "../../../tools/tools.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { showAlert } from "../../../ui/dialog.tsx";
+import { focusAfterLayer } from "../../../ui/focus-after-layer.ts";
 import { hasGpu } from "../../../ui/gpu.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { GraphObject } from "../../graph-object.ts";
@@ -256,11 +257,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	/** Returns the focus to the viewport after a toolbar control was used, so that keys fly the camera again. */
 	readonly takeKeyboard = (event?: Event): void => {
-		event?.preventDefault();
-		// A click outside has closed the menu, and may have focused a field.
-		if (!event || document.activeElement === document.body) {
-			this.engine?.inputElement?.focus({ preventScroll: true });
-		}
+		const view = this.engine?.inputElement;
+		event ? focusAfterLayer(event, view) : view?.focus({ preventScroll: true });
 	};
 
 	/** While a context menu is open, the camera ignores the pointer. A locked camera still does so afterwards. */

@@ -26,7 +26,7 @@ export function EditorPreviewGizmoSettings({ editor }: { editor: Editor }) {
 	};
 	const isOn = rows.some(({ enabled }) => snap[enabled]);
 	return (
-		<Popover>
+		<Popover modal>
 			<PopoverTrigger asChild>
 				<Button
 					variant="ghost"
