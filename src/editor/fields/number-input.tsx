@@ -35,7 +35,6 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 		if (event.button !== 0) {
 			return;
 		}
-		const wasFocused = document.activeElement === input;
 		const { shiftKey } = event;
 		const then = (action: () => void) => () => {
 			action();
@@ -56,7 +55,7 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 			finish: then(() => edit.finishDrag()),
 			cancel: then(() => edit.cancelDrag()),
 			click: () => {
-				if (!wasFocused) {
+				if (document.activeElement !== input) {
 					input.focus();
 					input.select();
 				}

@@ -1,3 +1,4 @@
+import { isClick, type PointerMoment } from "korvale/click";
 import { DragLayer } from "./drag-layer.ts";
 
 export interface SidewaysGesture {
@@ -5,12 +6,9 @@ export interface SidewaysGesture {
 	move(pixels: number): void;
 	finish(): void;
 	cancel(): void;
-	/** The pointer was released without moving: a click. */
+	/** The pointer was released before the drag began: a click. */
 	click(): void;
 }
-
-/** A hand that only wants to click still moves a little. */
-const clickTolerance = 3;
 
 let finishCurrent: (() => void) | null = null;
 
@@ -21,7 +19,7 @@ export const finishSidewaysDrag = (): void => finishCurrent?.();
  * Follows the pointer from a press to its release, over the whole window and, with a pointer lock, beyond its edges. Escape
  * reverts everything. If the platform refuses the lock, the drag ends at the window's edge.
  */
-export function followSidewaysDrag(element: HTMLElement, press: { clientX: number }, gesture: SidewaysGesture): void {
+export function followSidewaysDrag(element: HTMLElement, press: PointerMoment, gesture: SidewaysGesture): void {
 	const listening = new AbortController();
 	const { signal } = listening;
 	/** Where the pointer would be if nothing stopped it, and up to where the drag has been handled. */
@@ -72,7 +70,7 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 		if (movementX === 0 || isPutBack) {
 			return;
 		}
-		if (!isDragging && Math.abs(pointerX - followed) >= clickTolerance) {
+		if (!isDragging && !isClick(press, { clientX: pointerX, clientY: press.clientY, timeStamp: event.timeStamp })) {
 			void start();
 		}
 		if (isDragging) {

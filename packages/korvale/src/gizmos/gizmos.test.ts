@@ -190,6 +190,18 @@ describe("moving", () => {
 		expect(box.position.x).toBe(0);
 		expect(ends).toBe(1);
 	});
+
+	test("a quick click that slips by some pixels moves nothing", () => {
+		const box = boxUnder(null);
+		const gizmo = attach(new PositionGizmo(layer), box);
+		const grabbed = new Vector3(sizeAt(Vector3.Zero()) * 0.6, 0, 0);
+		const slipped = grabbed.add(new Vector3(2, 0, 0));
+		send("pointerdown", grabbed);
+		send("pointermove", slipped);
+		expect(gizmo.isDragging).toBe(true);
+		send("pointerup", slipped);
+		expect(box.position.x).toBe(0);
+	});
 });
 
 describe("turning", () => {
@@ -320,6 +332,18 @@ test("what lies behind a handle learns nothing of the press, and gets all other 
 	expect(isStopped(send("pointerdown", new Vector3(-50, 0, 0)))).toBe(false);
 	layer.pickingEnabled = false;
 	expect(isStopped(send("pointerdown", grabbed))).toBe(false);
+});
+
+test("a double click whose first press brings the handles is for the object, one on the handles isn't", () => {
+	const press = (place: Vector3) => ["pointerdown", "pointerup", "click"].forEach((type) => void send(type, place));
+	const grabbed = new Vector3(sizeAt(Vector3.Zero()) * 0.6, 0, 0);
+	const gizmo = new PositionGizmo(layer);
+	press(grabbed);
+	attach(gizmo, boxUnder(null));
+	press(grabbed);
+	expect(send("dblclick", grabbed).cancelBubble).toBe(false);
+	press(grabbed);
+	expect(send("dblclick", grabbed).cancelBubble).toBe(true);
 });
 
 test("nodes that lack the value have no handles", () => {

@@ -1,3 +1,4 @@
+import { isClick, isStill } from "../misc/isClick.ts";
 import type { Ray } from "../picking/index.ts";
 import { createPickingRay } from "../picking/pickingRay.ts";
 import { readPointerPosition } from "../scene/scenePointer.ts";
@@ -12,17 +13,12 @@ export interface HandleGesture {
 }
 
 interface Press {
-	pointerId: number;
+	event: PointerEvent;
 	ray: Ray;
 	handle: Handle;
-	x: number;
-	y: number;
-	/** Starts with the first movement, so that a click changes nothing. */
+	/** Starts with the first movement. If it was a click after all, it is cancelled. */
 	gesture: HandleGesture | null;
 }
-
-/** How far the pointer may move during a click, in page pixels. */
-const clickSlip = 2;
 
 /**
  * Passes pointer events to the handles of a layer. Listens on the window in the capture phase, so that a press on a handle
@@ -38,6 +34,8 @@ export class LayerPointer {
 	private _hovered: Handle | null = null;
 	/** The last press was on a handle, so the following click must be ignored, too. */
 	private _ownsClick = false;
+	/** So was the one before. A double click whose first press selects an object, and brings the handles, is for the object. */
+	private _ownsDoubleClick = false;
 
 	constructor(private readonly _layer: UtilityLayer) {
 		this._follow();
@@ -68,8 +66,8 @@ export class LayerPointer {
 		// A dialog or another window has taken the focus, so there will be no release.
 		listen("lostpointercapture", (event) => this._up(event));
 		listen("pointerleave", () => this._hover(null));
-		listen("click", (event) => this._click(event));
-		listen("dblclick", (event) => this._click(event));
+		listen("click", (event) => this._ownsClick && event.stopPropagation());
+		listen("dblclick", (event) => this._ownsDoubleClick && event.stopPropagation());
 		target.addEventListener("keydown", (event) => this._key(event as KeyboardEvent), { capture: true, signal: this._listening.signal });
 	};
 
@@ -123,7 +121,9 @@ export class LayerPointer {
 	}
 
 	private _down(event: PointerEvent): void {
+		const ownedClick = this._ownsClick;
 		this._ownsClick = false;
+		this._ownsDoubleClick = false;
 		if (event.button !== 0 || event.altKey || this._press) {
 			return;
 		}
@@ -134,8 +134,9 @@ export class LayerPointer {
 		}
 		event.stopPropagation();
 		this._ownsClick = true;
+		this._ownsDoubleClick = ownedClick;
 		this._hover(handle);
-		this._press = { pointerId: event.pointerId, ray, handle, x: event.clientX, y: event.clientY, gesture: null };
+		this._press = { event, ray, handle, gesture: null };
 		try {
 			this._element?.setPointerCapture?.(event.pointerId);
 		} catch {
@@ -149,11 +150,11 @@ export class LayerPointer {
 			this._hover(event.buttons === 0 ? this._findHandle(this._rayOf(event)) : null);
 			return;
 		}
-		if (event.pointerId !== press.pointerId) {
+		if (event.pointerId !== press.event.pointerId) {
 			return;
 		}
 		event.stopPropagation();
-		if (!press.gesture && Math.hypot(event.clientX - press.x, event.clientY - press.y) > clickSlip) {
+		if (!press.gesture && !isStill(press.event, event)) {
 			press.gesture = press.handle.begin(press.ray);
 		}
 		press.gesture?.move(this._rayOf(event));
@@ -161,19 +162,13 @@ export class LayerPointer {
 
 	private _up(event: PointerEvent): void {
 		const press = this._press;
-		if (!press || event.pointerId !== press.pointerId) {
+		if (!press || event.pointerId !== press.event.pointerId) {
 			return;
 		}
 		event.stopPropagation();
 		this._press = null;
-		press.gesture?.finish();
+		isClick(press.event, event) ? press.gesture?.cancel() : press.gesture?.finish();
 		this._hover(null);
-	}
-
-	private _click(event: Event): void {
-		if (this._ownsClick) {
-			event.stopPropagation();
-		}
 	}
 
 	private _key(event: KeyboardEvent): void {

@@ -1,12 +1,10 @@
 import { Color4, type PickingInfo, type Scene, type Sprite } from "korvale";
+import { isClick } from "korvale/click";
 import { Tween } from "../../../tools/animation/tween.ts";
 import { isNodeEditable } from "../../../tools/node/metadata.ts";
 import { selectObject } from "../../edits/select-object.ts";
 import type { Editor } from "../../main.tsx";
 import { getPickedObject, refreshDeformedBounds, ViewportPicker } from "./picking.ts";
-
-/** If the pointer moves farther than this between press and release, in pixels, it is a drag and not a click. */
-export const clickTolerance = 2;
 
 /** In seconds. */
 const fadingTime = 0.1;
@@ -20,7 +18,7 @@ export class ViewportPointer {
 	/** The last press has already selected the object for the menu. */
 	private _isMenuPrepared = false;
 	/** Null: the press has done all there is to do. */
-	private _pressedAt: { x: number; y: number } | null = null;
+	private _press: PointerEvent | null = null;
 
 	constructor(private readonly _editor: Editor) {}
 
@@ -69,7 +67,7 @@ export class ViewportPointer {
 		if (!scene) {
 			return;
 		}
-		this._pressedAt = { x: event.clientX, y: event.clientY };
+		this._press = event;
 		if (event.button === 2) {
 			this._prepareContextMenu(scene, event);
 		} else if (!event.ctrlKey && !event.metaKey) {
@@ -93,13 +91,13 @@ export class ViewportPointer {
 	release(event: PointerEvent): void {
 		this.lastPickingInfo = null;
 		const scene = this._scene;
-		const start = this._pressedAt;
-		this._pressedAt = null;
+		const press = this._press;
+		this._press = null;
 		// Alt and the middle button steer the camera.
-		if (!scene || !start || event.altKey || event.button === 1) {
+		if (!scene || !press || event.altKey || event.button === 1) {
 			return;
 		}
-		if (Math.hypot(event.clientX - start.x, event.clientY - start.y) <= clickTolerance) {
+		if (isClick(press, event)) {
 			this._select(this._pick(scene), event);
 		}
 	}
@@ -140,7 +138,7 @@ export class ViewportPointer {
 		const isFree = object !== null && isNodeEditable(object);
 		this._editor.layout.preview.setState({ rightClickedObject: isFree ? object : undefined });
 		if (isFree) {
-			this._pressedAt = null;
+			this._press = null;
 			// The camera must not rotate while the menu is open.
 			scene.activeCamera?.inputs.detachElement();
 			this._select(info, event);

@@ -105,6 +105,8 @@ const settings: ReactFlowProps = {
 	selectionMode: SelectionMode.Partial,
 	panOnDrag: [1, 2],
 	panOnScroll: false,
+	// A block that moves is an edit, and many only click it to see its values.
+	nodeDragThreshold: 5,
 	minZoom: 0.1,
 	fitView: true,
 	fitViewOptions,

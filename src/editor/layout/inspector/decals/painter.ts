@@ -1,4 +1,5 @@
 import { type AbstractMesh, type Material, type Mesh, PreparePicking, Vector3 } from "korvale";
+import { isClick } from "korvale/click";
 import { isGameRunning } from "../../../../tools/activity.ts";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../../tools/guards/nodes.ts";
 import { createDecalMesh, defaultDecalSize, isDecal } from "../../../../tools/mesh/decal.ts";
@@ -12,9 +13,6 @@ import type { Editor } from "../../../main.tsx";
 
 /** The settings for new decals. They are kept until the window closes. */
 export const decalsConfiguration = { angle: 0, size: Vector3.One().scale(defaultDecalSize), materialPath: "" };
-
-/** If the pointer moves farther than this between press and release, in pixels, the user has rotated the camera. */
-const clickTolerance = 2;
 
 interface Spot {
 	mesh: AbstractMesh;
@@ -34,7 +32,7 @@ export class DecalPainter {
 	/** The decal that follows the pointer. */
 	private _decal: Mesh | null = null;
 	private _isHeld = false;
-	private _pressedAt = { x: 0, y: 0 };
+	private _press: PointerEvent | null = null;
 
 	constructor(private readonly _editor: Editor) {
 		const { preview } = _editor.layout;
@@ -45,8 +43,8 @@ export class DecalPainter {
 		canvas?.addEventListener("pointerup", (event) => this._release(event), { signal });
 		canvas?.addEventListener(
 			"pointerdown",
-			({ clientX, clientY }) => {
-				this._pressedAt = { x: clientX, y: clientY };
+			(event) => {
+				this._press = event;
 			},
 			{ signal },
 		);
@@ -119,8 +117,8 @@ export class DecalPainter {
 	}
 
 	private _release(event: PointerEvent) {
-		const distance = Math.hypot(event.clientX - this._pressedAt.x, event.clientY - this._pressedAt.y);
-		if (event.button !== 0 || distance > clickTolerance || isGameRunning()) {
+		// A drag has rotated the camera.
+		if (event.button !== 0 || !this._press || !isClick(this._press, event) || isGameRunning()) {
 			return;
 		}
 		this._follow(event);

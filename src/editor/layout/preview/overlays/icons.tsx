@@ -1,4 +1,5 @@
 import { type Camera, Mesh, type Node, type Observer, Ray, type Scene, Vector3 } from "korvale";
+import { isClick } from "korvale/click";
 import { Component } from "react";
 import { getKind, kinds } from "../../../../kinds/index.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
@@ -8,7 +9,6 @@ import { selectObject, showCameraView } from "../../../edits/select-object.ts";
 import type { Editor } from "../../../main.tsx";
 import { toCanvasPoint } from "../fixed-dimensions.ts";
 import { isPickable } from "../picking.ts";
-import { clickTolerance } from "../pointer.ts";
 import { isTriangleFacingCamera } from "../triangle.ts";
 
 /** The icon of the object with the gizmo is translucent, so that the handles are visible. */
@@ -27,7 +27,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 	private _camera: Camera | null = null;
 	private _cameraObserver: Observer<Camera> | null = null;
 	private readonly _elements = new Map<Node, HTMLElement>();
-	/** The button went down on an icon, and the pointer hasn't moved since. */
+	/** The button went down on an icon, and it may still be a click. */
 	private _press: PointerEvent | null = null;
 	/** The object with the gizmo. */
 	private _held: Node | null = null;
@@ -122,9 +122,10 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 						className={`absolute top-0 left-0 size-[51px] rounded-lg opacity-0 transition-opacity duration-300 hover:bg-black/30 ${isNodeLocked(node) ? "" : "pointer-events-auto"}`}
 						onPointerDown={(event) => {
 							event.currentTarget.setPointerCapture(event.pointerId);
-							this._press = event.nativeEvent;
+							// The right button opens the menu.
+							this._press = event.button === 2 ? null : event.nativeEvent;
 						}}
-						onPointerMove={(event) => this._steerCamera(event)}
+						onPointerMove={(event) => this._steerCamera(event.nativeEvent)}
 						onLostPointerCapture={() => {
 							this._press = null;
 						}}
@@ -186,9 +187,9 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 	};
 
 	/** A press that becomes a drag rotates the camera, as it does beside the icons. */
-	private _steerCamera({ clientX, clientY }: { clientX: number; clientY: number }) {
+	private _steerCamera(event: PointerEvent) {
 		const press = this._press;
-		if (press && Math.hypot(clientX - press.clientX, clientY - press.clientY) > clickTolerance) {
+		if (press && !isClick(press, event)) {
 			this._press = null;
 			this.props.editor.layout.preview.canvas?.dispatchEvent(new PointerEvent("pointerdown", press));
 		}
