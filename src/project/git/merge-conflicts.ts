@@ -3,6 +3,7 @@ import { files, paths } from "desktop-shell/page";
 import { isDataFile } from "../../kinds/files/data-files.ts";
 import { nameValues } from "../../kinds/files/merge/merge.ts";
 import { consolePanel } from "../../tools/console-lines.ts";
+import { withProjectLock } from "../../tools/project-lock.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { splitArrayIntoChunks } from "../../tools/tools.ts";
 import { parseRecord } from "../load/read-files.ts";
@@ -147,7 +148,7 @@ export async function mergeConflicts(projectFolder: string, console: Log): Promi
 	};
 	try {
 		if ((await listInIndex(projectFolder, "--unmerged")).length > 0) {
-			await navigator.locks.request(`merge in ${projectFolder}`, merge); // another window may do the same
+			await withProjectLock(projectFolder, "merge", merge); // another window may do the same
 		}
 	} catch (error) {
 		console.warn(`Not everything that git could not merge is merged yet. The next save tries it again: ${reasonOf(error)}`);

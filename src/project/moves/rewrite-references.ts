@@ -2,6 +2,7 @@ import { application, files, paths } from "desktop-shell/page";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isStartingGame } from "../../tools/activity.ts";
+import { withProjectLock } from "../../tools/project-lock.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { getExportFolder } from "../export/exported-scene.ts";
 import { toState } from "../export/file-states.ts";
@@ -19,8 +20,7 @@ import { type LastSearch, searchFiles } from "./search-files.ts";
 // asset-moves.ts translates old paths.
 
 /** Only one run at a time, in all windows. */
-const withLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> =>
-	navigator.locks.request(`references in ${projectFolder}`, work);
+const withLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> => withProjectLock(projectFolder, "references", work);
 
 /**
  * Returns whether all references were updated. `isAwaited`: the user waits for the result, so all processors are used. Otherwise the
