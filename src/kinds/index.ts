@@ -9,7 +9,7 @@
 import type { ObjectOf } from "korvale";
 import { classNameOf, ofClass } from "../tools/guards/class-name.ts";
 import { addToFamily } from "../tools/guards/families.ts";
-import { listShown } from "../tools/scene/contents.ts";
+import { addHolders, listShown } from "../tools/scene/contents.ts";
 import { animationGroup } from "./animation-group.ts";
 import { camera } from "./camera.ts";
 import { clusteredLightContainer } from "./clustered-light-container.ts";
@@ -65,6 +65,9 @@ export function registerKind(definition: ObjectKind): void {
 	registered.push(kind);
 	for (const name of kind.classNames) {
 		byClassName.set(name, kind);
+	}
+	if (kind.getHeld) {
+		addHolders(kind.classNames, kind.getHeld);
 	}
 	if (kind.family) {
 		addToFamily(kind.family, kind.classNames);

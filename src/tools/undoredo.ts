@@ -4,6 +4,9 @@ import { isGameRunning, isOfGame } from "./activity.ts";
 import { isDisposed } from "./disposed.ts";
 import { inParentSpace } from "./node/parent-space.ts";
 import { setInspectorEffectivePropertyValue } from "./property.ts";
+import { stack } from "./undo-stack.ts";
+
+export { stack };
 
 // The one history of this window. It knows nothing of what an edit changes: each entry brings the code that reverts and repeats it.
 
@@ -16,7 +19,10 @@ export interface StepSource {
 export interface UndoRedoConfiguration {
 	/** What the edit changes, brings or takes away. When files move, the paths in there follow, wherever it is by then. */
 	objects?: readonly object[];
-	/** Values that undo and redo put back. When files move, the paths in here follow. */
+	/**
+	 * Values that undo and redo put back, and objects that they bring back with those above. When files move, the paths in here
+	 * follow, and nothing in here is disposed.
+	 */
 	kept?: object;
 	undo: () => void;
 	redo: () => void;
@@ -44,9 +50,6 @@ export interface SimpleUndoRedoConfiguration {
 }
 
 const maxHistory = 200;
-
-/** Oldest first. Read it freely; only the functions below write it. */
-export const stack: UndoRedoConfiguration[] = [];
 
 export interface AppliedEdit {
 	/** The caller has made the change already, in a field or with the gizmo. */
@@ -148,10 +151,10 @@ function tell(entry: UndoRedoConfiguration): void {
 }
 
 function record(entry: UndoRedoConfiguration): void {
-	for (const lost of stack.splice(cursor + 1)) {
+	// What the new step can bring back isn't lost.
+	for (const lost of stack.splice(cursor + 1, Infinity, entry)) {
 		lost.onLost?.();
 	}
-	stack.push(entry);
 	if (stack.length > maxHistory) {
 		// Its objects are in the scene, so it releases nothing.
 		const oldest = stack.shift()!;

@@ -2,11 +2,10 @@ import { system } from "desktop-shell/page";
 import type { Material, MultiMaterial, Scene } from "korvale";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
 import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
-import { listOwnMaterials } from "../../tools/scene/contents.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
-import { assignMaterial, findCurrent, holdMaterial, keepWithScene } from "./assign-material.ts";
+import { assignMaterial, createAssignment } from "./assign-material.ts";
 import { showDropHint } from "./drop-hint.ts";
 import { runEdit } from "./edit.ts";
 
@@ -15,13 +14,7 @@ export function applyMaterialToObject(_editor: EditorWindow, object: unknown, ma
 	if (!isMesh(object) || object.isDisposed()) {
 		return;
 	}
-	const before = object.material;
-	runEdit({
-		objects: [object],
-		redo: () => assignMaterial(object, material),
-		undo: () => assignMaterial(object, before),
-		onLost: holdMaterial(material),
-	});
+	runEdit(createAssignment(object, object.material, material, (given) => assignMaterial(object, given)));
 }
 
 /** Loads the material of a ".material" file and passes it on. If it can't be read, nothing changes and the user is told. */
@@ -30,13 +23,9 @@ async function withMaterialAsset(editor: EditorWindow, scene: Scene, path: strin
 		system.beep(); // in a running game, no mesh would use it
 		return;
 	}
-	const former = new Set<Material>(listOwnMaterials(scene));
 	try {
 		const material = await loadImportedMaterial(scene, path);
 		if (material) {
-			if (former.has(material)) {
-				keepWithScene(material);
-			}
 			apply(material);
 		}
 	} catch (error) {
@@ -59,15 +48,9 @@ export async function applyMaterialAssetToObject(editor: EditorWindow, object: u
 /** Gives the material of a ".material" file to one part of the meshes that use a multi-material. */
 export async function applyMaterialAssetToPart(editor: EditorWindow, whole: MultiMaterial, part: number, path: string): Promise<void> {
 	await withMaterialAsset(editor, whole.getScene(), path, (material) => {
-		const before = whole.subMaterials[part] ?? null;
-		const assign = (subMaterial: Material | null) => () => {
-			whole.subMaterials[part] = findCurrent(subMaterial);
+		const write = (given: Material | null) => {
+			whole.subMaterials[part] = given;
 		};
-		runEdit({
-			objects: [whole],
-			redo: assign(material),
-			undo: assign(before),
-			onLost: holdMaterial(material),
-		});
+		runEdit(createAssignment(whole, whole.subMaterials[part] ?? null, material, write));
 	});
 }

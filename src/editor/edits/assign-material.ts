@@ -1,37 +1,24 @@
 import type { AbstractMesh, Material } from "korvale";
 import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
-import { isMaterialUsed } from "../../tools/material/in-use.ts";
-import { findOwn } from "../../tools/scene/contents.ts";
+import { disposeUnusedMaterial } from "../../tools/material/in-use.ts";
+import type { Edit } from "./edit.ts";
 
-/** How many undo steps can assign each material again. Materials that came with the scene are kept by it, too. */
-const holders = new WeakMap<Material, number>();
-
-/** A removed mesh may use it, and undo can bring that back. */
-export function keepWithScene(material: Material): void {
-	if (!holders.has(material)) {
-		holders.set(material, 1);
-	}
-}
-
-/**
- * For an undo step that assigns the material. Call it before the step is recorded, since recording may discard others that refer
- * to the same material. Call the result when the step is discarded: it disposes a material that nothing uses or refers to any
- * more.
- */
-export function holdMaterial(material: Material): () => void {
-	holders.set(material, (holders.get(material) ?? 0) + 1);
-	return () => {
-		const left = holders.get(material)! - 1; // counted above
-		holders.set(material, left);
-		if (left === 0 && !isMaterialUsed(material)) {
-			material.dispose();
-		}
+/** The edit that gives something another material, by `write`. */
+export function createAssignment(
+	object: object,
+	before: Material | null,
+	after: Material,
+	write: (material: Material | null) => void,
+): Edit {
+	// When a material's file changes, its successor takes its place in here, too.
+	const kept = { before, after };
+	return {
+		objects: [object],
+		kept,
+		redo: () => write(kept.after),
+		undo: () => write(kept.before),
+		onLost: () => disposeUnusedMaterial(kept.after),
 	};
-}
-
-/** After a change of its file, a material may have been replaced by another one with the same id. */
-export function findCurrent(material: Material | null): Material | null {
-	return (material?.isDisposed && findOwn(material.getScene(), "materials", "uniqueId", material.uniqueId)) || material;
 }
 
 /** For undo steps: a mesh that is gone is skipped. Levels of detail get the same material, as they do when the scene is opened. */
@@ -41,10 +28,10 @@ export function assignMaterial(target: AbstractMesh, material: Material | null):
 	if (mesh.isDisposed()) {
 		return;
 	}
-	mesh.material = findCurrent(material);
+	mesh.material = material;
 	for (const { mesh: level } of isMesh(mesh) ? mesh.getLODLevels() : []) {
 		if (level) {
-			level.material = mesh.material;
+			level.material = material;
 		}
 	}
 }

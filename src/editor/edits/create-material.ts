@@ -1,19 +1,13 @@
 import type { AbstractMesh, Material, Scene } from "korvale";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
-import { assignMaterial, holdMaterial } from "./assign-material.ts";
+import { assignMaterial, createAssignment } from "./assign-material.ts";
 import { runEdit } from "./edit.ts";
 
 /** Gives a new material to a mesh that has none. */
 export function createMaterial(mesh: AbstractMesh, make: (scene: Scene) => Material | undefined): void {
 	// While a game runs, no mesh would ever use it.
 	const material = isUndoRedoEnabled() ? make(mesh.getScene()) : undefined;
-	if (!material) {
-		return;
+	if (material) {
+		runEdit(createAssignment(mesh, null, material, (given) => assignMaterial(mesh, given)));
 	}
-	runEdit({
-		objects: [mesh],
-		redo: () => assignMaterial(mesh, material),
-		undo: () => assignMaterial(mesh, null),
-		onLost: holdMaterial(material),
-	});
 }

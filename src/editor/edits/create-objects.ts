@@ -17,11 +17,13 @@ import { takeOut } from "./take-out.ts";
  */
 export function createObjects(editor: EditorWindow, create: () => GraphObject[]): void {
 	const created: GraphObject[] = [];
+	const taken: object[] = [];
 	const brought = new Set<Node>();
 	let putBack: (() => void) | null = null;
 	let isThere = false;
 	runEdit({
 		objects: created,
+		kept: taken,
 		redo: () => {
 			if (putBack) {
 				putBack();
@@ -35,7 +37,7 @@ export function createObjects(editor: EditorWindow, create: () => GraphObject[])
 		},
 		undo: () => {
 			const hangBack = leaveOthers(editor, brought);
-			const bringBack = takeOut(editor, created);
+			const bringBack = takeOut(editor, created, taken);
 			putBack = () => {
 				bringBack();
 				hangBack();

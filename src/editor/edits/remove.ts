@@ -38,11 +38,13 @@ export function removeObjects(
 		return "";
 	}
 	const instances = listInstancesElsewhere(objects);
+	const taken: object[] = [];
 	let putBack = () => {};
 	runEdit({
 		objects,
+		kept: taken,
 		redo: () => {
-			putBack = takeOut(editor, objects);
+			putBack = takeOut(editor, objects, taken);
 		},
 		undo: () => putBack(),
 		isFromElsewhere,

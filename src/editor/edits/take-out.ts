@@ -11,15 +11,20 @@ import { getSceneOf, takeOutNodes } from "./scene-order.ts";
 
 /**
  * Removes objects from the scene with everything that depends on them. Nothing is disposed: the result puts the same objects back
- * where they were, whatever was added to the scene since.
+ * where they were, whatever was added to the scene since. `taken` then lists all that went.
  */
-export function takeOut(editor: EditorWindow, objects: readonly GraphObject[]): () => void {
+export function takeOut(editor: EditorWindow, objects: readonly GraphObject[], taken: object[] = []): () => void {
 	const nodes = collectNodes(objects.filter(isNode));
 	const scene = getSceneOf(editor, nodes);
 	const removed = new Set<unknown>(nodes);
 	const skeletons = [...collectUsed(scene, nodes, ({ skeleton }) => skeleton), ...objects.filter(isSkeleton)];
 	const shapes = collectUsed(scene, nodes, ({ morphTargetManager }) => morphTargetManager);
 	const others = collectOthers(scene, removed, objects);
+
+	taken.length = 0;
+	for (const object of [...nodes, ...others, ...skeletons, ...shapes]) {
+		taken.push(object);
+	}
 
 	leaveCameras(editor, removed);
 	const putBack = [

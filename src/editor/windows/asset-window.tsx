@@ -1,13 +1,14 @@
 import { currentWindow } from "desktop-shell/page";
 import { FileWarning } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
-import { followMoves, listUndone } from "../../project/moves/follow.ts";
+import { followMoves } from "../../project/moves/follow.ts";
 import { broadcastAssetChange, type MovedAssets, onAssetChangedElsewhere, onAssetsMovedObservable } from "../../tools/asset-broadcasts.ts";
 import { redoItem, undoItem } from "../../tools/commands/edit.ts";
 import { onConsoleLineObservable } from "../../tools/console-lines.ts";
 import { isTextInput } from "../../tools/dom.ts";
 import { listen } from "../../tools/listen.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { listUndone } from "../../tools/scene/contents.ts";
 import { clearUndoRedo, getNextStep, redo, undo } from "../../tools/undoredo.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";

@@ -2,11 +2,9 @@ import { parseJson } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import { createScriptIndex, findScripts, type ScriptAttachment, scriptIndexMark, selectScripts } from "korvale-editor-cli";
-import { getScriptedObjects } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { getKind } from "../../kinds/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { listShown } from "../../tools/scene/contents.ts";
+import { listContents } from "../../tools/scene/contents.ts";
 import { listFiles } from "../list-files.ts";
 import { replaceOthers } from "../replace-others.ts";
 import { toState } from "./file-states.ts";
@@ -58,9 +56,8 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 }
 
 function readLiveScripts(scene: Scene): ScriptAttachment[] {
-	// The sprites of disabled nodes aren't in any list of the scene, but the game may enable them.
-	const held = listShown(scene, "transformNodes").flatMap((node) => getKind(node)?.getHeld?.(node) ?? []);
-	return [...new Set([...getScriptedObjects(scene), ...held])].flatMap((object) => {
+	// This includes the sprites of disabled nodes, which the game may enable.
+	return [scene, ...listContents(scene)].flatMap((object) => {
 		const { name, metadata } = object as { name?: string; metadata?: unknown };
 		return findScripts(metadata, object === scene ? "currentScene" : (name ?? ""));
 	});

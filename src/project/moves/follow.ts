@@ -1,8 +1,7 @@
 import { type BaseTexture, type ListName, listNames, type Scene } from "korvale";
 import { isPackage } from "../../assets/index.ts";
 import { getHeldBack } from "../../kinds/files/missing-references.ts";
-import { listShown } from "../../tools/scene/contents.ts";
-import { stack } from "../../tools/undoredo.ts";
+import { listContents, listShown, listUndone } from "../../tools/scene/contents.ts";
 import { loadFrom } from "../reload/textures.ts";
 import { getSceneFiles } from "../scene-files.ts";
 
@@ -81,7 +80,10 @@ const listsForUndo: readonly ListName[] = ["textures", "geometries", "materials"
 
 /** Whether something in the scene uses one of these files and folders, by their paths in the project. */
 export function isNamedInScene(scene: Scene, names: readonly string[]): boolean {
-	const shown = listNames.filter((name) => !listsForUndo.includes(name)).flatMap((name) => listShown(scene, name) as object[]);
+	const shown = listContents(
+		scene,
+		listNames.filter((name) => !listsForUndo.includes(name)),
+	);
 	let isNamed = false;
 	replaceTexts([...shown, { ...scene.metadata }, { texture: scene.environmentTexture }], (text) => {
 		isNamed ||= names.some((name) => text === name || text.startsWith(`${name}/`));
@@ -90,9 +92,6 @@ export function isNamedInScene(scene: Scene, names: readonly string[]): boolean 
 	return isNamed;
 }
 
-/** Everything that undo and redo could restore. */
-export const listUndone = (): object[] => stack.flatMap(({ objects = [], kept = [] }) => [...objects, kept]);
-
 /**
  * Replaces the paths of moved files in the open scene, and in everything that an undo could restore. `moves` contains paths in
  * the project as well as absolute ones.
@@ -100,8 +99,8 @@ export const listUndone = (): object[] => stack.flatMap(({ objects = [], kept = 
 export function followMovesInScene(scene: Scene, moves: Moves): void {
 	const files = getSceneFiles(scene);
 	files.follow(moves);
-	const listed = listNames.flatMap((name) => listShown(scene, name) as object[]);
-	followMoves([scene, files.assetCopies, files.materials, ...listed, ...listed.flatMap(getHeldBack), ...listUndone()], moves);
+	const all = [...listContents(scene), ...listUndone()];
+	followMoves([scene, files.assetCopies, files.materials, ...all, ...all.flatMap(getHeldBack)], moves);
 	const unread = new Map<BaseTexture, string>();
 	for (const texture of listShown(scene, "textures")) {
 		const { internalTexture } = texture;

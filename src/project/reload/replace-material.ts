@@ -5,7 +5,7 @@ import { normalizeNodeMaterialUniqueIds } from "../../tools/block-ids.ts";
 import { isColor3 } from "../../tools/guards/math.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
-import { getOwner, giveToLink, inheritOwner, listShown } from "../../tools/scene/contents.ts";
+import { getOwner, giveToLink, inheritOwner, listShown, listUndone } from "../../tools/scene/contents.ts";
 import { isTextureUsed } from "../../tools/texture/in-use.ts";
 import { withOwnNames } from "../material-files.ts";
 
@@ -27,6 +27,13 @@ export function replaceMaterial(old: Material, data: PlainRecord): Material | nu
 	}
 	for (const mesh of listShown(scene, "meshes").filter((mesh) => mesh.material === old)) {
 		mesh.material = material;
+	}
+	for (const object of listUndone()) {
+		for (const [key, value] of Object.entries(object)) {
+			if (value === old) {
+				Reflect.set(object, key, material);
+			}
+		}
 	}
 	for (const { subMaterials } of listShown(scene, "multiMaterials")) {
 		for (const [index, part] of subMaterials.entries()) {

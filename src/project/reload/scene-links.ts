@@ -1,11 +1,11 @@
 import { paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { listLinks, type SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
-import { isNode } from "../../tools/guards/nodes.ts";
 import { isSceneLinkNode } from "../../tools/guards/scene.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { onEditedObservable, stack } from "../../tools/undoredo.ts";
+import { listUndone } from "../../tools/scene/contents.ts";
+import { onEditedObservable } from "../../tools/undoredo.ts";
 import { followLinks } from "../load/follow-links.ts";
 import { isBehindFiles, noteOutdated, takeReturned } from "../load/outdated-links.ts";
 import { getChain, isMissing, showScene } from "../load/scene-link.ts";
@@ -76,9 +76,9 @@ export async function completeLinks(editor: EditorWindow): Promise<void> {
 
 /** Links that an undo or redo can restore, also as children of other nodes. */
 function listRemovedLinks(): SceneLinkNode[] {
-	const touched = new Set(stack.flatMap(({ objects = [] }) => objects));
-	const removed = [...touched].filter(isNode).filter((node) => !node._isInScene && !node.isDisposed());
-	return removed.flatMap((node) => [node, ...node.getDescendants()]).filter(isSceneLinkNode);
+	return listUndone()
+		.filter(isSceneLinkNode)
+		.filter((link) => !link._isInScene && !link.isDisposed());
 }
 
 function readAnew(editor: EditorWindow, links: readonly SceneLinkNode[]): Promise<void> {

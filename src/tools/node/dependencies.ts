@@ -1,6 +1,6 @@
 import type { AbstractMesh, Material, MorphTargetManager, MultiMaterial, Node, Scene, Skeleton } from "korvale";
 import { isMaterialUsed } from "../material/in-use.ts";
-import { listShown } from "../scene/contents.ts";
+import { listShown, listUsedByUndone } from "../scene/contents.ts";
 import { isTextureUsed } from "../texture/in-use.ts";
 
 type Deformer = Skeleton | MorphTargetManager;
@@ -33,10 +33,11 @@ export class NodeDependencies {
 	}
 
 	dispose(scene: Scene): void {
+		const usedByUndone = listUsedByUndone();
 		const inUse = new Set<Deformer | null>(
 			listShown(scene, "meshes").flatMap(({ skeleton, morphTargetManager }) => [skeleton, morphTargetManager]),
 		);
-		const used = [...this.deformers].filter((deformer) => inUse.has(deformer));
+		const used = [...this.deformers].filter((deformer) => inUse.has(deformer) || usedByUndone.has(deformer));
 		const remaining = new Set(used.flatMap(listTargets));
 		for (const group of this._groups) {
 			if (!group.targetedAnimations.some(({ target }) => remaining.has(target))) {
@@ -50,12 +51,12 @@ export class NodeDependencies {
 		}
 		// Owners come before what they own.
 		for (const material of this.materials.toSorted((a, b) => Number("subMaterials" in b) - Number("subMaterials" in a))) {
-			if (!isMaterialUsed(material)) {
+			if (!isMaterialUsed(material, usedByUndone)) {
 				material.dispose();
 			}
 		}
 		for (const texture of this._textures) {
-			if (!isTextureUsed(texture)) {
+			if (!isTextureUsed(texture, usedByUndone)) {
 				texture.dispose();
 			}
 		}

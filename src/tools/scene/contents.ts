@@ -1,9 +1,23 @@
-import { Bone, type ListName, type Material, type Node, type ObjectOf, type Scene, Sprite, type TransformNode } from "korvale";
+import {
+	Bone,
+	type ClusteredLightContainer,
+	type ListName,
+	listNames,
+	type Material,
+	type Node,
+	type ObjectOf,
+	type Scene,
+	Sprite,
+	type TransformNode,
+} from "korvale";
+import { classNameOf } from "../guards/class-name.ts";
 import type { OwnKind } from "../guards/own-kinds.ts";
+import { stack } from "../undo-stack.ts";
 
 // The engine keeps everything that it draws in the lists of a single scene: the objects of the edited scene, and those that it
 // shows of linked scenes. Only this module reads these lists. Use the scene's own objects (`listOwn`, `findOwn`) to edit, offer,
-// name or save something, and all that are shown (`listShown`, `findShown`) to pick, count, draw or export.
+// name or save something, and all that are shown (`listShown`, `findShown`) to pick, count, draw or export. What must reach
+// everything, such as the new name of a file, goes through `listContents` and `listUndone`.
 
 type SceneLink = OwnKind<"SceneLinkNode", TransformNode>;
 
@@ -124,3 +138,33 @@ export const listRootNodes = (scene: Scene): Node[] => scene.rootNodes;
 
 /** The live array that holds the node. */
 export const getSiblings = (node: Node): Node[] => (node.parent ? node.parent._children : listRootNodes(node.getScene()));
+
+type Held = (object: object) => readonly object[];
+
+const heldBy = new Map<string, Held>([["ClusteredLightContainer", (container) => (container as ClusteredLightContainer).lights]]);
+
+/** For objects of these classes that hold others, which may be in no list of the scene. Kinds of objects (src/kinds) add theirs. */
+export function addHolders(classNames: readonly string[], getHeld: Held): void {
+	for (const name of classNames) {
+		heldBy.set(name, getHeld);
+	}
+}
+
+const withHeld = (object: object): readonly object[] => [object, ...(heldBy.get(classNameOf(object))?.(object) ?? [])];
+
+/** All that is in the scene, wherever it is held: clustered lights and the sprites of switched-off nodes are in none of its lists. */
+export const listContents = (scene: Scene, names: readonly ListName[] = listNames): object[] => [
+	...new Set(names.flatMap((name) => (listShown(scene, name) as object[]).flatMap(withHeld))),
+];
+
+/** All that undo and redo can bring back, with everything that goes along, and the values that they put back. */
+export function listUndone(): object[] {
+	const steps = new Set<unknown>(stack.flatMap(({ objects = [], kept = {} }) => [...objects, kept, ...Object.values(kept)]));
+	return [...steps].filter((value) => typeof value === "object" && value !== null).flatMap(withHeld);
+}
+
+/** The same, with everything to which it refers: nothing in here may be disposed. Ask once for a batch. */
+export function listUsedByUndone(): ReadonlySet<unknown> {
+	const undone = listUndone();
+	return new Set([...undone, ...undone.flatMap((object) => Object.values(object))]);
+}

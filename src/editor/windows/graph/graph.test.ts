@@ -12,7 +12,8 @@ import {
 	Texture,
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
-import { followMoves, listUndone } from "../../../project/moves/follow.ts";
+import { followMoves } from "../../../project/moves/follow.ts";
+import { listUndone } from "../../../tools/scene/contents.ts";
 import { redo, undo } from "../../../tools/undoredo.ts";
 import { makeMaterialGraph } from "../nme/material-graph.ts";
 import { findMixture } from "../npe/contents.ts";

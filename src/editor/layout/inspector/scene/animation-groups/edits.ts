@@ -1,9 +1,8 @@
 import { AnimationGroup, type Scene } from "korvale";
-import { getScriptedObjects } from "korvale-editor-tools";
 import { renameAnimationGroup } from "../../../../../kinds/animation-group.ts";
 import { followObjects } from "../../../../../kinds/named-objects.ts";
 import { stopAnimations } from "../../../../../tools/scene/animation-preview.ts";
-import { keepOwn, listOwn, listShown } from "../../../../../tools/scene/contents.ts";
+import { keepOwn, listContents, listOwn, listShown, listUndone } from "../../../../../tools/scene/contents.ts";
 import { noteOtherEdit } from "../../../../../tools/undoredo.ts";
 import { runListedEdit } from "../../../../edits/edit.ts";
 
@@ -39,7 +38,7 @@ export function renameGroup(group: AnimationGroup, name: string): void {
 	const rename = (from: string, to: string) => () => {
 		renameAnimationGroup(group, to);
 		if (isAlone) {
-			followObjects(keepOwn(getScriptedObjects(scene)), new Map([[from, to]]));
+			followObjects([scene, ...keepOwn(listContents(scene)), ...listUndone()], new Map([[from, to]]));
 		}
 	};
 	runListedEdit({ objects: [group], redo: rename(former, name), undo: rename(name, former) });
