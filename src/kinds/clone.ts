@@ -3,7 +3,6 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { isMultiMaterial } from "../tools/guards/material.ts";
 import { isAbstractMesh, isMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
-import { getOwnShadowLists } from "../tools/light/casters.ts";
 import { getVisibility } from "../tools/mesh/faded-meshes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
@@ -14,7 +13,6 @@ import { cloneJSObject, UniqueNumber } from "../tools/tools.ts";
 import { type Copies, getCloneName, tieCopies } from "./copies.ts";
 import { getKind } from "./index.ts";
 import type { CloneNodeOptions, ObjectKind } from "./kind.ts";
-import { copyBody } from "./mesh/body.ts";
 import { getCollisionMeshFor } from "./mesh/collision.ts";
 
 /** Clones an object of the scene where it stands, with all below it. Null for kinds that can't be cloned. */
@@ -60,12 +58,8 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 	for (const [from, to] of pairs) {
 		copies.set(from, to);
 		getKind(from)?.completeClone?.(from, to);
-		if (isAbstractMesh(from)) {
-			const mesh = to as AbstractMesh; // of the same kind as its source
-			copyBody(from, mesh);
-			if (!options.doNotCloneChildren) {
-				cloneParticles(from, mesh, copies);
-			}
+		if (isAbstractMesh(from) && !options.doNotCloneChildren) {
+			cloneParticles(from, to as AbstractMesh, copies); // of the same kind as its source
 		}
 		if (isMesh(from) && isMesh(to)) {
 			to.visibility = getVisibility(from);
@@ -75,7 +69,7 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 			}
 		}
 	}
-	castSameShadows([...pairs, ...cloneLevels(pairs, copies)]);
+	separateLevels(pairs, copies);
 }
 
 /** Linked scenes can't be cloned. */
@@ -96,37 +90,23 @@ function cloneParticles(source: AbstractMesh, clone: AbstractMesh, copies: Copie
 	}
 }
 
-/** Levels of detail usually hang elsewhere in the tree and belong to a single mesh, whose material they use. */
-function cloneLevels(pairs: readonly ClonePair[], copies: Copies): ClonePair[] {
-	const cloneOf = new Map(pairs);
-	const made: ClonePair[] = [];
+/** Levels of detail wear what their mesh wears. Those that hang elsewhere in the tree aren't among the cloned nodes. */
+function separateLevels(pairs: readonly ClonePair[], copies: Copies) {
 	for (const [source, clone] of pairs) {
+		const levels = isMesh(source) ? source.getLODLevels() : [];
 		const master = clone as Mesh; // only those have levels
-		for (const { distanceOrScreenCoverage, mesh } of isMesh(source) ? source.getLODLevels() : []) {
-			let level = cloneOf.get(mesh as Node) as Mesh | undefined; // of the same kind as its source
-			if (mesh && !level) {
-				const parent = (copies.get(mesh.parent as Node) as Node | undefined) ?? mesh.parent; // null is in no map
-				level = giveNewIds(mesh.clone(mesh.name, parent, true)!);
-				made.push([mesh, level]);
+		for (const [index, { mesh }] of levels.entries()) {
+			const level = master.getLODLevels()[index]!.mesh; // cloned in their order
+			if (!mesh || !level) {
+				continue;
 			}
-			if (level) {
-				level.material = master.material;
-				level.skeleton &&= master.skeleton;
+			if (!copies.has(mesh)) {
+				giveNewIds(level);
+				level.parent = (copies.get(mesh.parent as Node) as Node | undefined) ?? mesh.parent; // null is in no map
 			}
-			master.addLODLevel(distanceOrScreenCoverage, level ?? null);
+			level.material = master.material;
+			level.skeleton &&= master.skeleton;
 		}
-	}
-	return made;
-}
-
-/** Shadow maps draw the meshes of a list, and the engine doesn't add clones to it. */
-export function castSameShadows(pairs: readonly ClonePair[]): void {
-	// Of a pasted wood, thousands of groups come one by one, and the lists are long.
-	const meshes = pairs.filter(([from]) => isAbstractMesh(from)) as [AbstractMesh, AbstractMesh][]; // each of the same kind as its source
-	const scene = meshes[0]?.[1].getScene();
-	for (const list of scene ? getOwnShadowLists(scene) : []) {
-		const casting = new Set(list);
-		list.push(...meshes.flatMap(([from, to]) => (casting.has(from) ? [to] : [])));
 	}
 }
 

@@ -1,4 +1,4 @@
-import { type AbstractMesh, type AnimationGroup, Bone, InstancedMesh, Mesh, Node, type TransformNode } from "korvale";
+import { type AbstractMesh, type AnimationGroup, Bone, JoinClones, Node, type TransformNode } from "korvale";
 import { isAbstractMesh } from "../tools/guards/nodes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { listOwn } from "../tools/scene/contents.ts";
@@ -18,7 +18,7 @@ export const getCloneName = (name: string): string => `${name.replace(" (Clone)"
 /** Relations between the sources also hold between their copies: animations move the copied objects, and scripts refer to them. */
 export function tieCopies(copies: Copies): void {
 	followOwnJoints(copies);
-	drawOwnMeshes(copies);
+	JoinClones(copies);
 	const names = new Map<unknown, string>([...copies].map(([source, copy]) => [source.id, copy.id]));
 	for (const [group, clone] of cloneAnimationGroups(copies)) {
 		// Scripts know them by their names.
@@ -29,16 +29,6 @@ export function tieCopies(copies: Copies): void {
 	const shared = new Set([...copies.keys()].map((source) => (source as Partial<AbstractMesh>).material));
 	const materials = nodes.filter(isAbstractMesh).flatMap(({ material }) => (material && !shared.has(material) ? material : []));
 	followObjects([...copies.values(), ...held, ...materials], names);
-}
-
-/** Instances of a mesh that was cloned along go on when the source is removed, and wear what its clone wears. */
-function drawOwnMeshes(copies: Copies) {
-	for (const [source, copy] of copies) {
-		const own = source instanceof InstancedMesh && copies.get(source.sourceMesh);
-		if (own instanceof Mesh && copy instanceof InstancedMesh) {
-			copy._changeSource(own);
-		}
-	}
 }
 
 /** The bones of a cloned skeleton still follow the joints of the source, so moving the clone's joints would do nothing. */

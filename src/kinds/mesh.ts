@@ -13,7 +13,7 @@ export const mesh: ObjectKind<Mesh> = {
 	addMenu: "Meshes",
 	file: meshFiles,
 	clone: (mesh, name, { doNotCloneChildren, cloneThinInstances = true }) =>
-		mesh.clone(name, mesh.parent, doNotCloneChildren, false, cloneThinInstances),
+		mesh.clone(name, mesh.parent, doNotCloneChildren, true, cloneThinInstances),
 	copy: createInstanceCopy,
 	completeForGame: completeMeshForGame,
 	icon: Box,

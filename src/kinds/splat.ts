@@ -17,6 +17,7 @@ function showAgain(part: GaussianSplattingPartProxyMesh, name: string): Gaussian
 		const { id: _id, uniqueId: _uniqueId, ...record } = part.serialize();
 		configureGaussianSplattingMeshFromData(twin, { ...record, name });
 		twin.parent = part.parent;
+		part.physicsAggregate?.clone(twin);
 	}
 	return twin;
 }

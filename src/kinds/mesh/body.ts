@@ -1,5 +1,5 @@
 import { type AbstractMesh, PhysicsShapeType, type TransformNode } from "korvale";
-import { parsePhysicsAggregate, type SerializedPhysicsAggregate, serializePhysicsAggregate } from "korvale-editor-tools";
+import { parsePhysicsAggregate, type SerializedPhysicsAggregate } from "korvale-editor-tools";
 import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { getCollisionMeshFor } from "./collision.ts";
 import type { CollisionMeshType } from "./collision-mesh.ts";
@@ -29,11 +29,4 @@ export function getPhysicsShapeForMesh(mesh: AbstractMesh): PhysicsShapeType {
 /** Gives a node of the edited scene the body that a record describes. The body never moves it. */
 export function createBody(node: TransformNode, record: SerializedPhysicsAggregate): void {
 	parsePhysicsAggregate(node, record).body.disableSync = true;
-}
-
-/** Gives a copy a body of its own, with the same settings. */
-export function copyBody(source: TransformNode, copy: TransformNode): void {
-	if (source.physicsAggregate) {
-		createBody(copy, serializePhysicsAggregate(source.physicsAggregate));
-	}
 }

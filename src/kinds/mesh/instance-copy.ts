@@ -3,7 +3,6 @@ import { isInstancedMesh } from "../../tools/guards/nodes.ts";
 import { addCaster } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { copyMetadata } from "../../tools/node/metadata.ts";
-import { copyBody } from "./body.ts";
 
 const instanceSuffix = " (Instanced Mesh)";
 
@@ -23,7 +22,7 @@ export function createInstanceCopy(source: Mesh | InstancedMesh): InstancedMesh 
 	instance.billboardMode = source.billboardMode;
 	instance.parent = source.parent;
 	copyMetadata(source, instance);
-	copyBody(source, instance);
+	source.physicsAggregate?.clone(instance);
 	addCaster(instance);
 	return instance;
 }

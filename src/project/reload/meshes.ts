@@ -1,7 +1,14 @@
-import { type AbstractMesh, type AssetContainer, type Mesh, type Node, type PlainRecord, type Scene, TransformNode } from "korvale";
+import {
+	type AbstractMesh,
+	type AssetContainer,
+	CastSameShadows,
+	type Mesh,
+	type Node,
+	type PlainRecord,
+	type Scene,
+	TransformNode,
+} from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { castSameShadows } from "../../kinds/clone.ts";
-import { copyBody } from "../../kinds/mesh/body.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { isAbstractMesh, isAnyTransformNode, isMesh, isNode } from "../../tools/guards/nodes.ts";
 import { NodeDependencies } from "../../tools/node/dependencies.ts";
@@ -147,7 +154,7 @@ function takeOver(node: Node, previous: Node): void {
 	}
 	if (previous.physicsAggregate) {
 		node.physicsAggregate?.dispose();
-		copyBody(previous, node);
+		previous.physicsAggregate.clone(node);
 	}
 	const particleSystems = listOwn(node.getScene(), "particleSystems");
 	const ownNames = new Set(particleSystems.filter(({ emitter }) => emitter === node).map(({ name }) => name));
@@ -218,7 +225,7 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 		const names = lost.map(({ name }) => `"${name}"`).join(", ");
 		console.warn(`The new version of "${newRoot.name}" no longer contains ${names}: removed, with all tracks, scripts and physics bodies.`);
 	}
-	castSameShadows(instances);
+	CastSameShadows(newRoot.getScene(), new Map(instances));
 	// Only now, because the size of a body depends on the final transform.
 	const replaced = [...successors, ...instances];
 	for (const [previous, node] of replaced) {

@@ -8,12 +8,12 @@ import type { PlainRecord } from "../misc/plainRecord.ts";
 import { BuildNodeOfType, RegisterClass } from "../misc/registries.ts";
 import type { Ray } from "../picking/index.ts";
 import type { CameraEffect } from "../postProcesses/index.ts";
+import { placeClone } from "../scene/clones.ts";
 import type { Scene } from "../scene/index.ts";
 import { links, Node } from "../scene/node.ts";
 import { readNodeRecord } from "../scene/nodeRecord.ts";
 import type { ListName } from "../scene/objectLists.ts";
 import { service } from "../scene/services.ts";
-import { cloneChildren } from "../scene/transformNode.ts";
 import { Frustum } from "./frustum.ts";
 import { CameraInputsManager } from "./inputs/cameraInputsManager.ts";
 
@@ -235,10 +235,7 @@ export class Camera extends Node {
 		if (!clone) {
 			throw new Error(`A camera of type "${this.getClassName()}" can't be cloned: the type is not registered.`);
 		}
-		clone.parent = parent;
-		if (!doNotCloneChildren) {
-			cloneChildren(this, clone);
-		}
+		placeClone(this, clone, parent, doNotCloneChildren);
 		return clone;
 	}
 

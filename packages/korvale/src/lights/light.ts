@@ -6,11 +6,11 @@ import type { AbstractMesh } from "../meshes/index.ts";
 import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { BuildNodeOfType, RegisterClass } from "../misc/registries.ts";
+import { placeClone } from "../scene/clones.ts";
 import { Node } from "../scene/node.ts";
 import { readNodeRecord } from "../scene/nodeRecord.ts";
 import type { ListName } from "../scene/objectLists.ts";
 import type { Scene } from "../scene/scene.ts";
-import { cloneChildren } from "../scene/transformNode.ts";
 import type { WorldMatrix } from "../scene/worldMatrix.ts";
 import type { ShadowGenerator } from "./shadowGenerator.ts";
 
@@ -110,10 +110,7 @@ export class Light extends Node {
 		const { id: _id, uniqueId: _uniqueId, parentId: _parentId, ...record } = this.serialize();
 		const clone = Light.Parse({ ...record, name }, this.getScene());
 		if (clone) {
-			clone.parent = parent;
-		}
-		if (clone && !doNotCloneChildren) {
-			cloneChildren(this, clone);
+			placeClone(this, clone, parent, doNotCloneChildren);
 		}
 		return clone;
 	}

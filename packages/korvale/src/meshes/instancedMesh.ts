@@ -1,8 +1,9 @@
 import type { Material } from "../materials/index.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { takeOut } from "../misc/takeOut.ts";
+import { type Clones, placeClone } from "../scene/clones.ts";
 import type { Node } from "../scene/index.ts";
-import { cloneChildren, copyTransformNode, readTransformRecord } from "../scene/transformNode.ts";
+import { copyTransformNode, readTransformRecord } from "../scene/transformNode.ts";
 import { AbstractMesh } from "./abstractMesh.ts";
 import type { Geometry } from "./geometry.ts";
 import type { Mesh } from "./mesh.ts";
@@ -149,18 +150,22 @@ export class InstancedMesh extends AbstractMesh {
 
 	// ── Copies, files and the end ──
 
-	/** Another instance of the same source. */
-	override clone(name: string, parent: Node | null = null, doNotCloneChildren = false): InstancedMesh {
+	/** Another instance of the same source, or of its clone if that is cloned along. */
+	override clone(name: string, parent: Node | null = null, doNotCloneChildren = false, clonePhysics = true): InstancedMesh {
 		const clone = new InstancedMesh(name, this.sourceMesh);
-		copyTransformNode(this, clone);
+		copyTransformNode(this, clone, clonePhysics);
 		for (const name of ownValues) {
 			clone[name] = this[name] as never; // the same field of the same class
 		}
-		clone.parent = parent;
-		if (!doNotCloneChildren) {
-			cloneChildren(this, clone);
-		}
+		placeClone(this, clone, parent, doNotCloneChildren, clonePhysics);
 		return clone;
+	}
+
+	override _joinClones(_source: Node, clones: Clones): void {
+		const source = clones.get(this.sourceMesh) as Mesh | InstancedMesh | undefined; // the editor copies meshes as instances
+		if (source && !source.isAnInstance) {
+			this._changeSource(source as Mesh);
+		}
 	}
 
 	/** Saved in the `instances` of its source's record. */

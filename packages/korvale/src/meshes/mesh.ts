@@ -7,8 +7,9 @@ import { Matrix } from "../maths/matrix.ts";
 import type { FloatArray, IndicesArray, PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterClass, RegisterNodeType } from "../misc/registries.ts";
 import { Tools } from "../misc/tools.ts";
+import { type Clones, placeClone } from "../scene/clones.ts";
 import type { Node, Scene } from "../scene/index.ts";
-import { cloneChildren, copyTransformNode } from "../scene/transformNode.ts";
+import { copyTransformNode } from "../scene/transformNode.ts";
 import { AbstractMesh } from "./abstractMesh.ts";
 import { boundsChanges } from "./boundsChanges.ts";
 import { flattenFaces } from "./flatShading.ts";
@@ -99,15 +100,14 @@ export class Mesh extends AbstractMesh {
 		parent: Node | null = null,
 		source: Mesh | null = null,
 		doNotCloneChildren = false,
-		_clonePhysics = true,
+		clonePhysics = true,
 	) {
 		super(name, scene);
 		if (source) {
-			this._copyFrom(source);
-		}
-		this.parent = parent;
-		if (source && !doNotCloneChildren) {
-			cloneChildren(source, this);
+			this._copyFrom(source, clonePhysics);
+			placeClone(source, this, parent, doNotCloneChildren, clonePhysics);
+		} else {
+			this.parent = parent;
 		}
 	}
 
@@ -459,8 +459,16 @@ export class Mesh extends AbstractMesh {
 		return clone;
 	}
 
-	private _copyFrom(source: Mesh): void {
-		copyTransformNode(source, this);
+	/** Levels of detail belong to a single mesh, and usually hang elsewhere in the tree. */
+	override _joinClones(source: Mesh, clones: Clones): void {
+		for (const { distanceOrScreenCoverage, mesh } of this.getLODLevels().length > 0 ? [] : source.getLODLevels()) {
+			const clone = mesh && (clones.get(mesh) ?? mesh.clone(mesh.name, (clones.get(mesh.parent!) as Node) ?? mesh.parent, true, false));
+			this.addLODLevel(distanceOrScreenCoverage, clone as Mesh | null); // of the same class
+		}
+	}
+
+	private _copyFrom(source: Mesh, clonePhysics: boolean): void {
+		copyTransformNode(source, this, clonePhysics);
 		Object.assign(this, Object.fromEntries(clonedValues.map((name) => [name, source[name]])));
 		this.overlayColor.copyFrom(source.overlayColor);
 		if (source[inner].poseMatrix) {

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from "vitest";
 import { FreeCamera } from "../cameras/index.ts";
 import { NullEngine } from "../engine/nullEngine.ts";
+import { DirectionalLight, ShadowGenerator } from "../lights/index.ts";
 import { Matrix } from "../maths/matrix.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { AssetContainer } from "../scene/assetContainer.ts";
@@ -9,7 +10,7 @@ import { TransformNode } from "../scene/transformNode.ts";
 import { CreateBoxVertexData } from "./builders/box.ts";
 import { CreateSphereVertexData } from "./builders/sphere.ts";
 import { Geometry } from "./geometry.ts";
-import { Mesh, MeshBuilder, SubMesh, VertexData } from "./index.ts";
+import { type InstancedMesh, Mesh, MeshBuilder, SubMesh, VertexData } from "./index.ts";
 
 let scene: Scene;
 beforeEach(() => {
@@ -51,6 +52,36 @@ describe("clones", () => {
 			[2, 3, 4],
 		]);
 		expect(worldBox(clone)[0]).toEqual([47, -1, 0]);
+	});
+
+	test("are whole: nothing of them goes with their sources, and they cast the same shadows", () => {
+		const car = new TransformNode("car", scene);
+		const [wheel, far] = [box("wheel"), box("far")];
+		const [second, others] = [wheel.createInstance("second"), wheel.createInstance("other car's")];
+		wheel.parent = second.parent = car;
+		wheel.addLODLevel(100, far).addLODLevel(200, null);
+		const generator = new ShadowGenerator(16, new DirectionalLight("sun", new Vector3(0, -1, 0), scene));
+		generator.addShadowCaster(wheel);
+		const clone = car.clone("copy")!;
+		const [ownSecond, ownWheel] = clone.getChildMeshes() as [InstancedMesh, Mesh]; // in the order in which they came
+		expect(ownSecond.sourceMesh).toBe(ownWheel);
+		expect(others.clone("its copy").sourceMesh).toBe(wheel);
+		expect(generator.getShadowMap()!.renderList).toEqual([wheel, ownWheel]);
+		car.dispose();
+		expect(ownWheel.getLODLevels().map(({ distanceOrScreenCoverage, mesh }) => [distanceOrScreenCoverage, mesh?.isDisposed()])).toEqual([
+			[200, undefined],
+			[100, false],
+		]);
+		clone.dispose();
+		expect(scene.meshes).toEqual([]);
+	});
+
+	test("can hang below their source", () => {
+		const post = box("post");
+		box("lamp").parent = post;
+		const clone = post.clone("b", post)!;
+		expect(post.getDescendants().map(({ name }) => name)).toEqual(["lamp", "b", "b.lamp"]);
+		expect(clone.parent).toBe(post);
 	});
 
 	test("of a subclass are of that subclass", () => {

@@ -279,3 +279,24 @@ test("fifty games leave the library no more memory than one", () => {
 	expect(library.HEAP8.length).toBe(before);
 	expect(free - library.JoltInterface.prototype.sGetFreeMemory.call(null)).toBeLessThan(100_000);
 });
+
+test("a clone of a falling crate falls, too, but not in a scene that is edited", () => {
+	addGround();
+	const group = new TransformNode("group", scene);
+	const crate = addBox();
+	crate.parent = group;
+	crate.position.y = 500;
+	const { body, shape } = new PhysicsAggregate(crate, PhysicsShapeType.MESH, { mass: 3, friction: 0.2, mesh: crate });
+	const copies = [group.clone("copy")!, group.clone("bare", null, false, false)!];
+	const [copy, bare] = copies.flatMap((node) => node.getChildMeshes());
+	copy!.position.x = 300;
+	expect(copy!.physicsBody).toMatchObject({ disableSync: false, shape: { parameters: {}, material: { friction: 0.2 } } });
+	expect(copy!.physicsBody!.getMassProperties()).toEqual({ mass: 3 });
+	copy!.physicsBody!.shape!.material.friction = 1;
+	expect(shape.material.friction).toBe(0.2);
+	run(2);
+	expect([crate, copy!, bare!].map(({ position }) => Math.round(position.y))).toEqual([50, 50, 500]);
+
+	body.disableSync = true;
+	expect(crate.clone("edited")!.physicsBody!.disableSync).toBe(true);
+});

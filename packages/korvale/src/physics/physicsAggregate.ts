@@ -46,6 +46,14 @@ export class PhysicsAggregate {
 		this.body.shape = shape;
 	}
 
+	/** Gives another node a body with the same settings. */
+	clone(node: TransformNode): PhysicsAggregate {
+		const clone = new PhysicsAggregate(node, this.shape.type);
+		this.body._copyTo(clone.body);
+		node.physicsAggregate = clone;
+		return clone;
+	}
+
 	dispose(): void {
 		this.body.dispose();
 	}

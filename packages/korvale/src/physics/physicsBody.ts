@@ -156,6 +156,20 @@ export class PhysicsBody {
 		this[links].simulated = simulated;
 	}
 
+	/** Gives another node a body with the same settings. */
+	clone(node: TransformNode): PhysicsBody {
+		const clone = new PhysicsBody(node);
+		this._copyTo(clone);
+		return clone;
+	}
+
+	_copyTo(body: PhysicsBody): void {
+		body.setMotionType(this._motionType);
+		body.setMassProperties(this._massProperties);
+		body.shape = this.shape?._cloneFor(this.transformNode) ?? null;
+		body.disableSync = this.disableSync;
+	}
+
 	isDisposed(): boolean {
 		return this[links].isDisposed;
 	}

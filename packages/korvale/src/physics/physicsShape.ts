@@ -1,6 +1,7 @@
 import type { Vector3 } from "../maths/vector3.ts";
 import type { Mesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
+import type { TransformNode } from "../scene/transformNode.ts";
 import type { PhysicsMaterialCombineMode, PhysicsShapeType } from "./physicsKinds.ts";
 
 export interface PhysicsMaterial {
@@ -36,6 +37,16 @@ export class PhysicsShape {
 
 	getClassName(): string {
 		return "PhysicsShape";
+	}
+
+	/** A shape for a clone of `node`, which has triangles of its own. */
+	_cloneFor(node: TransformNode): PhysicsShape {
+		const { mesh, ...parameters } = this.parameters;
+		const isOwn = mesh === node || ("sourceMesh" in node && mesh === node.sourceMesh);
+		const clone = new PhysicsShape({ type: this.type, parameters: { ...parameters, ...(mesh && !isOwn && { mesh }) } }, node.getScene());
+		clone.density = this.density;
+		clone.material = { ...this.material };
+		return clone;
 	}
 
 	dispose(): void {}

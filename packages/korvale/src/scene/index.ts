@@ -1,4 +1,5 @@
 export { AssetContainer } from "./assetContainer.ts";
+export { CastSameShadows, type Clones, JoinClones } from "./clones.ts";
 export type { FrameStage, StageListener } from "./frameStages.ts";
 export { type AnimationRange, Node } from "./node.ts";
 export { type ListedObject, type ListName, listNames, ObjectLists, type ObjectOf } from "./objectLists.ts";

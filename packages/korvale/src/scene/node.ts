@@ -7,6 +7,7 @@ import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import { takeOut } from "../misc/takeOut.ts";
 import { Tools } from "../misc/tools.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
+import type { Clones } from "./clones.ts";
 import type { ListName } from "./objectLists.ts";
 import type { Scene } from "./scene.ts";
 import { framePass, startPass, WorldMatrix } from "./worldMatrix.ts";
@@ -302,6 +303,9 @@ export class Node {
 		const range = this.animationRanges.find((range) => range.name === name);
 		return range ? this.getScene().beginAnimation(this, range.from, range.to, loop, speedRatio) : null;
 	}
+
+	/** Called on a clone of `source` when everything that is cloned together exists. */
+	_joinClones(_source: Node, _clones: Clones): void {}
 
 	// ── Files and the end ──
 

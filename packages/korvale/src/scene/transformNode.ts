@@ -5,6 +5,7 @@ import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { BuildNodeOfType, RegisterClass, RegisterNodeType } from "../misc/registries.ts";
 import type { PhysicsAggregate, PhysicsBody } from "../physics/index.ts";
+import { placeClone } from "./clones.ts";
 import { links, Node } from "./node.ts";
 import { readNodeRecord } from "./nodeRecord.ts";
 import type { ListName } from "./objectLists.ts";
@@ -256,14 +257,11 @@ export class TransformNode extends Node {
 
 	// ── Copies and files ──
 
-	clone(name: string, parent: Node | null = null, doNotCloneChildren = false): TransformNode | null {
+	clone(name: string, parent: Node | null = null, doNotCloneChildren = false, clonePhysics = true): TransformNode | null {
 		const clone = (BuildNodeOfType(this.getClassName(), name, this.getScene()) ??
 			new TransformNode(name, this.getScene())) as TransformNode;
-		copyTransformNode(this, clone);
-		clone.parent = parent;
-		if (!doNotCloneChildren) {
-			cloneChildren(this, clone);
-		}
+		copyTransformNode(this, clone, clonePhysics);
+		placeClone(this, clone, parent, doNotCloneChildren, clonePhysics);
 		return clone;
 	}
 
@@ -328,17 +326,12 @@ export function readTransformRecord(node: TransformNode, record: PlainRecord): v
 }
 
 /** Copies the values that all nodes with a transform have, except for ids and the parent. */
-export function copyTransformNode(source: TransformNode, clone: TransformNode): void {
+export function copyTransformNode(source: TransformNode, clone: TransformNode, clonePhysics = true): void {
 	// Only the transform node's own record, because those of meshes contain their geometry.
 	const { id: _id, uniqueId: _uniqueId, name: _name, parentId: _parentId, ...record } = TransformNode.prototype.serialize.call(source);
 	readTransformRecord(clone, record);
-}
-
-/** Clones everything below `source` that can be cloned. The names of the clones begin with that of their new parent. */
-export function cloneChildren(source: Node, clone: Node): void {
-	for (const child of source.getChildren()) {
-		const cloneable = child as Node & { clone?: (name: string, parent: Node) => unknown }; // nodes of plug-ins may not have one
-		cloneable.clone?.(`${clone.name}.${child.name}`, clone);
+	if (clonePhysics) {
+		(source.physicsAggregate ?? source.physicsBody)?.clone(clone);
 	}
 }
 

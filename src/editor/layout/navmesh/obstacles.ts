@@ -1,4 +1,4 @@
-import { type AbstractMesh, Matrix, type Mesh, type PlainRecord, Quaternion, type Scene, Vector3 } from "korvale";
+import { type AbstractMesh, Mesh, type PlainRecord, Quaternion, type Scene, Vector3 } from "korvale";
 import { measureObstacle, type NavigationObstacle, type NavigationPlugin, type StoredObstacle, toObstacleShape } from "korvale-addons";
 import { isInstancedMesh, isMesh } from "../../../tools/guards/nodes.ts";
 import type { NavMeshObstacleMeshEntry } from "./configuration.ts";
@@ -28,18 +28,15 @@ export function getObstacleMeshes(scene: Scene, entries: readonly NavMeshObstacl
 	});
 }
 
-function cloneInWorld(mesh: AbstractMesh): Mesh | null {
+function cloneInWorld(mesh: AbstractMesh): Mesh {
 	const [scaling, rotation, position] = [new Vector3(), new Quaternion(), new Vector3()];
 	mesh.computeWorldMatrix(true).decompose(scaling, rotation, position);
-	const clone = getSource(mesh).clone("obstacleClone", null, true, false);
-	if (clone) {
-		clone.metadata = null;
-		clone.setPivotMatrix(new Matrix());
-		clone.position = position;
-		clone.rotationQuaternion = rotation;
-		clone.scaling = scaling;
-		clone.computeWorldMatrix(true);
-	}
+	const { geometry, skeleton, morphTargetManager } = getSource(mesh);
+	const clone = Object.assign(new Mesh("obstacleClone", mesh.getScene()), { position, rotationQuaternion: rotation, scaling });
+	geometry?.applyToMesh(clone);
+	clone.skeleton = skeleton;
+	clone.morphTargetManager = morphTargetManager;
+	clone.computeWorldMatrix(true);
 	return clone;
 }
 
