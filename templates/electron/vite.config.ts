@@ -28,6 +28,8 @@ const showGame: Plugin = {
 };
 
 export default defineConfig({
+	// As in the editor, imports may use the `paths` of tsconfig.json.
+	resolve: { tsconfigPaths: true },
 	plugins: [showGame],
 	// They find their workers beside themselves.
 	optimizeDeps: { exclude: ["korvale", "korvale-addons", "korvale-gui", "korvale-loaders", "korvale-materials", "korvale-editor-tools"] },

@@ -14,6 +14,8 @@ const sayReady: Plugin = {
 };
 
 export default defineConfig({
+	// As in the editor, imports may use the `paths` of tsconfig.json.
+	resolve: { tsconfigPaths: true },
 	// The built game runs in any folder of a web server.
 	base: "./",
 	plugins: [solid(), sayReady],

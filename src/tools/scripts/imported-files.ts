@@ -4,7 +4,7 @@ import { toUrl } from "./own-urls.ts";
 
 /** Few imports end like this, and each that the bundler asks about costs time. */
 const importedFile =
-	/\?(raw|url|worker)$|\.(png|jpe?g|webp|avif|gif|svg|bmp|mp3|wav|ogg|flac|aac|mp4|webm|woff2?|[ot]tf|eot|cur)([?#].*)?$/i;
+	/\?(raw|url|worker)$|\.(a?png|jpe?g|jfif|pjpeg|pjp|webp|avif|jxl|gif|svg|bmp|ico|cur|mp3|wav|ogg|opus|flac|aac|m4a|mp4|mov|webm|vtt|woff2?|[ot]tf|eot|webmanifest|pdf|txt)([?#].*)?$/i;
 
 /**
  * Games import files as the bundlers of their pages let them: "./sky.glsl?raw" is the file's text, "./wood.png" and "./hero.glb?url"
