@@ -5,7 +5,7 @@ export default class MyScriptComponent {
     public constructor(public mesh: Mesh) {}
 
     public onStart(): void {
-        // Do something when the script is loaded
+        // Do something when the script is loaded. The constructor runs before its properties have the values of the inspector
     }
 
     public onUpdate(): void {

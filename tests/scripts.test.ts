@@ -33,8 +33,6 @@ interface PropertyCase {
 	decorator: string;
 	/** What the script says. */
 	start: string;
-	/** What is saved before anybody edits it. */
-	first: unknown;
 	/** Without it, the edit can't be undone. */
 	isRecorded?: false;
 	edit(): Promise<void>;
@@ -45,38 +43,34 @@ const fill = (name: string, text: string) => () => editor.type(field(name), text
 
 /** Each type of property, from its decorator to the file. */
 const properties: Record<string, PropertyCase> = {
-	open: { decorator: `Boolean("Open")`, start: "true", first: true, edit: () => editor.click("Open"), edited: false },
+	open: { decorator: `Boolean("Open")`, start: "true", edit: () => editor.click("Open"), edited: false },
 	speed: {
 		decorator: `Number("Speed", { min: 1, max: 10 })`,
 		start: "3",
-		first: 3,
 		async edit() {
 			await editor.type(field("Speed"), "99"); // more than the script takes
 			await editor.type(field("Speed"), "10");
 		},
 		edited: 10,
 	},
-	greeting: { decorator: `String("Greeting")`, start: `"hello"`, first: "hello", edit: fill("Greeting", "bye"), edited: "bye" },
-	size: { decorator: `Vector2("Size", { min: 2 })`, start: "undefined", first: [2, 2], edit: fill("Size y", "8"), edited: [2, 8] },
+	greeting: { decorator: `String("Greeting")`, start: `"hello"`, edit: fill("Greeting", "bye"), edited: "bye" },
+	size: { decorator: `Vector2("Size", { min: 2 })`, start: "undefined", edit: fill("Size y", "8"), edited: [2, 8] },
 	angles: {
 		decorator: `Vector3("Angles", { asDegrees: true })`,
 		start: "new Vector3(0, Math.PI, 0)",
-		first: [0, Math.PI, 0],
 		edit: fill("Angles y", "90"),
 		edited: [0, expect.closeTo(Math.PI / 2), 0],
 	},
-	paint: { decorator: `Color3("Paint")`, start: "undefined", first: [1, 1, 1], edit: fill("Paint g", "0.25"), edited: [1, 0.25, 1] },
+	paint: { decorator: `Color3("Paint")`, start: "undefined", edit: fill("Paint g", "0.25"), edited: [1, 0.25, 1] },
 	glass: {
 		decorator: `Color4("Glass", { noColorPicker: true })`,
 		start: "[0, 0, 1, 1]",
-		first: [0, 0, 1, 1],
 		edit: fill("Glass a", "0.5"),
 		edited: [0, 0, 1, 0.5],
 	},
 	key: {
 		decorator: `KeyMap("Key")`,
 		start: "32",
-		first: 32,
 		isRecorded: false,
 		async edit() {
 			await editor.click("Key: Space");
@@ -87,7 +81,6 @@ const properties: Record<string, PropertyCase> = {
 	hinge: {
 		decorator: `Entity("node", "Hinge")`,
 		start: "null",
-		first: null,
 		async edit() {
 			const row = (name: string) => editor.page.getByTestId("graph").getByRole("treeitem", { name, exact: true });
 			// Notices lie over the end of the panel.
@@ -102,14 +95,12 @@ const properties: Record<string, PropertyCase> = {
 	sign: {
 		decorator: `Texture("Sign")`,
 		start: "null",
-		first: null,
 		edit: () => editor.drop(field("Sign"), "assets", pathOf("assets/wood.png")),
 		edited: expect.objectContaining({ name: "assets/wood.png", level: 1 }),
 	},
 	prices: {
 		decorator: `Asset("json", "Prices")`,
 		start: "null",
-		first: null,
 		edit: () => editor.drop(field("Prices"), "assets", pathOf("package.json")),
 		edited: "package.json",
 	},
@@ -120,7 +111,8 @@ const listValues = (choose: (property: PropertyCase) => unknown) =>
 
 async function saveValues() {
 	await editor.save();
-	return Object.fromEntries(Object.entries(readScripts("sphere")[0]!.values).map(([name, saved]) => [name, (saved as PlainRecord).value]));
+	const { values = {} } = readScripts("sphere")[0]!;
+	return Object.fromEntries(Object.entries(values).map(([name, saved]) => [name, (saved as PlainRecord).value]));
 }
 
 test("each type of property is shown, edited, undone, redone and saved", async () => {
@@ -130,7 +122,7 @@ test("each type of property is shown, edited, undone, redone and saved", async (
 	await attach(path);
 	await field("Speed").waitFor();
 	expect(await field("Angles y").inputValue()).toBe("180");
-	expect(await saveValues()).toEqual(listValues(({ first }) => first));
+	expect(await saveValues()).toEqual({}); // nobody has set any
 
 	for (const { edit } of Object.values(properties)) {
 		await edit();
@@ -141,7 +133,7 @@ test("each type of property is shown, edited, undone, redone and saved", async (
 	const steps = Object.values(properties).filter(({ isRecorded = true }) => isRecorded);
 	await editor.keys(...steps.map(() => "Control+Z"));
 	await expect.poll(() => field("Speed").inputValue()).toBe("3");
-	expect(await saveValues()).toEqual(listValues(({ first, edited, isRecorded = true }) => (isRecorded ? first : edited)));
+	expect(await saveValues()).toEqual({ key: properties["key"]!.edited });
 	await editor.keys(...steps.map(() => "Control+Y"));
 	await expect.poll(() => field("Speed").inputValue()).toBe("10");
 	expect(await saveValues()).toEqual(listValues(({ edited }) => edited));
@@ -189,7 +181,7 @@ test("scripts are attached, replaced, ordered and removed, and follow their file
 	const three = write("src/three.ts", decorated(`@show.visibleAsNumber("Width") width = 3;`));
 	await editor.drop(field("two.ts"), "assets", three);
 	await expect.poll(names).toEqual(["three.ts", "doors/one.ts"]);
-	await expect.poll(() => field("Width").inputValue()).toBe("2");
+	await expect.poll(() => field("Width").inputValue()).toBe("3");
 });
 
 test("scripts that misbehave cost only themselves", async () => {
@@ -205,7 +197,7 @@ test("scripts that misbehave cost only themselves", async () => {
 		write("src/a_b.ts", decorated(`@show.visibleAsNumber("Silence") silence = 2;`)),
 	);
 	const values = async () => Promise.all(["Thrown", "Live", "Sound", "Silence"].map((name) => field(name).inputValue({ timeout: 20_000 })));
-	expect(await values()).toEqual(["0", "", "1", "2"]);
+	expect(await values()).toEqual(["", "", "1", "2"]);
 	await editor.sees(/bad\/exit\.ts" can't be shown: .*code 3/);
 });
 

@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import type { Node, PlainRecord } from "korvale";
-import { fillFresh, getScripts } from "../editor/layout/inspector/script/attach.ts";
+import { getScripts } from "../editor/layout/inspector/script/attach.ts";
 import { readProperties } from "../editor/layout/inspector/script/find-properties.ts";
 import { readScriptValue, type ScriptAttachment } from "../editor/layout/inspector/script/tools.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
@@ -40,7 +40,6 @@ export async function findAttachedProperties(script: ScriptAttachment): Promise<
 	if (problem) {
 		throw new Error(`The properties of "${path}" can't be read: ${problem}`);
 	}
-	fillFresh(script, output ?? []);
 	return output ?? [];
 }
 

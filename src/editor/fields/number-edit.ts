@@ -139,7 +139,7 @@ export class NumberEdit {
 	startDrag(isFast: boolean): void {
 		// Not parsed from the text: that may be an expression, or the value may have been changed elsewhere.
 		this._edit.begin();
-		this._drag = { current: this._toShown(this._clamp(this._edit.value)), rate: isFast ? 10 : 1, textBefore: this.text };
+		this._drag = { current: this._toShown(this._clamp(this._edit.value || 0)), rate: isFast ? 10 : 1, textBefore: this.text };
 	}
 
 	dragBy(pixels: number): void {
@@ -178,7 +178,7 @@ export class NumberEdit {
 	/** The position of the value between its bounds, in percent; undefined unless there are both. */
 	get filled(): number | undefined {
 		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this._options;
-		if (!Number.isFinite(max - min) || this.isWarned) {
+		if (!Number.isFinite(max - min + this._edit.value) || this.isWarned) {
 			return undefined;
 		}
 		return Math.round(Math.min(1, Math.max(0, (this._edit.value - min) / (max - min))) * 100);
@@ -238,6 +238,9 @@ export class NumberEdit {
 	 * errors of their own: angles are therefore rounded.
 	 */
 	private _formatStored(value: number): string {
+		if (Number.isNaN(value)) {
+			return ""; // it isn't known before somebody sets it
+		}
 		const shown = this._toShown(value);
 		if (this._options.asDegrees) {
 			return String(withoutNoise(shown));

@@ -166,7 +166,7 @@ export const scriptValuesHandlers: HandlersOf<typeof scriptValuesTools> = {
 		const property = findProperty(properties, path, key);
 		const converted = await getScriptPropertyValue(scene, property, value);
 		checkIsThere(node);
-		new SavedValue(script, property, properties).value = converted;
+		new SavedValue(script, property).value = converted;
 		showChanged(editor, node);
 		const description = { path: `${sourceFolder}/${scriptKey}`, properties: getScriptProperties(script, properties) };
 		return { ...toNodeSummary(node), script: description };

@@ -114,9 +114,7 @@ test("a script is attached once, and tells its properties or why it can't", asyn
 	const [answer] = await Promise.all([attach(), attach()]);
 	const speed = { key: "speed", type: "number", label: "Speed", min: 1, value: 3 };
 	expect(answer).toMatchObject({ name: "door", script: { path: "src/door.ts", enabled: true, properties: [speed] } });
-	expect(door.metadata!.scripts).toEqual([
-		{ _id: expect.any(String), enabled: true, key: "door.ts", values: { speed: { type: "number", value: 3 } } },
-	]);
+	expect(door.metadata!.scripts).toEqual([{ _id: expect.any(String), enabled: true, key: "door.ts" }]);
 
 	const explain = async () => (await call("list_attached_scripts", { nodeName: "door" }))["scripts"][0];
 	await write("speed = ");
@@ -128,7 +126,6 @@ test("a script is attached once, and tells its properties or why it can't", asyn
 	expect(await explain()).toMatchObject({ compileError: expect.stringContaining("no such luck") });
 	vi.mocked(isProjectTrusted).mockResolvedValueOnce(false);
 	expect(await explain()).toMatchObject({ compileError: expect.stringContaining("not trusted") });
-	expect(door.metadata!.scripts[0].values.speed.value).toBe(3);
 
 	await call("detach_script", { nodeName: "door", path: "src/other.ts" });
 	expect(door.metadata!.scripts).toHaveLength(1);
@@ -162,12 +159,12 @@ test("each type of property takes what agents write, and refuses the rest with a
 	const set = (key: string, value: unknown) => call("set_script_exported_value", { nodeName: "door", path: "src/door.ts", key, value });
 	await expect(set("number", 1)).rejects.toThrow('Script "src/door.ts" is not attached to node "door".');
 	await call("attach_script", { nodeName: "door", path: "src/door.ts" });
-	const saved = (key: string) => door.metadata!.scripts[0].values[key].value;
+	const saved = (key: string) => door.metadata!.scripts[0].values[key]?.value ?? null;
 
 	const good: [key: string, value: unknown, saved: unknown][] = [
 		["number", "2.5 m", 2.5],
 		["boolean", "yes", false],
-		["boolean", "true", true],
+		["boolean", "true", null], // as the script says
 		["vector2", { x: 1, y: 2 }, [1, 2]],
 		["vector3", [1, 2, 3, 4], [1, 2, 3]],
 		["vector3", "[1, 2, 3]", [1, 2, 3]],

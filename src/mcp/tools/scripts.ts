@@ -1,6 +1,6 @@
 import { application, files, paths } from "desktop-shell/page";
 import { Tools } from "korvale";
-import { getScripts, noteFresh, putIn, takeOut } from "../../editor/layout/inspector/script/attach.ts";
+import { getScripts, putIn, takeOut } from "../../editor/layout/inspector/script/attach.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { replaceOthers } from "../../project/replace-others.ts";
 import type { scriptsTools } from "../descriptions/scripts.ts";
@@ -66,7 +66,6 @@ export const scriptsHandlers: HandlersOf<typeof scriptsTools> = {
 		let script = findAttachment(node, key);
 		if (!script) {
 			script = { _id: Tools.RandomId(), enabled: true, key };
-			noteFresh(script);
 			putIn(node, script);
 		}
 		const description = await getAttachedScriptDescription(script);

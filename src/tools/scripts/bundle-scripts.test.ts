@@ -3,6 +3,7 @@ import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import { createScriptIndex } from "korvale-editor-cli";
 import { afterAll, expect, test, vi } from "vitest";
 import { type BundleRequest, bundleScripts } from "./bundle-scripts.ts";
 
@@ -50,6 +51,18 @@ test("files and settings are imported as a game's own page imports them", async 
 			join(projectFolder, name),
 		),
 	);
+});
+
+test("a script that opens levels is looked through without the scripts of others", async () => {
+	const index = createScriptIndex(["game.ts"]);
+	writeFileSync(join(projectFolder, "src/scripts.ts"), index);
+	writeFileSync(
+		join(projectFolder, "src/base.ts"),
+		'import { scriptsMap } from "./scripts"; export class Base { open = () => scriptsMap; }',
+	);
+	await bundle('import { Base } from "./base"; export default class Door extends Base {}', { forInspector: true });
+	expect(readFileSync(join(projectFolder, "game.cjs"), "utf8").match(/class( \w+)? extends/g)).toHaveLength(1);
+	rmSync(join(projectFolder, "src/scripts.ts"));
 });
 
 test("the variables of a game count as they are when it is compiled", async () => {

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
 import type { BuildOptions, Metafile, Plugin } from "esbuild";
+import { scriptIndexMark } from "korvale-editor-cli";
 import enginePackages from "../engine-packages.json" with { type: "json" };
 import { escapePattern } from "../escape-pattern.ts";
 import { readGameEnvironment } from "./game-environment.ts";
@@ -63,6 +64,20 @@ const waitedFor: Plugin = {
 	},
 };
 
+/**
+ * Scripts that open other levels import the index of all scripts, which imports them again. A game begins with the index, so that it
+ * works there; the inspector begins with the script.
+ */
+const withoutIndex = (projectFolder: string): Plugin => ({
+	name: "without-index",
+	setup({ onLoad }) {
+		onLoad({ filter: /[\\/]src[\\/]scripts\.ts$/ }, async ({ path }) => {
+			const isIndex = path === join(projectFolder, "src/scripts.ts") && (await readFile(path, "utf8")).includes(scriptIndexMark);
+			return isIndex ? { contents: 'export * from "korvale-editor-tools"; export const scriptsMap = {};' } : undefined;
+		});
+	},
+});
+
 /** The bundler's text, with what its reader can do. */
 function explain(error: unknown): Error {
 	const text = error instanceof Error ? error.message : String(error);
@@ -117,7 +132,12 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 			"import.meta.dirname": "__dirname",
 			"import.meta.env": JSON.stringify(readGameEnvironment(projectFolder)),
 		},
-		plugins: [importedFiles(addWorker), styleSheets(hasPage), ...(hasPage ? [nodeBuiltins] : [])],
+		plugins: [
+			importedFiles(addWorker),
+			styleSheets(hasPage),
+			...(hasPage ? [nodeBuiltins] : []),
+			...(forInspector ? [withoutIndex(projectFolder)] : []),
+		],
 		// The editor loads modules at once, so an import that waits becomes a promise of what `require` gives.
 		supported: { "dynamic-import": hasPage, "async-await": hasAwait, "async-generator": hasAwait, "for-await": hasAwait },
 		// The bundler's hooks would tell each source as it is read, and take half the time of the whole compilation.

@@ -36,7 +36,7 @@ test("properties come with what a new script holds, as far as that is data", asy
 			}
 		}`);
 	expect(found?.[0]).toEqual({ propertyKey: "speed", label: "Speed", configuration: { type: "number", min: 1 }, defaultValue: 3 });
-	expect(defaults(found)).toEqual({ speed: 3, place: [3, 4], size: [5, 6], tint: [1, 0.5, 0, 1] });
+	expect(defaults(found)).toEqual({ speed: 3, place: [3, 4], size: [5, 6], tint: [1, 0.5, 0, 1], empty: "", live: "", loop: "" });
 });
 
 test.each([
@@ -45,7 +45,34 @@ test.each([
 	[
 		"a constructor that throws",
 		"export default class { @number() speed = 1; constructor() { throw new Error('no') } }",
-		{ speed: undefined },
+		{ speed: Number.NaN },
+	],
+	[
+		"a constructor that hangs a lamp below its object",
+		`import { PointLight, Vector3 } from "korvale";
+		export default class {
+			@number() speed = 6;
+			@number() height = 1;
+			constructor(mesh) {
+				new PointLight("lamp", Vector3.Zero(), mesh.getScene()).parent = mesh;
+				this.height = mesh.position.y;
+			}
+		}`,
+		{ speed: 6, height: Number.NaN },
+	],
+	[
+		"values that depend on the object",
+		`export default class {
+			@number() height;
+			@vector() place;
+			@text() greeting;
+			constructor(mesh) {
+				this.height = mesh.position.y * 2;
+				this.place = new Vector2(mesh.position.x, 0);
+				this.greeting = \`Hello \${mesh.name}\`;
+			}
+		}`,
+		{ height: Number.NaN, place: [Number.NaN, 0], greeting: "" },
 	],
 	[
 		"code for a page",

@@ -1,6 +1,6 @@
-import { getVisibleInInspector, type VisibleInInspectorEntry } from "korvale-editor-tools";
+import { chooseScriptValue, getVisibleInInspector, type VisibleInInspectorEntry } from "korvale-editor-tools";
 
-/** A property that a script shows, with the value that it has at first. */
+/** A property that a script shows, with the value that it has at first. NaN if that can't be told before the game runs. */
 export type ScriptProperty = VisibleInInspectorEntry & { defaultValue?: unknown };
 
 /** What a script's module gets when it asks for others. */
@@ -13,12 +13,15 @@ const maxAnswers = 50_000;
 const maxReads = 2 * maxAnswers;
 const maxDepth = 10_000;
 
+/** What becomes text of it isn't known. */
+const unknownText = "\uFFFF";
+
 /**
  * Stands for the object that a script is attached to: whatever a constructor reads, calls or sets of it is there, and each
  * part of it is such a mock too.
  */
 export function createMock(depth = 0): object {
-	const record: Record<PropertyKey, unknown> = { length: 0 };
+	const record: Record<PropertyKey, unknown> = { length: 0, toString: () => unknownText };
 	const parts = new Map<string, { mock: object; reads: number }>();
 	let answers = 0;
 	const getPart = (name: string) => {
@@ -52,16 +55,6 @@ function loadModule(code: string, path: string, require: Require): { default?: u
 	return module.exports;
 }
 
-/** Only data can travel to the editor. Numbers without end are none in its files. */
-function toData(value: unknown): unknown {
-	const list = (value as { asArray?(): unknown } | null | undefined)?.asArray?.() ?? value;
-	try {
-		return JSON.parse(JSON.stringify(list) ?? "null") ?? undefined;
-	} catch {
-		return undefined;
-	}
-}
-
 /** As where a game starts for the first time: scripts parse what they have saved. */
 const emptyStorage = { length: 0, key: () => null, getItem: () => null, setItem() {}, removeItem() {}, clear() {} };
 
@@ -91,14 +84,47 @@ function runWithPage<T>(run: () => T): T {
 	}
 }
 
-function readDefaults(properties: ScriptProperty[], type: ScriptClass) {
-	try {
-		const instance = runWithPage(() => new type(createMock()));
-		for (const property of properties) {
-			property.defaultValue = toData(instance[property.propertyKey]);
+/**
+ * Stand-ins for the object of a script. Once a constructor passes it to the engine, such as by `lamp.parent = mesh`, only a real one
+ * will do. Nobody knows its name and place here.
+ */
+const standIns: readonly ((require: Require) => object)[] = [
+	() => createMock(),
+	...(["Mesh", "PointLight", "FreeCamera", "Scene"] as const).map((type) => (require: Require) => {
+		const engine = require("korvale") as typeof import("korvale");
+		const scene = new engine.Scene(new engine.NullEngine());
+		const place = new engine.Vector3(Number.NaN, Number.NaN, Number.NaN);
+		if (type === "Mesh") {
+			const mesh = engine.MeshBuilder.CreateBox(unknownText, {}, scene);
+			mesh.position = place;
+			return mesh;
 		}
+		return type === "Scene" ? scene : new engine[type](unknownText, place, scene);
+	}),
+];
+
+function makeInstance(type: ScriptClass, code: string, require: Require): Record<string, unknown> | undefined {
+	for (const makeObject of /\brequire\("korvale["/]/.test(code) ? standIns : standIns.slice(0, 1)) {
+		try {
+			return runWithPage(() => new type(makeObject(require)));
+		} catch {
+			// The next one may do.
+		}
+	}
+	return undefined;
+}
+
+/** Only data can travel to the editor. */
+function readDefault({ propertyKey, configuration }: VisibleInInspectorEntry, instance: Record<string, unknown> | undefined): unknown {
+	const choose = (own: unknown) => chooseScriptValue(configuration, undefined, own);
+	try {
+		const value = choose(instance ? instance[propertyKey] : Number.NaN);
+		if (Array.isArray(value)) {
+			return value.map((component) => (typeof component === "number" ? component : Number.NaN));
+		}
+		return String(value).includes(unknownText) ? choose(Number.NaN) : value;
 	} catch {
-		// Those that are missing have the usual values of their types.
+		return choose(Number.NaN);
 	}
 }
 
@@ -113,7 +139,7 @@ export function extractProperties(code: string, path: string, require: Require):
 	if (!shown) {
 		return null;
 	}
-	const properties = toData(shown) as ScriptProperty[]; // the list, less what is no data
-	readDefaults(properties, type as ScriptClass); // only classes have such a list
-	return properties;
+	const instance = makeInstance(type as ScriptClass, code, require); // only classes have such a list
+	const properties: VisibleInInspectorEntry[] = JSON.parse(JSON.stringify(shown));
+	return properties.map((property) => ({ ...property, defaultValue: readDefault(property, instance) }));
 }

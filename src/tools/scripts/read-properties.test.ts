@@ -13,7 +13,7 @@ vi.mock("../worker.ts", () => ({
 			: new Promise((resolve) => setTimeout(resolve, 100)));
 		return message.action === "extract"
 			? { output: [] }
-			: { success: !message.srcAbsolutePath.includes("broken"), error: "a.ts:1:2: ERROR" };
+			: { success: !message.srcAbsolutePath.includes("broken"), error: "a.ts:1:2: ERROR", sources: ["a.ts"] };
 	},
 }));
 
@@ -35,6 +35,6 @@ test("scripts that are compiled into one file take turns, also after one that ca
 test("a script that runs for ever is given up, and its worker ends", async () => {
 	const result = readScriptProperties("loop.ts", "loop.cjs");
 	await vi.advanceTimersByTimeAsync(31_000);
-	expect(await result).toEqual({ output: null, problem: "It didn't finish within 30 seconds." });
+	expect(await result).toEqual({ output: null, problem: "It didn't finish within 30 seconds.", sources: ["a.ts"] });
 	expect(log.at(-1)).toBe("ended");
 });

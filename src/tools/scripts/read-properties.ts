@@ -11,7 +11,7 @@ export type ScriptWorkerMessage =
 	/** Runs that module to learn which properties the script shows. */
 	| { action: "extract"; outputAbsolutePath: string };
 
-export type CompileScriptReply = { success: true } | { success: false; error: string };
+export type CompileScriptReply = { success: true; sources: string[] } | { success: false; error: string };
 
 /** A script may loop for ever, or end the thread in which it runs. */
 const scriptTimeout = 30;
@@ -45,6 +45,9 @@ export interface ShownProperties {
 	problem?: string;
 }
 
+/** `sources`: the script, and all files of the project that it imports. */
+export type ReadScript = ShownProperties & { sources: string[] };
+
 /** Runs a compiled script to find out which properties it shows. Rejects if that isn't possible. */
 export type ScriptReader = (compiledPath: string) => Promise<ShownProperties>;
 
@@ -56,17 +59,14 @@ export function readScriptProperties(
 	srcAbsolutePath: string,
 	outputAbsolutePath: string,
 	read: ScriptReader = readInThread,
-): Promise<ShownProperties> {
-	const job = (lastJobs.get(outputAbsolutePath) ?? Promise.resolve()).then(async (): Promise<ShownProperties> => {
+): Promise<ReadScript> {
+	const job = (lastJobs.get(outputAbsolutePath) ?? Promise.resolve()).then(async (): Promise<ReadScript> => {
 		const compiled = await ask<CompileScriptReply>({ action: "compile", srcAbsolutePath, outputAbsolutePath });
 		if (!compiled.success) {
 			throw new Error(compiled.error);
 		}
-		try {
-			return await read(outputAbsolutePath);
-		} catch (error) {
-			return { output: null, problem: reasonOf(error) };
-		}
+		const shown = await read(outputAbsolutePath).catch((error): ShownProperties => ({ output: null, problem: reasonOf(error) }));
+		return { ...shown, sources: compiled.sources };
 	});
 	lastJobs.set(
 		outputAbsolutePath,

@@ -1,4 +1,4 @@
-import { dirname, join } from "node:path";
+import { dirname, join, sep } from "node:path";
 import { parentPort } from "node:worker_threads";
 import { isProjectTrusted, readText, resolveToWrite } from "desktop-shell/worker";
 import { reasonOf } from "../reason.ts";
@@ -16,7 +16,9 @@ async function compile(srcAbsolutePath: string, outputAbsolutePath: string) {
 	const outfile = await resolveToWrite(outputAbsolutePath);
 	// Compiled scripts lie in a folder of the project's temporary folder.
 	const projectFolder = join(dirname(outputAbsolutePath), "../..");
-	await bundleScripts({ entryPoints: [srcAbsolutePath], outfile, projectFolder, forInspector: true });
+	const sources = await bundleScripts({ entryPoints: [srcAbsolutePath], outfile, projectFolder, forInspector: true });
+	// Packages only change when they are installed, and have thousands of files.
+	return sources.map((path) => path.replaceAll(sep, "/")).filter((path) => !path.includes("/node_modules/"));
 }
 
 async function extract(path: string): Promise<ShownProperties> {
@@ -31,10 +33,13 @@ async function extract(path: string): Promise<ShownProperties> {
 	}
 }
 
+// A constructor may have begun to load something, which fails here.
+process.on("unhandledRejection", () => {});
+
 parentPort?.once("message", async (message: ScriptWorkerMessage) => {
 	if (message.action === "compile") {
 		const reply: CompileScriptReply = await compile(message.srcAbsolutePath, message.outputAbsolutePath).then(
-			() => ({ success: true }),
+			(sources) => ({ success: true, sources }),
 			(error) => ({ success: false, error: reasonOf(error) }),
 		);
 		parentPort!.postMessage(reply);

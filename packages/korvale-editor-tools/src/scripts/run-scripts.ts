@@ -1,7 +1,7 @@
 import { GetReason, type Scene, WarnOnce } from "korvale";
 import { preloadScriptAssets } from "./script-assets.ts";
-import { getUsualScriptValue, makeScriptValue, type ScriptAttachmentValue, type ScriptContext } from "./script-values.ts";
-import { getVisibleInInspector, type VisibleInInspectorEntry } from "./visible-in-inspector.ts";
+import { type ScriptAttachmentValue, startScriptValue } from "./script-values.ts";
+import { getVisibleInInspector } from "./visible-in-inspector.ts";
 
 /** A script on an object, as saved in its metadata. */
 export interface ScriptAttachment {
@@ -107,42 +107,34 @@ export function getScriptedObjects(scene: Scene): object[] {
 	];
 }
 
-/** Loads the files that are values of these objects' scripts. */
-export function _preloadScriptsAssets(objects: readonly object[], scriptsMap: ScriptsMap, scene: Scene, rootUrl: string): Promise<void> {
-	const values = objects.flatMap((object) => getAttachments(object, scriptsMap)).flatMap(({ values }) => Object.values(values ?? {}));
-	const paths = values.flatMap(({ type, value }) => (type === "asset" && typeof value === "string" ? [value] : []));
-	return preloadScriptAssets(paths, scene, rootUrl);
+/** What a script shows, with what users have set of it. Other values may remain from former versions of the script. */
+function listShownValues({ key, values = {} }: ScriptAttachment, scriptsMap: ScriptsMap) {
+	const shown = getVisibleInInspector((scriptsMap[key] as ScriptModule).default) ?? [];
+	return shown.map(({ propertyKey: name, configuration }) => {
+		const saved = Object.hasOwn(values, name) ? values[name]!.value : undefined;
+		return { name, configuration, saved };
+	});
 }
 
-type Values = ScriptAttachment["values"];
-
-/** Doesn't set values of properties that the script no longer exposes, because the name may have another meaning by now. */
-function setValues(
-	instance: Record<string, unknown>,
-	values: Values = {},
-	shown: readonly VisibleInInspectorEntry[] | null,
-	context: Omit<ScriptContext, "configuration">,
-): void {
-	for (const [name, value] of Object.entries(values)) {
-		const configuration = shown?.find(({ propertyKey }) => propertyKey === name)?.configuration;
-		if (configuration || (!shown && typeof instance[name] !== "function")) {
-			instance[name] = makeScriptValue(value, { ...context, configuration });
-		}
-	}
-	for (const { propertyKey, configuration } of shown ?? []) {
-		if (instance[propertyKey] === undefined) {
-			const usual = { type: configuration.type, value: getUsualScriptValue(configuration) };
-			instance[propertyKey] = makeScriptValue(usual, { ...context, configuration });
-		}
-	}
+/** Loads the files that are values of these objects' scripts. */
+export function _preloadScriptsAssets(objects: readonly object[], scriptsMap: ScriptsMap, scene: Scene, rootUrl: string): Promise<void> {
+	const scripts = objects.flatMap((object) => getAttachments(object, scriptsMap));
+	const values = scripts.flatMap((script) => listShownValues(script, scriptsMap));
+	const paths = values.flatMap(({ configuration: { type }, saved }) => (type === "asset" && typeof saved === "string" ? [saved] : []));
+	return preloadScriptAssets(paths, scene, rootUrl);
 }
 
 /** Creates the scripts of an object and sets their values. `startScripts` then starts those of all objects together. */
 export function _applyScriptsForObject(scene: Scene, object: object, scriptsMap: ScriptsMap, rootUrl: string): RunningScript[] {
-	const made = getAttachments(object, scriptsMap).map(({ key, values }) => {
-		const module = scriptsMap[key] as ScriptModule;
-		const instance = call(key, object, () => makeInstance(key, module, object));
-		setValues(instance as Record<string, unknown>, values, getVisibleInInspector(module.default), { scene, object, rootUrl });
+	const made = getAttachments(object, scriptsMap).map((script) => {
+		const { key } = script;
+		const instance = call(key, object, () => {
+			const instance = makeInstance(key, scriptsMap[key] as ScriptModule, object);
+			for (const { name, saved, configuration } of listShownValues(script, scriptsMap)) {
+				startScriptValue(instance as Record<string, unknown>, name, saved, { scene, object, rootUrl, configuration });
+			}
+			return instance;
+		});
 		return { key, instance };
 	});
 	if (made.length > 0) {
@@ -173,7 +165,10 @@ export function startScripts(scene: Scene, objects: readonly object[]): void {
 				continue;
 			}
 			for (const { key, instance } of scriptsDictionary.get(object) ?? []) {
-				call(key, object, () => instance.onUpdate?.());
+				// The script before may have disposed it.
+				if (!isGone(object)) {
+					call(key, object, () => instance.onUpdate?.());
+				}
 			}
 		}
 	});

@@ -30,14 +30,14 @@ export interface ScriptContext {
 	object: object;
 	rootUrl: string;
 	/** How the script's class describes the property. */
-	configuration: VisibleInInspectorConfiguration | undefined;
+	configuration: VisibleInInspectorConfiguration;
 }
 
 type MakeLive = (value: never, context: ScriptContext) => unknown;
 
 /** Nodes and particle systems are found by their id, sounds by that of their node, animation groups by their name. */
 function findEntity(value: string, { scene, object, configuration }: ScriptContext): unknown {
-	if (configuration?.type === "entity" && configuration.entityType === "sound") {
+	if (configuration.type === "entity" && configuration.entityType === "sound") {
 		const node = scene.getNodeById(value);
 		return node && getPlacedSound(node);
 	}
@@ -93,11 +93,13 @@ const makers: Record<string, MakeLive> = {
 	asset: (value: string, { scene, object }) => getScriptAsset(scene, value, object),
 };
 
+type Configuration = VisibleInInspectorConfiguration;
+
 /** The value of a property that has none, neither saved nor in the script. Null for objects and files, which have no default. */
-export function getUsualScriptValue(configuration: VisibleInInspectorConfiguration): unknown {
+function getUsualValue(configuration: Configuration): unknown {
 	const { min, max } = configuration as { min?: number; max?: number }; // only some types have these
 	const limit = min ?? max ?? 0;
-	const usual: Record<VisibleInInspectorConfiguration["type"], unknown> = {
+	const usual: Record<Configuration["type"], unknown> = {
 		boolean: false,
 		number: limit,
 		string: "",
@@ -113,10 +115,46 @@ export function getUsualScriptValue(configuration: VisibleInInspectorConfigurati
 	return usual[configuration.type] ?? null;
 }
 
-/** Type → converts a saved value to the one for a running script. Types without a converter use the saved value. */
-export function makeScriptValue({ type, value }: ScriptAttachmentValue, context: ScriptContext): unknown {
-	if (value === null || value === undefined) {
-		return null;
+const getForm = (value: unknown) => (Array.isArray(value) ? "list" : typeof value);
+
+/** The value may have been saved when the property had another type. */
+function isSavedFor(configuration: Configuration, value: unknown): boolean {
+	const forms: Partial<Record<Configuration["type"], string>> = { entity: "string", asset: "string", texture: "object" };
+	return value != null && getForm(value) === (forms[configuration.type] ?? getForm(getUsualValue(configuration)));
+}
+
+/**
+ * The value with which a property starts, as it is saved: what a user has set, or else what the script itself gives it (`own`), or
+ * else the usual one of its type. For lists, each component separately. NaN if the script's own value can't be saved, or isn't known.
+ */
+export function chooseScriptValue(configuration: Configuration, saved: unknown, own: unknown): unknown {
+	const set = isSavedFor(configuration, saved) ? saved : undefined;
+	const usual = getUsualValue(configuration);
+	if (usual === null) {
+		return set ?? null;
 	}
-	return Object.hasOwn(makers, type) ? makers[type]!(value as never, context) : value; // written for this type
+	const data = (own as { asArray?(): unknown } | null | undefined)?.asArray?.() ?? own;
+	if (Array.isArray(usual)) {
+		const start = getForm(data) === "list" ? (data as unknown[]) : data == null ? usual : usual.map(() => Number.NaN);
+		return usual.map((component, index) => (set as unknown[] | undefined)?.[index] ?? start[index] ?? component);
+	}
+	const unknown = typeof usual === "number" ? Number.NaN : usual;
+	return set ?? (data == null ? usual : typeof data === typeof usual ? data : unknown);
+}
+
+/** Type → converts a saved value to the one for a running script. Types without a converter use the saved value. */
+export function makeScriptValue(value: unknown, context: ScriptContext): unknown {
+	const { type } = context.configuration;
+	return value !== null && Object.hasOwn(makers, type) ? makers[type]!(value as never, context) : value; // saved for this type
+}
+
+/** Gives a property its value. If no user has set one, the script's own stays, as far as there is one. */
+export function startScriptValue(instance: Record<string, unknown>, name: string, saved: unknown, context: ScriptContext): void {
+	const { configuration } = context;
+	const own = instance[name];
+	const isData = Array.isArray(own) && Array.isArray(getUsualValue(configuration));
+	if (own == null || isData || isSavedFor(configuration, saved)) {
+		// Some properties can only be read.
+		Reflect.set(instance, name, makeScriptValue(chooseScriptValue(configuration, saved, own), context));
+	}
 }

@@ -71,3 +71,23 @@ test("an atlas lists its frames, whichever way they were written, and a second c
 		expect(atlas).toEqual({ frames: [{ filename: "a.png", frame }], meta: { image: "sheet.png" } });
 	}
 });
+
+test("a subclass that describes an inherited property anew shows it once", () => {
+	class Base {}
+	tools.visibleAsNumber("Speed", { max: 5 })(Base.prototype, "speed");
+	tools.visibleAsNumber("Weight")(Base.prototype, "weight");
+	class Enemy extends Base {}
+	tools.visibleAsNumber("Speed", { max: 50 })(Enemy.prototype, "speed");
+	const limits = (type: unknown) =>
+		tools.getVisibleInInspector(type)!.map(({ propertyKey, configuration }) => [propertyKey, (configuration as { max?: number }).max]);
+	expect([limits(Base), limits(Enemy)]).toEqual([
+		[
+			["speed", 5],
+			["weight", undefined],
+		],
+		[
+			["speed", 50],
+			["weight", undefined],
+		],
+	]);
+});

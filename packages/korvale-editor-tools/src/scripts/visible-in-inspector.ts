@@ -62,6 +62,9 @@ export interface VisibleInInspectorEntry {
 
 const listName = "_VisibleInInspector";
 
+/** Without it, some compilers give standard decorators nowhere to write. */
+const metadataName: symbol = ((Symbol as { metadata?: symbol }).metadata ??= Symbol.for("Symbol.metadata"));
+
 /** Compilers call a decorator either with the class's prototype and the property's name, or with a context object. */
 type PropertyDecorator = (target: unknown, context: unknown) => void;
 
@@ -87,7 +90,10 @@ function makeDecorator(label: string | undefined, configuration: VisibleInInspec
 		// Standard decorators don't receive the class, but `metadata`, which later becomes a property of the class.
 		const holder = isDescribed ? (context as { metadata?: object }).metadata : (target as object | null)?.constructor;
 		if (holder) {
-			getOwnList(holder as never).push({ propertyKey, ...(label === undefined ? {} : { label }), configuration });
+			const list = getOwnList(holder as never);
+			const entry = { propertyKey, ...(label === undefined ? {} : { label }), configuration };
+			const inherited = list.findIndex((other) => other.propertyKey === propertyKey);
+			list.splice(inherited < 0 ? list.length : inherited, 1, entry);
 		}
 	};
 }
@@ -131,7 +137,6 @@ export const visibleAsAsset = (assetType: AssetType, label?: string, options?: C
 /** The list of a class, however its decorators were compiled; null when it has none. */
 export function getVisibleInInspector(type: unknown): VisibleInInspectorEntry[] | null {
 	const holder = type as Record<string | symbol, unknown> | null | undefined;
-	const metadata = holder?.[(Symbol as { metadata?: symbol }).metadata ?? Symbol.for("Symbol.metadata")];
-	const list = holder?.[listName] ?? (metadata as Record<string, unknown> | undefined)?.[listName];
+	const list = holder?.[listName] ?? (holder?.[metadataName] as Record<string, unknown> | undefined)?.[listName];
 	return Array.isArray(list) ? list : null;
 }

@@ -1,8 +1,7 @@
 import type { PlainRecord } from "korvale";
-import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import { runEdit } from "../../../edits/edit.ts";
-import { computeDefaultValuesForObject, getScriptKey, type ScriptAttachment } from "./tools.ts";
+import { getScriptKey, type ScriptAttachment } from "./tools.ts";
 
 // Edits of an object's list of scripts. Each finds its own entry again, even if the order of the list has changed.
 
@@ -42,22 +41,10 @@ function attachScript(object: Scripted, key: string) {
 				delete script[name as keyof ScriptAttachment];
 			}
 			Object.assign(script, start);
-			noteFresh(script);
 			putIn(object, script);
 		},
 		undo: () => takeOut(object, script),
 	});
-}
-
-/** Entries that were just attached. Their initial values belong to the same edit, but are only known once the script has run. */
-const fresh = new WeakSet<ScriptAttachment>();
-
-export const noteFresh = (script: ScriptAttachment): void => void fresh.add(script);
-
-export function fillFresh(script: ScriptAttachment, properties: readonly ScriptProperty[]): void {
-	if (fresh.delete(script)) {
-		computeDefaultValuesForObject(script, properties);
-	}
 }
 
 /** Doesn't record an undo step. */

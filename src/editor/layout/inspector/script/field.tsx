@@ -16,7 +16,7 @@ import type { EditorWindow } from "../../../editor-window.ts";
 import { Rows } from "../../../fields/rows.tsx";
 import { hiddenWithoutFields, IsSearched, useIsFound, useIsSearching } from "../../../fields/search.ts";
 import { EditorInspectorSwitchField } from "../../../fields/switch.tsx";
-import { fillFresh, replaceScript, type Scripted } from "./attach.ts";
+import { replaceScript, type Scripted } from "./attach.ts";
 import { cachedScripts, findScriptProperties } from "./find-properties.ts";
 import { makePropertyRows } from "./property-rows.tsx";
 import { getScriptsFolder, type ScriptAttachment } from "./tools.ts";
@@ -36,13 +36,7 @@ function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePat
 	/** Null until the file was read. */
 	const [exists, setExists] = useState<boolean | null>(null);
 	const [isTrusted, setTrusted] = useState(true);
-	const adopt = (properties: ScriptProperty[] | null) => {
-		if (properties) {
-			fillFresh(script, properties);
-		}
-		return properties;
-	};
-	const [properties, setProperties] = useState(() => adopt(cachedScripts.get(sourcePath ?? "")?.output ?? null));
+	const [properties, setProperties] = useState<ScriptProperty[] | null>(() => cachedScripts.get(sourcePath ?? "")?.output ?? null);
 
 	// biome-ignore lint/correctness/useExhaustiveDependencies: editor and attachment are the same for as long as this shows
 	useEffect(() => {
@@ -60,19 +54,29 @@ function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePat
 				setExists(isThere);
 				setTrusted(isTrusted);
 				if (found) {
-					setProperties(adopt(found.output));
+					setProperties(found.output);
+					found.sources.forEach(watch);
 				}
 			}
 		};
-		const watcher = watchers.watch(sourcePath, { events: ["add", "change", "unlink"] }, look);
+		const watched = new Map<string, { close(): void }>();
+		const watch = (path: string) => {
+			if (!watched.has(path)) {
+				const watcher = watchers.watch(path, { events: ["add", "change", "unlink"] }, look);
+				watched.set(path, watcher);
+				// Changes until then weren't reported.
+				void watcher.ready.then(look);
+			}
+		};
+		watch(sourcePath);
 		void look();
-		// Changes until then weren't reported.
-		void watcher.ready.then(look);
 		const trusted = onProjectTrustedObservable.add(look);
 		return () => {
 			isShown = false;
 			onProjectTrustedObservable.remove(trusted);
-			watcher.close();
+			for (const watcher of watched.values()) {
+				watcher.close();
+			}
 		};
 	}, [sourcePath]);
 	return { exists, isTrusted, properties };

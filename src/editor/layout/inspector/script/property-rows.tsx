@@ -94,7 +94,7 @@ export function makePropertyRows(script: ScriptAttachment, properties: readonly 
 	for (const property of properties) {
 		const { propertyKey, label, configuration } = property;
 		if (Object.hasOwn(editors, configuration.type)) {
-			const saved = new SavedValue(script, property, properties);
+			const saved = new SavedValue(script, property);
 			const make = editors[configuration.type] as MakeRow<Configuration["type"]>; // for just this type
 			const row = make({ label: label ?? propertyKey, tooltip: configuration.description }, configuration, saved);
 			const title = configuration.group ?? "default";

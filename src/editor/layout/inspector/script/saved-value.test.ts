@@ -8,18 +8,23 @@ vi.mock("desktop-shell/page", () => import("../../../../../tests/support/file-sh
 const number = (propertyKey: string, defaultValue: number) =>
 	({ propertyKey, defaultValue, configuration: { type: "number" } }) as ScriptProperty;
 
-test("a value whose property has another name on this branch goes with an edit, and comes back with its undo", () => {
+test("an edit stores its own value and leaves the others, and its undo leaves nothing", () => {
 	const script: ScriptAttachment = { key: "fan.ts", enabled: true, values: { speed: { type: "number", value: 7 } } };
 	const before = structuredClone(script);
-	const properties = [number("velocity", 1), number("weight", 5)];
-	const [velocity, weight] = properties.map((property) => new SavedValue(script, property, properties));
-	expect([velocity!.value, weight!.value]).toEqual([1, 5]);
+	// The speed has moved to a class that is only half written.
+	const [velocity, weight] = [number("velocity", 1), number("weight", Number.NaN)].map((property) => new SavedValue(script, property));
+	expect([velocity!.value, weight!.value]).toEqual([1, Number.NaN]);
 	expect(script).toEqual(before);
 
-	velocity!.value = 2;
 	weight!.value = 6;
-	expect(script.values).toEqual({ velocity: { type: "number", value: 2 }, weight: { type: "number", value: 6 } });
-	weight!.value = 5;
+	expect(script.values).toEqual({ speed: { type: "number", value: 7 }, weight: { type: "number", value: 6 } });
+	velocity!.value = 2;
+	weight!.value = Number.NaN;
 	velocity!.value = 1;
+	expect(script).toEqual(before);
+	const speed = new SavedValue(script, number("speed", 1));
+	speed.value = 1;
+	expect(script.values).toEqual({ speed: { type: "number", value: 1 } });
+	speed.value = 7;
 	expect(script).toEqual(before);
 });

@@ -1,44 +1,40 @@
 import type { Color3, Color4, Vector2, Vector3 } from "korvale";
 import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
-import { alignScriptValues, readScriptValue, type ScriptAttachment, scriptValues } from "./tools.ts";
+import { readScriptValue, type ScriptAttachment } from "./tools.ts";
 
-interface EditedScript {
-	/** The script's properties, as far as they are known. */
-	properties: readonly ScriptProperty[];
-	/** The values before the first edit. */
-	before: ScriptAttachment["values"];
-}
-
-const edited = new WeakMap<ScriptAttachment, EditedScript>();
+/** The values of each script before the first edit. */
+const first = new WeakMap<ScriptAttachment, ScriptAttachment["values"]>();
 
 /** The value of a script's property for fields. This object stays the same when the records around it are replaced. */
 export class SavedValue {
-	/** `properties`: all that the script shows. */
 	constructor(
 		private readonly _script: ScriptAttachment,
 		readonly property: ScriptProperty,
-		properties: readonly ScriptProperty[],
 	) {
-		edited.set(_script, { before: _script[scriptValues], ...edited.get(_script), properties });
+		if (!first.has(_script)) {
+			first.set(_script, _script.values);
+		}
 	}
 
 	get value(): unknown {
 		return readScriptValue(this._script, this.property);
 	}
 
-	/** Also updates the script's other values to its present properties. If every edit is undone, all values are as before. */
+	/** Leaves all other values as they are, since a property that is missing may come back. If every edit is undone, this one is as before. */
 	set value(value: unknown) {
-		const { _script: script } = this;
-		const { propertyKey, configuration } = this.property;
-		const { properties, before } = edited.get(script)!; // set by the constructor
-		const values = alignScriptValues(script[scriptValues], properties);
-		values[propertyKey] = { ...(values[propertyKey] ?? { type: configuration.type }), value };
-		if (JSON.stringify(values) !== JSON.stringify(alignScriptValues(before, properties))) {
-			script[scriptValues] = values;
-		} else if (before) {
-			script[scriptValues] = before;
+		const { _script: script, property } = this;
+		const { propertyKey, configuration } = property;
+		const { type, description } = configuration;
+		const before = first.get(script);
+		const isAsBefore = JSON.stringify(value) === JSON.stringify(readScriptValue({ ...script, values: before }, property));
+		const { [propertyKey]: _, ...others } = script.values ?? {};
+		const record = isAsBefore ? before?.[propertyKey] : { type, ...(description !== undefined && { description }), value };
+		if (record) {
+			script.values = { ...script.values, [propertyKey]: record };
+		} else if (before || Object.keys(others).length > 0) {
+			script.values = others;
 		} else {
-			delete script[scriptValues];
+			delete script.values;
 		}
 	}
 }
@@ -49,13 +45,13 @@ export function openComponents<T extends Vector2 | Vector3 | Color3 | Color4>(
 	target: T,
 	names: readonly (keyof T)[],
 ): T {
-	const read = () => (Array.isArray(saved.value) ? saved.value : []);
+	const read = () => saved.value as number[]; // chosen for this type
 	for (const [index, name] of names.entries()) {
 		Object.defineProperty(target, name, {
 			enumerable: true,
-			get: () => read()[index] ?? 0,
+			get: () => read()[index],
 			set(component: number) {
-				saved.value = names.map((_, other) => (other === index ? component : (read()[other] ?? 0)));
+				saved.value = read().map((known, other) => (other === index ? component : known));
 			},
 		});
 	}
