@@ -83,4 +83,17 @@ test("among 500 animation groups some are played, renamed, reordered, merged, le
 	await expect.poll(() => list.getByRole("option").count()).toBe(1);
 	await editor.keys("Control+Z");
 	await expect.poll(() => list.getByRole("option").count()).toBe(501);
+
+	// A range takes nothing that the search hides in between.
+	await search.fill("0");
+	const found = await list.getByRole("option").count();
+	await list.getByRole("option").first().click();
+	await list
+		.getByRole("option")
+		.last()
+		.click({ modifiers: ["Shift"] });
+	await editor.keys("Delete");
+	await expect.poll(() => list.getByRole("option").count()).toBe(0);
+	await search.fill("");
+	await expect.poll(() => list.getByRole("option").count()).toBe(501 - found);
 });

@@ -261,10 +261,13 @@ test("what is removed comes back as it was: same objects, same places, same shad
 	await row("New Box").click();
 	await editor.keys("Delete");
 	await expect.poll(objects).toEqual(["New Directional Light", "New Transform Node", "-New Sphere"]);
+	// The keys go on from where it was.
+	await editor.keys("ArrowDown");
+	await expect.poll(objects).toEqual(["New Directional Light", "New Transform Node", "-*New Sphere"]);
 	await editor.keys("Control+z");
 	await expect
 		.poll(objects)
-		.toEqual(["New Directional Light", "New Transform Node", "-New Box", "-New Sphere", "-New Box (Mesh Instance)"]);
+		.toEqual(["New Directional Light", "New Transform Node", "-New Box", "-*New Sphere", "-New Box (Mesh Instance)"]);
 	expect(await scene()).toEqual(before);
 
 	await editor.select("New Transform Node", "New Directional Light");
@@ -589,6 +592,27 @@ test("a game's scene takes the place of the edited one, and gives it back with w
 	await expect.poll(objects).toEqual(["*New Box", "New Sphere"]);
 	await expect.poll(() => viewport.field("Name")).toBe("New Box");
 	expect(await viewport.editor.evaluate(({ layout: { preview } }) => preview.gizmo.attachedNode?.name)).toBe("New Box");
+
+	// Neither a game nor a drop into the inspector takes the user elsewhere.
+	const box = await viewport.editor.evaluate(async ({ layout: { graph, inspector, preview } }) => {
+		const [box] = preview.scene!.meshes as Mesh[];
+		for (let index = 0; index < 100; index++) {
+			box!.createInstance(`Copy ${index}`);
+		}
+		await graph.refresh();
+		graph.scrollTop = 900;
+		inspector.scrollTop = 100;
+		return box!.id;
+	});
+	const scrolled = () => viewport.editor.evaluate(({ layout: { graph, inspector } }) => [graph.scrollTop, inspector.scrollTop]);
+	expect(await scrolled()).toEqual([900, 100]);
+	await show(true);
+	await expect.poll(rows).toEqual(["*Scene", "player"]);
+	await show(false);
+	await expect.poll(scrolled).toEqual([900, 100]);
+	await editor.drop(editor.page.getByTestId("inspector").getByText("Name"), "graph/node", box);
+	await viewport.editor.evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)));
+	expect(await scrolled()).toEqual([900, 100]);
 });
 
 test("every kind of object is added from the menu, from the tree and from the palette", async () => {

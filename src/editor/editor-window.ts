@@ -65,14 +65,18 @@ export interface ConsolePanel {
 }
 
 export interface SceneTreePanel {
+	/** How far it is scrolled, in pixels. */
+	scrollTop: number;
 	refresh(): Promise<void>;
 	getSelectedNodes(): { readonly nodeData: GraphObject }[];
 	isNodeSelected(object: GraphObject): boolean;
-	setSelectedNode(object: GraphObject): void;
-	addToSelectedNodes(object: GraphObject): void;
+	setSelectedNode(object: GraphObject, options?: { stays?: boolean }): void;
+	addToSelectedNodes(object: GraphObject, options?: { stays?: boolean }): void;
 }
 
 export interface InspectorPanel {
+	/** How far its fields are scrolled, in pixels. */
+	scrollTop: number;
 	readonly state: { readonly editedObject: unknown };
 	readonly isInUse: boolean;
 	setEditedObject(object: unknown): void;

@@ -16,6 +16,8 @@ export interface TreeRow<Row> {
 export interface TreeHandle {
 	/** Scrolls a row into view, to the centre unless it is already visible. Does nothing if it is inside of a collapsed row. */
 	scrollTo(id: string | number): void;
+	/** In pixels. */
+	scrollTop: number;
 }
 
 type RowEvent = Pick<MouseEvent | KeyboardEvent, "ctrlKey" | "metaKey" | "shiftKey" | "altKey">;
@@ -97,6 +99,12 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 			const left = depths[index]! * indent;
 			view.scrollLeft = Math.min(left, Math.max(view.scrollLeft, left + minRowWidth - view.clientWidth));
 		},
+		get scrollTop() {
+			return scroller.current?.scrollTop ?? 0;
+		},
+		set scrollTop(top) {
+			scroller.current?.scrollTo({ top });
+		},
 	}));
 
 	/** An object may have several rows. If two had the same key, one would stay on the screen for ever. */
@@ -109,6 +117,12 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 
 	/** The rows where the user's selection starts and ends. */
 	const span = useRef<{ start?: string | number; end?: string | number }>({});
+	/** The row above the first selected one. When the selected rows have been removed, the arrow keys go on from there. */
+	const above = useRef<string | number>(undefined);
+	const firstSelected = shown.findIndex((row) => row.isSelected);
+	if (firstSelected >= 0) {
+		above.current = firstSelected > 0 ? getId(shown[firstSelected - 1]!) : undefined;
+	}
 	const findRowIndex = (id: string | number | undefined) => shown.findIndex((row) => row.isSelected && getId(row) === id);
 
 	const click = (row: Row, event: RowEvent) => {
@@ -122,7 +136,9 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		// Other code may have selected another row since.
 		const place = reached < 0 ? shown.findLastIndex((row) => row.isSelected) : reached;
 		const current = shown[place];
-		const next = { ArrowUp: place - 1, ArrowDown: place + 1, Home: 0, End: shown.length - 1 }[event.key];
+		const gap = place < 0 ? shown.findIndex((row) => getId(row) === above.current) : -1;
+		const [up, down] = gap < 0 ? [place - 1, place + 1] : [gap, gap + 1];
+		const next = { ArrowUp: up, ArrowDown: down, Home: 0, End: shown.length - 1 }[event.key];
 		const target = next !== undefined && next !== place ? shown[next] : undefined;
 		const toggles = current?.childNodes?.length && event.key === (current.isExpanded ? "ArrowLeft" : "ArrowRight");
 		if (event.target !== scroller.current || (!target && !toggles)) {

@@ -65,7 +65,9 @@ test("merged meshes stand where their sources stand, whatever their parents", ()
 	const lists = [lit!, dark!].map((light) => new ShadowGenerator(64, light).getShadowMap()!.renderList!);
 	lists[0]!.push(sources[1]!);
 
-	mergeMeshes(window.editor, sources, ground);
+	const warning = vi.spyOn(toast, "warning");
+	mergeMeshes(window.editor, [...sources, sources[0]!.createInstance("second hook")], ground);
+	expect(warning).toHaveBeenCalledExactlyOnceWith(expect.stringContaining("One instance was left out"));
 	const merged = window.scene.meshes.at(-1)!;
 	expect([merged.parent, names(sources), sources.map((mesh) => mesh.parent)]).toEqual([ground, ["hook", "stone"], [crane, ground]]);
 	const { minimumWorld, maximumWorld } = merged.refreshBoundingInfo({}).getBoundingInfo().boundingBox;

@@ -1,14 +1,21 @@
 import { Mesh, type Node } from "korvale";
+import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { getOwnShadowLists } from "../../tools/light/casters.ts";
 import { configureImportedMaterial, configureImportedNodeIds } from "../../tools/node/imported.ts";
 import { onNodesAddedObservable } from "../../tools/observables.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { onBeforeStepObservable } from "../../tools/undoredo.ts";
+import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFollowers } from "./edit.ts";
 
-/** Merges meshes into a new one under the given parent. The sources stay as they are. Doesn't record an undo step. */
-export function mergeMeshes(editor: EditorWindow, meshes: Mesh[], parent: Node | null): void {
+/**
+ * Merges meshes into a new one under the given parent. The sources stay as they are. Instances are left out. Doesn't record an
+ * undo step.
+ */
+export function mergeMeshes(editor: EditorWindow, selected: readonly unknown[], parent: Node | null): void {
+	const meshes = listMergeable(selected);
+	const left = selected.filter(isInstancedMesh).length;
 	onBeforeStepObservable.notify(null);
 	try {
 		const merged = Mesh.MergeMeshes(meshes, {
@@ -26,12 +33,18 @@ export function mergeMeshes(editor: EditorWindow, meshes: Mesh[], parent: Node |
 			merged.parent = parent;
 			takeShadows(merged, meshes);
 			tellFollowers(merged);
+			// Pasted copies are instances, which isn't visible. Who removes the sources now would have gaps.
+			if (left > 0) {
+				toast.warning(`${left === 1 ? "One instance was" : `${left} instances were`} left out: only meshes of their own can be merged.`);
+			}
 		}
 	} catch (error) {
 		editor.layout.console.error(`The meshes could not be merged: ${reasonOf(error)}`);
 	}
 	onNodesAddedObservable.notify();
 }
+
+export const listMergeable = (selected: readonly unknown[]): Mesh[] => selected.filter(isMesh).filter(({ geometry }) => geometry);
 
 function takeShadows(merged: Mesh, sources: readonly Mesh[]) {
 	merged.receiveShadows = sources.some(({ receiveShadows }) => receiveShadows);

@@ -39,7 +39,7 @@ import { outlineObjects } from "./outline.ts";
 import { GraphPlayBar } from "./play-bar.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";
 import { GraphSearchBar, isFiltering } from "./search-bar.tsx";
-import { addObjectToSelection, getSelectedRows, selectByClick, selectRowsOf } from "./selection.ts";
+import { addObjectToSelection, getSelectedRows, openWayToSelected, selectByClick, selectRowsOf } from "./selection.ts";
 import { forEachRow, type GraphTreeNode, type RowId, sceneRowId } from "./tree-node.ts";
 import { WorkBeforePlay } from "./work-before-play.ts";
 
@@ -148,6 +148,16 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		return this._rows;
 	}
 
+	get scrollTop(): number {
+		return this._tree.current?.scrollTop ?? 0;
+	}
+
+	set scrollTop(top: number) {
+		if (this._tree.current) {
+			this._tree.current.scrollTop = top;
+		}
+	}
+
 	/** Shows the scene as it is now; resolves when the rows are in place. */
 	async refresh(): Promise<void> {
 		this._isStale = true;
@@ -163,21 +173,22 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		return this.getSelectedNodes().some((row) => row.nodeData === object);
 	}
 
-	/** Selects only this object, expands its ancestors and scrolls to its row. */
-	setSelectedNode(object: GraphObject): void {
-		let row = selectRowsOf(this.nodes, object);
+	/** Selects only this object. Unless the tree stays as it is, this expands the ancestors and scrolls to the row. */
+	setSelectedNode(object: GraphObject, { stays = false } = {}): void {
+		let row = selectRowsOf(this.nodes, object, !stays);
 		if (row === null && this._filters.search) {
 			// During a search, a new object is shown together with the matches.
 			this._sceneTree.keep(object);
 			this._buildRows();
 			row = selectRowsOf(this.nodes, object);
 		}
-		this._scrollTo(row);
+		this._scrollTo(stays ? null : row);
 		this.forceUpdate();
 	}
 
-	addToSelectedNodes(object: GraphObject): void {
-		this._scrollTo(addObjectToSelection(this.nodes, object));
+	addToSelectedNodes(object: GraphObject, { stays = false } = {}): void {
+		const row = addObjectToSelection(this.nodes, object);
+		this._scrollTo(stays ? null : row);
 		this.forceUpdate();
 	}
 
@@ -237,9 +248,12 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		const { inspector, animations } = editor.layout;
 		flushSync(() => work.giveBack(editor));
 		requestAnimationFrame(() => {
-			for (const panel of [this, inspector, animations]) {
-				panel.forceUpdate();
-			}
+			flushSync(() => {
+				for (const panel of [this, inspector, animations]) {
+					panel.forceUpdate();
+				}
+			});
+			work.scrollBack(editor);
 		});
 	}
 
@@ -329,8 +343,8 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	}
 
 	/**
-	 * During a search, the matches are shown from the first one on. Afterwards the tree is expanded as before, and the ancestors
-	 * of the selection as well. An object that the search has hidden is selected again if the inspector still shows it.
+	 * During a search, the matches are shown from the first one on. Afterwards the tree is expanded as before, and shows the first
+	 * selected row. An object that search or filter have hidden is selected again if the inspector still shows it.
 	 */
 	private _openFound() {
 		if (this._filters.search) {
@@ -339,21 +353,20 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 				row.isExpanded = row.hasCaret;
 			});
 			this._scrollTo(this.nodes[0]?.id ?? null);
-		} else if (this._expandedBeforeSearch) {
+			return;
+		}
+		if (this._expandedBeforeSearch) {
 			const expanded = this._expandedBeforeSearch;
 			this._expandedBeforeSearch = null;
 			forEachRow(this.nodes, (row) => {
 				row.isExpanded = expanded.has(row.id);
 			});
-			const selected = this.getSelectedNodes().map(({ nodeData }) => nodeData);
-			const inspected = this.props.editor.layout.inspector.state.editedObject as GraphObject | null; // otherwise it has no row
-			if (selected.length === 0 && inspected && !isScene(inspected)) {
-				selected.push(inspected);
-			}
-			if (selected.length === 1) {
-				this.setSelectedNode(selected[0]!);
-			}
 		}
+		const inspected = this.props.editor.layout.inspector.state.editedObject as GraphObject | null; // otherwise it has no row
+		if (this.getSelectedNodes().length === 0 && inspected && !isScene(inspected)) {
+			selectRowsOf(this.nodes, inspected);
+		}
+		this._scrollTo(openWayToSelected(this.nodes));
 	}
 
 	private _toggleRow(row: GraphTreeNode) {
@@ -367,7 +380,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	}
 
 	private _handleSpan(rows: readonly GraphTreeNode[], reached: GraphTreeNode) {
-		const spanned = new Set(rows);
+		const spanned = new Set(rows.filter((row) => row === reached || this._sceneTree.isFound(row)));
 		this._showObject(reached.nodeData);
 		forEachRow(this.nodes, (row) => {
 			row.isSelected = spanned.has(row);
@@ -377,7 +390,8 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 
 	private _handleNodeClicked(row: GraphTreeNode, event: PointerKeys) {
 		this._showObject(row.nodeData);
-		selectByClick(this.nodes, row, { toggle: event.ctrlKey || event.metaKey, range: event.shiftKey });
+		const keys = { toggle: event.ctrlKey || event.metaKey, range: event.shiftKey };
+		selectByClick(this.nodes, row, keys, (row) => this._sceneTree.isFound(row));
 		this.forceUpdate();
 	}
 

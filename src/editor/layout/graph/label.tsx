@@ -60,7 +60,7 @@ function startDrag(editor: Editor, row: GraphTreeNode, event: DragEvent) {
 	let rows = graph.getSelectedNodes();
 	if (!rows.some(({ nodeData }) => nodeData === row.nodeData)) {
 		if (event.ctrlKey || event.metaKey) {
-			graph.addToSelectedNodes(row.nodeData);
+			graph.addToSelectedNodes(row.nodeData, { stays: true });
 		} else {
 			const former = rows.map(({ nodeData }) => nodeData);
 			const finish = ({ dataTransfer }: globalThis.DragEvent) => {
@@ -69,11 +69,13 @@ function startDrag(editor: Editor, row: GraphTreeNode, event: DragEvent) {
 				setTimeout(() => graph.isNodeSelected(row.nodeData) && endDrag(editor, row.nodeData, wasDropped ? [] : former));
 			};
 			event.currentTarget.addEventListener("dragend", finish as EventListener, { once: true });
-			graph.setSelectedNode(row.nodeData);
+			graph.setSelectedNode(row.nodeData, { stays: true });
 		}
 		rows = [row];
 	}
-	event.dataTransfer.setData(graphNodeDragType, JSON.stringify(rows.map(({ id }) => id)));
+	// Slots take the first one.
+	const ids = new Set([row.id, ...rows.map(({ id }) => id)]);
+	event.dataTransfer.setData(graphNodeDragType, JSON.stringify([...ids]));
 }
 
 /**
@@ -82,9 +84,9 @@ function startDrag(editor: Editor, row: GraphTreeNode, event: DragEvent) {
  */
 function endDrag({ layout: { graph, inspector, preview } }: Editor, dragged: GraphObject, [first, ...others]: readonly GraphObject[]) {
 	if (first) {
-		graph.setSelectedNode(first);
+		graph.setSelectedNode(first, { stays: true });
 		for (const object of others) {
-			graph.addToSelectedNodes(object);
+			graph.addToSelectedNodes(object, { stays: true });
 		}
 		return;
 	}

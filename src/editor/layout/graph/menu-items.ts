@@ -10,7 +10,7 @@ import type { MenuEntry } from "../../../ui/menu-groups.tsx";
 import { getCommandKeys } from "../../commands.ts";
 import { showUpdateResourcesFromAsset } from "../../dialogs/update-resources/update-resources.tsx";
 import { cloneWithOptions, createInstance } from "../../edits/clone.tsx";
-import { mergeMeshes } from "../../edits/merge-meshes.ts";
+import { listMergeable, mergeMeshes } from "../../edits/merge-meshes.ts";
 import { removeNodes } from "../../edits/remove.ts";
 import { toggleLocked, toggleSerializable } from "../../edits/switches.ts";
 import type { GraphObject } from "../../graph-object.ts";
@@ -26,7 +26,6 @@ export function getMenuGroups(editor: Editor, object: GraphObject): MenuEntry[][
 	const mesh = isMesh(object) && object;
 	const selected = graph.getSelectedNodes().map((row) => row.nodeData);
 	const hasNodes = selected.some(isNode);
-	const meshes = selected.filter(isMesh).filter(({ geometry }) => geometry);
 	const isExperimental = editor.state.enableExperimentalFeatures;
 	const isThing = !kind?.isOnly;
 	// Objects inside another one are copied with that.
@@ -40,7 +39,7 @@ export function getMenuGroups(editor: Editor, object: GraphObject): MenuEntry[][
 		[node && { text: "Focus", shortcut: getCommandKeys("focus-selection"), run: () => preview.focusObject(node) }],
 		[
 			mesh && { text: "Create Instance", isDisabled: isFixed, run: () => createInstance(editor, mesh) },
-			mesh && meshes.length > 1 && { text: "Merge meshes...", run: () => mergeMeshes(editor, meshes, mesh.parent) },
+			mesh && listMergeable(selected).length > 1 && { text: "Merge meshes...", run: () => mergeMeshes(editor, selected, mesh.parent) },
 			isThing && { text: "Clone", isDisabled: isFixed || !kind?.clone, run: () => cloneWithOptions(editor, object) },
 		],
 		[

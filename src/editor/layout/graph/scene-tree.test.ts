@@ -20,7 +20,7 @@ import { giveToLink } from "../../../tools/scene/contents.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { getRowName } from "./label.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";
-import type { GraphTreeNode } from "./tree-node.ts";
+import { forEachRow, type GraphTreeNode } from "./tree-node.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 
@@ -59,6 +59,17 @@ function createBox(name: string, parent: Node | null = null): Mesh {
 function createOther<T extends PlainRecord>(kind: string, name: string, values: T = {} as T) {
 	return { getClassName: () => kind, id: name, uniqueId: name.length, name, dispose() {}, ...values };
 }
+
+test("a search tells what it has found from the way there, and from what was selected before", () => {
+	createBox("lamp", createBox("house"));
+	createBox("tree");
+	show({ search: "lamp" });
+	tree.keep(scene.getMeshByName("tree")!);
+	expect(show({ search: "lamp" })).toBe("house(lamp) tree");
+	const found: string[] = [];
+	forEachRow(tree.rows, (row) => tree.isFound(row) && found.push(getRowName(row)));
+	expect(found).toEqual(["lamp"]);
+});
 
 test("what belongs to something else has no row", () => {
 	const house = createBox("house");

@@ -74,6 +74,11 @@ export class SceneTree {
 		return hasFound;
 	}
 
+	/** Whether the search has found this row itself, and not only something below it. */
+	isFound({ caption, nodeData }: GraphTreeNode): boolean {
+		return this._search === "" || (caption === undefined && this._isNamed(nodeData as NamedObject)); // the scene alone has no name, but a caption
+	}
+
 	/** Makes the search show this object, too, until the text changes. */
 	keep(object: GraphObject): void {
 		this._kept.add(object);
@@ -258,7 +263,11 @@ export class SceneTree {
 	}
 
 	private _matches(object: { name?: string }): boolean {
-		return this._search === "" || this._kept.has(object) || (object.name ?? "").toLowerCase().includes(this._search);
+		return this._search === "" || this._kept.has(object) || this._isNamed(object);
+	}
+
+	private _isNamed({ name = "" }: { name?: string }): boolean {
+		return name.toLowerCase().includes(this._search);
 	}
 
 	/** The fixed rows above those of the nodes. */

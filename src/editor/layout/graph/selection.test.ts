@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { GraphObject } from "../../graph-object.ts";
-import { addObjectToSelection, getSelectedRows, selectByClick, selectRowsOf } from "./selection.ts";
+import { addObjectToSelection, getSelectedRows, openWayToSelected, selectByClick, selectRowsOf } from "./selection.ts";
 import { forEachRow, GraphTreeNode, sceneRowId } from "./tree-node.ts";
 
 /** "a(b c(d)) e" → rows with these ids; objects know their parents. */
@@ -41,6 +41,23 @@ test.each([
 	}
 	selectByClick(rows, findRow(rows, click), { toggle: false, range: false, ...keys });
 	expect(selectedIds(rows)).toBe(after);
+});
+
+test("during a search, a range takes the rows that it has found, and always the clicked one", () => {
+	const rows = createRows();
+	addObjectToSelection(rows, findRow(rows, "b").nodeData);
+	selectByClick(rows, findRow(rows, "e"), { toggle: false, range: true }, ({ id }) => id === "d");
+	expect(selectedIds(rows)).toBe("bde");
+});
+
+test("the way to the first selected row is opened, and the others stay selected", () => {
+	const rows = createRows();
+	for (const id of "de") {
+		addObjectToSelection(rows, findRow(rows, id).nodeData);
+	}
+	expect(openWayToSelected(rows)).toBe("d");
+	expect(["a", "c", "d"].map((id) => findRow(rows, id).isExpanded)).toEqual([true, true, false]);
+	expect(selectedIds(rows)).toBe("de");
 });
 
 test("an object selected from elsewhere gets its way opened", () => {

@@ -14,7 +14,15 @@ export function getSelectedRows(rows: readonly GraphTreeNode[]): GraphTreeNode[]
 	return [...byObject.values()];
 }
 
-export function selectByClick(rows: readonly GraphTreeNode[], clicked: GraphTreeNode, keys: { toggle: boolean; range: boolean }): void {
+type Test = (row: GraphTreeNode) => boolean;
+
+/** A range passes over rows that a search hasn't found: they are only shown because something below them was. */
+export function selectByClick(
+	rows: readonly GraphTreeNode[],
+	clicked: GraphTreeNode,
+	keys: { toggle: boolean; range: boolean },
+	isFound: Test = () => true,
+): void {
 	if (keys.toggle) {
 		forEachRow(rows, (row) => {
 			if (isSame(row, clicked)) {
@@ -22,7 +30,7 @@ export function selectByClick(rows: readonly GraphTreeNode[], clicked: GraphTree
 			}
 		});
 	} else if (keys.range) {
-		selectRange(rows, clicked);
+		selectRange(rows, clicked, isFound);
 	} else {
 		forEachRow(rows, (row) => {
 			row.isSelected = isSame(row, clicked);
@@ -34,7 +42,7 @@ export function selectByClick(rows: readonly GraphTreeNode[], clicked: GraphTree
 const isSame = (row: GraphTreeNode, other: GraphTreeNode) => row.nodeData === other.nodeData && row.id === other.id;
 
 /** Selects everything between the first and the last of the selected rows and the given one; nothing is deselected. */
-function selectRange(rows: readonly GraphTreeNode[], clicked: GraphTreeNode) {
+function selectRange(rows: readonly GraphTreeNode[], clicked: GraphTreeNode, isFound: Test) {
 	const flat: GraphTreeNode[] = [];
 	forEachRow(rows, (row) => flat.push(row));
 	const inside = (row: GraphTreeNode) => row.isSelected || isSame(row, clicked);
@@ -42,27 +50,39 @@ function selectRange(rows: readonly GraphTreeNode[], clicked: GraphTreeNode) {
 	const end = flat.findLastIndex(inside);
 	if (start !== end) {
 		for (const row of flat.slice(start, end + 1)) {
-			row.isSelected = true;
+			row.isSelected ||= isFound(row) || isSame(row, clicked);
 		}
 	}
 }
 
 /** Selects only the rows of an object, and expands them and their ancestors. Returns the id of the row to scroll to. */
-export function selectRowsOf(rows: readonly GraphTreeNode[], object: GraphObject): RowId | null {
+export function selectRowsOf(rows: readonly GraphTreeNode[], object: GraphObject, expand = true): RowId | null {
 	let selected: RowId | null = null;
 	for (const row of rows) {
 		row.isSelected = row.nodeData === object && !row.isGroup;
 		if (row.isSelected) {
 			selected = row.id;
-			row.isExpanded ||= "parent" in object; // only nodes have one
+			row.isExpanded ||= expand && "parent" in object; // only nodes have one
 		}
-		const inside = row.childNodes ? selectRowsOf(row.childNodes, object) : null;
+		const inside = row.childNodes ? selectRowsOf(row.childNodes, object, expand) : null;
 		if (inside !== null) {
 			selected = inside;
-			row.isExpanded = true;
+			row.isExpanded ||= expand;
 		}
 	}
 	return selected;
+}
+
+/** Expands the ancestors of the first selected row. Returns its id, to scroll to it. */
+export function openWayToSelected(rows: readonly GraphTreeNode[]): RowId | null {
+	for (const row of rows) {
+		const selected = row.isSelected ? row.id : openWayToSelected(row.childNodes ?? []);
+		if (selected !== null) {
+			row.isExpanded ||= !row.isSelected;
+			return selected;
+		}
+	}
+	return null;
 }
 
 /** Adds an object's rows to the selection without expanding anything. Returns the id of the row to scroll to. */

@@ -11,6 +11,7 @@ export class WorkBeforePlay {
 	private readonly _attachedObject: unknown;
 	private readonly _previewCamera: Camera | null;
 	private readonly _scene: unknown;
+	private readonly _scrolled: readonly [graph: number, inspector: number];
 
 	constructor({ layout: { graph, inspector, animations, preview } }: EditorWindow) {
 		this.selected = new Set(graph.getSelectedNodes().map((row) => row.nodeData));
@@ -19,6 +20,7 @@ export class WorkBeforePlay {
 		this._attachedObject = preview.gizmo.attachedObject;
 		this._previewCamera = preview.previewCamera;
 		this._scene = preview.scene;
+		this._scrolled = [graph.scrollTop, inspector.scrollTop];
 	}
 
 	/** An empty panel is emptied again, since it must not keep an object of the game. */
@@ -33,5 +35,12 @@ export class WorkBeforePlay {
 		preview.setCameraPreviewActive(this._previewCamera);
 		// If the game was restarted, an undo may have removed some of it meanwhile.
 		onEditedObservable.notify({ isShown: false });
+	}
+
+	/** To be called once the panels are drawn. */
+	scrollBack({ layout: { graph, inspector, preview } }: EditorWindow): void {
+		if (preview.scene === this._scene) {
+			[graph.scrollTop, inspector.scrollTop] = this._scrolled;
+		}
 	}
 }

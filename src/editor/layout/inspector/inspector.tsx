@@ -83,6 +83,14 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		this._stopFollowingFlights();
 	}
 
+	get scrollTop(): number {
+		return this._fields.current?.scrollTop ?? 0;
+	}
+
+	set scrollTop(top: number) {
+		this._fields.current?.scrollTo({ top });
+	}
+
 	/** Also passes the object on to the animation editor. */
 	setEditedObject(editedObject: unknown): void {
 		this.setState({ editedObject });
@@ -121,7 +129,8 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		const { editedObject } = this.state;
 		if (editedObject && dataTransfer.types.includes(graphNodeDragType)) {
 			// Deferred, since the field may ask for the selection.
-			setTimeout(() => this.props.editor.layout.graph.setSelectedNode(editedObject as GraphObject)); // without a row, it deselects all
+			// Without a row, it deselects all. The next object to drag is probably near the last one.
+			setTimeout(() => this.props.editor.layout.graph.setSelectedNode(editedObject as GraphObject, { stays: true }));
 		}
 	}
 

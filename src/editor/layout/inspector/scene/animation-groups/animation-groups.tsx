@@ -45,28 +45,30 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 	const [renamed, setRenamed] = useState<AnimationGroup | null>(null);
 	const [menuGroup, setMenuGroup] = useState<AnimationGroup | null>(null);
 
-	/** Removed groups stay selected, in case an undo brings them back. */
-	const listPresent = () => listOwn(scene, "animationGroups").filter((group) => selected.includes(group));
+	const text = search.toLowerCase();
+	const listFound = () => listOwn(scene, "animationGroups").filter(({ name }) => name.toLowerCase().includes(text));
+	/** Removed groups stay selected, in case an undo brings them back, and so do those that the search hides. */
+	const listChosen = () => listFound().filter((group) => selected.includes(group));
 	const playSelected = () => {
 		stopAnimations(scene);
-		previewAnimations(listPresent());
+		previewAnimations(listChosen());
 	};
 	const remove = () => {
-		removeGroups(scene, selected);
+		removeGroups(scene, listChosen());
 		redraw();
 	};
 	const list = useKeyboardScope({ remove });
 	const merge = async () => {
 		const name = await showPrompt("Merge Animation Groups", "Enter a name for the merged animation group", "Merged Animation Group");
 		if (name && !scene.isDisposed) {
-			setSelected([mergeGroups(scene, name, listPresent())]);
+			setSelected([mergeGroups(scene, name, listChosen())]);
 		}
 	};
 	const click = (group: AnimationGroup, { ctrlKey, metaKey, shiftKey }: MouseEvent) =>
-		setSelected(selectByClick(listOwn(scene, "animationGroups"), selected, group, { toggle: ctrlKey || metaKey, range: shiftKey }));
+		setSelected(selectByClick(listFound(), selected, group, { toggle: ctrlKey || metaKey, range: shiftKey }));
 	const openMenu = (group: AnimationGroup) => {
 		setMenuGroup(group);
-		if (selected.length === 0) {
+		if (listChosen().length === 0) {
 			// The menu is about the selected groups.
 			setSelected([group]);
 		}
@@ -78,13 +80,12 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 		}
 	};
 
-	const text = search.toLowerCase();
 	return (
 		<>
 			<SearchField label="Search animation groups" value={search} onChange={setSearch} />
 			<FieldRow label="Actions">
 				<FieldControls>
-					<Button variant="ghost" size="icon-sm" aria-label="Remove selected groups" disabled={selected.length === 0} onClick={remove}>
+					<Button variant="ghost" size="icon-sm" aria-label="Remove selected groups" disabled={listChosen().length === 0} onClick={remove}>
 						<Minus />
 					</Button>
 					<Button variant="ghost" size="icon-sm" aria-label="Play selected groups" onClick={playSelected}>
@@ -103,7 +104,7 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 						className="max-h-96 overflow-y-auto outline-none"
 					>
 						<ReorderableList
-							items={listOwn(scene, "animationGroups").filter(({ name }) => name.toLowerCase().includes(text))}
+							items={listFound()}
 							getKey={getObjectKey}
 							onReorder={(order) => {
 								reorderGroups(scene, order);
@@ -141,7 +142,7 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 						<ContextMenuSeparator />
 						<ContextMenuCheckboxItem
 							checked={menuGroup.doNotSerialize}
-							onClick={() => leaveOutOfGames(selected, !menuGroup.doNotSerialize)}
+							onClick={() => leaveOutOfGames(listChosen(), !menuGroup.doNotSerialize)}
 						>
 							Do not serialize
 						</ContextMenuCheckboxItem>

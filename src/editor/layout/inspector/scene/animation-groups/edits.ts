@@ -75,9 +75,9 @@ export function reorderGroups(scene: Scene, order: readonly AnimationGroup[]): v
 	noteOtherEdit({ isShown: true, object: scene });
 }
 
-/** The selection after a click. A range starts at the group that was selected last, and includes hidden ones. */
+/** The selection after a click. A range starts at the group that was selected last. */
 export function selectByClick(
-	all: readonly AnimationGroup[],
+	listed: readonly AnimationGroup[],
 	selected: readonly AnimationGroup[],
 	clicked: AnimationGroup,
 	keys: { toggle: boolean; range: boolean },
@@ -86,10 +86,10 @@ export function selectByClick(
 		return selected.includes(clicked) ? selected.filter((group) => group !== clicked) : [...selected, clicked];
 	}
 	// Removed groups stay selected.
-	const last = selected.findLast((group) => all.includes(group));
+	const last = selected.findLast((group) => listed.includes(group));
 	if (!keys.range || !last) {
 		return [clicked];
 	}
-	const [from, to] = [all.indexOf(last), all.indexOf(clicked)].sort((a, b) => a - b);
-	return [...new Set([...selected, ...all.slice(from, to! + 1)])];
+	const [from, to] = [listed.indexOf(last), listed.indexOf(clicked)].sort((a, b) => a - b);
+	return [...new Set([...selected, ...listed.slice(from, to! + 1)])];
 }
