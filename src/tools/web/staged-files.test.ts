@@ -1,4 +1,14 @@
-import { existsSync, promises as fs, mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+	existsSync,
+	promises as fs,
+	mkdirSync,
+	mkdtempSync,
+	readdirSync,
+	readFileSync,
+	realpathSync,
+	symlinkSync,
+	writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
@@ -109,7 +119,7 @@ test("what somebody has written since then stays", async () => {
 test("a stranger's journal leads nowhere", async () => {
 	const folders = stage();
 	const refuse = async (path: string) => {
-		if (!path.startsWith(`${folders.root}/`) || path.includes("link/")) {
+		if (!`${realpathSync(dirname(path))}/`.startsWith(`${folders.root}/`)) {
 			throw new Error("outside");
 		}
 		return path;
@@ -119,4 +129,10 @@ test("a stranger's journal leads nowhere", async () => {
 		writeFileSync(join(folders.staging, "journal.json"), JSON.stringify({ [name]: { size: 1, modified: 1, isReplaced: false } }));
 		await expect(clear(folders, refuse)).rejects.toThrow("outside");
 	}
+	const home = mkdtempSync(join(tmpdir(), "home-"));
+	write(home, { "letter.txt": "the user's" });
+	symlinkSync(home, join(folders.staging, "former"));
+	writeFileSync(join(folders.staging, "journal.json"), JSON.stringify({ "letter.txt": { size: 1, modified: 1, isReplaced: true } }));
+	await expect(clear(folders, refuse)).rejects.toThrow("outside");
+	expect(read(home)).toEqual({ "letter.txt": "the user's" });
 });

@@ -93,7 +93,7 @@ async function takeBack({ staging, target }: Staging, resolvePath: ResolvePath):
 		const now = await stat(path);
 		// Files that were changed since then belong to the user or another program.
 		const isOurs = now?.size === size && now.mtimeMs === modified;
-		const previous = join(staging, previousFiles, name);
+		const previous = await resolvePath(join(staging, previousFiles, name)); // a stranger's project can bring a link to the user's files
 		if (isReplaced && (!now || isOurs) && existsSync(previous)) {
 			await fs.rename(previous, path);
 		} else if (!isReplaced && isOurs) {
