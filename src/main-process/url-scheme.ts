@@ -3,6 +3,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { windowsProgram } from "desktop-shell/main";
 
 const run = promisify(execFile);
 
@@ -35,11 +36,12 @@ async function registerOnLinux(command: string[]): Promise<void> {
 }
 
 async function registerOnWindows(command: string[]): Promise<void> {
+	const reg = windowsProgram("reg.exe");
 	const key = "HKCU\\Software\\Classes\\korvale-editor";
 	const line = [...command, "%1"].map((part) => `"${part}"`).join(" ");
-	await run("reg", ["add", key, "/ve", "/d", "URL:Korvale Editor", "/f"]);
-	await run("reg", ["add", key, "/v", "URL Protocol", "/d", "", "/f"]);
-	await run("reg", ["add", `${key}\\shell\\open\\command`, "/ve", "/d", line, "/f"]);
+	await run(reg, ["add", key, "/ve", "/d", "URL:Korvale Editor", "/f"]);
+	await run(reg, ["add", key, "/v", "URL Protocol", "/d", "", "/f"]);
+	await run(reg, ["add", `${key}\\shell\\open\\command`, "/ve", "/d", line, "/f"]);
 }
 
 /** Registers this application for "korvale-editor:" URLs. On macOS only an application bundle can do that. */

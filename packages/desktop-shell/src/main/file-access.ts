@@ -162,17 +162,15 @@ export class FileAccess {
 
 	/**
 	 * The folder in which a program may start. Many programs read configuration from their working folder, so none starts in an
-	 * untrusted project. Without a given folder, the home folder is used instead.
+	 * untrusted project, nor in the folder where the application was started, which may be a stranger's.
 	 */
 	resolveToRun(folder: string | undefined): string {
-		const path = folder ?? process.cwd();
-		// If the folder doesn't exist, starting the program will fail with an error.
-		const isOpen = this.project === "" || this.isTrusted || !existsSync(path) || !this.isOfProject(realpathSync(path));
-		if (isOpen) {
-			return path;
-		}
 		if (folder === undefined) {
 			return homedir();
+		}
+		// If the folder doesn't exist, starting the program will fail with an error.
+		if (this.project === "" || this.isTrusted || !existsSync(folder) || !this.isOfProject(realpathSync(folder))) {
+			return folder;
 		}
 		throw Object.assign(new Error(`No program starts in ${folder} until you trust the project.`), { code: "EACCES" });
 	}

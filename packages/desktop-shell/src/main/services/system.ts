@@ -45,7 +45,7 @@ async function showItem(path: string): Promise<void> {
 	}
 	if (process.platform === "win32") {
 		// Explorer parses its command line itself. File names can't contain quotes.
-		await startAlone("explorer.exe", [`/select,"${path.replaceAll("/", "\\")}"`], true);
+		await startAlone(windowsProgram("../explorer.exe"), [`/select,"${path.replaceAll("/", "\\")}"`], true);
 		return;
 	}
 	// The message uses commas to separate the items.
