@@ -1,6 +1,6 @@
 import { realpath } from "node:fs/promises";
 import { resolve } from "node:path";
-import { getFilePathArgument } from "../tools/command-line.ts";
+import { getFilePathArgument, isSchemeUrl } from "../tools/command-line.ts";
 import { followProjectLink } from "../tools/project-link.ts";
 import type { Application } from "./application.ts";
 import { openDashboard } from "./dashboard.ts";
@@ -20,7 +20,7 @@ export async function readProjectArgument({ commandLine, workingFolder }: Start)
 
 /** The application was started again with the same profile. The second process has passed on its command line and ended. */
 export async function takeOverSecondStart(application: Application, start: Start): Promise<void> {
-	const url = start.commandLine.find((argument) => argument.startsWith("korvale-editor://"));
+	const url = start.commandLine.find(isSchemeUrl);
 	const projectFile = url ? null : await readProjectArgument(start);
 	if (url) {
 		await deliverSchemeUrl(url);

@@ -133,6 +133,7 @@ test.each([
 	[undefined, null],
 	[["node", "app"], null],
 	[["node", "app", "--a", "--b"], null],
+	[["node", "app", "korvale-editor:x/../Downloads/project.kvleditor"], null],
 	[["node", "app", "--a", "/p/project.kvleditor", "/other"], "/p/project.kvleditor"],
 ])("the project file of %j is %s", (commandLine, expected) => {
 	expect(process.getFilePathArgument(commandLine)).toBe(expected);
