@@ -15,12 +15,15 @@ import { startDevelopmentReloader } from "./main-process/reloader.ts";
 import { answerRequests } from "./main-process/requests.ts";
 import { completeSearchPath } from "./main-process/search-path.ts";
 import { readProjectArgument, type Start, takeOverSecondStart } from "./main-process/second-start.ts";
+import { surviveErrors, surviveLostTerminal } from "./main-process/survive-errors.ts";
 import { announceUpdate } from "./main-process/updates.ts";
 import { registerScheme } from "./main-process/url-scheme.ts";
 import { sendUsageHook } from "./main-process/usage-hooks.ts";
 import { dashboardSize } from "./main-process/windows/dashboard-window.ts";
 import { splashSize } from "./main-process/windows/editor-window.ts";
 import { reasonOf } from "./tools/reason.ts";
+
+surviveLostTerminal();
 
 /** `npm run dev` runs the sources' latest state; every other start is that of an installed application. */
 const isPackaged = !process.env.KORVALE_DEVELOPMENT;
@@ -72,6 +75,7 @@ if (shell.headless) {
 }
 
 await (projectFile ? openProject(application, projectFile) : openDashboard(application));
+surviveErrors();
 
 for (const start of earlyStarts) {
 	await takeOverSecondStart(application, start);

@@ -58,9 +58,25 @@ export class Page {
 	private flush(): void {
 		this.flushing = false;
 		if (this.socket && this.outgoing.length > 0) {
-			const frame = encodeFrame(this.outgoing);
-			this.outgoing = [];
-			this.socket.send(frame);
+			this.deliver(this.outgoing.splice(0));
+		}
+	}
+
+	private deliver(messages: Message[]): void {
+		const [[kind, id]] = messages as [Message];
+		try {
+			this.socket?.send(encodeFrame(messages));
+		} catch (error) {
+			// Some answers can't be sent, such as a `bigint`. They must cost only themselves.
+			if (messages.length > 1) {
+				for (const message of messages) {
+					this.deliver([message]);
+				}
+			} else if (kind === "reply") {
+				this.deliver([["failure", id, error as Error]]);
+			} else {
+				console.error(error);
+			}
 		}
 	}
 
