@@ -1,5 +1,6 @@
-import { files, paths } from "desktop-shell/page";
+import { paths } from "desktop-shell/page";
 import { findPackage, namesOthers } from "../assets/index.ts";
+import { listFiles } from "./list-files.ts";
 import { parseRecord, readFiles } from "./load/read-files.ts";
 import { findMovedPaths } from "./moves/asset-moves.ts";
 import { replacePathsInFiles } from "./moves/rewrite/path-replacers.ts";
@@ -14,7 +15,7 @@ export async function findReferencingAssets(projectFolder: string, named: readon
 	const known = [...present, ...moved.flatMap(([oldPath, newPath]) => (isAmong(present, newPath) ? [oldPath] : []))];
 	// A file uses an asset if a move of the asset would change the file.
 	const moves = known.map((path): MovedPath => [path, `${path}.moved`]);
-	const names = [...(await files.listTree(paths.join(projectFolder, "assets"))).keys()].map((name) => `assets/${name}`);
+	const names = [...(await listFiles(paths.join(projectFolder, "assets"))).keys()].map((name) => `assets/${name}`);
 	const searched = names.filter(namesOthers).map((name) => paths.join(projectFolder, name));
 	const { rewritten } = await replacePathsInFiles({ projectFolder, moves, paths: searched, isTrial: true });
 	const users = rewritten.map(({ path }) => paths.relative(projectFolder, path));

@@ -30,6 +30,8 @@ export interface FileTree {
 	names: string;
 	/** For each file its size and when it was modified, in milliseconds since 1970. */
 	values: Float64Array;
+	/** Folders that can't be read, such as one whose name isn't valid text. */
+	unreadable: string[];
 }
 
 export interface DialogOptions {

@@ -11,7 +11,7 @@ import { toast } from "../../ui/toaster.tsx";
 import { findScenes } from "../find-scenes.ts";
 import { mergeConflicts } from "../git/merge-conflicts.ts";
 import { toJsonBlob } from "../json-blob.ts";
-import { listFiles } from "../list-files.ts";
+import { listFiles, mayBeUnread } from "../list-files.ts";
 import { reloadChangedAssets } from "../reload/changed-assets.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
@@ -279,7 +279,7 @@ export async function copyAssets(
 		const more = names.length > 10 ? ` and ${names.length - 10} more` : "";
 		editor.layout.console.error(`${names.slice(0, 10).join(", ")}${more} ${names.length > 1 ? "were" : "was"} not exported: ${reason}`);
 	}
-	if (optimize && isComplete) {
+	if (optimize && isComplete && !mayBeUnread(paths.join(projectFolder, "assets"))) {
 		await removeOrphanedAssets(exportFolder, [...copies, ...exportedAssets]);
 	}
 	if (JSON.stringify(cache) !== before) {

@@ -4,7 +4,7 @@ import type { PackOptions } from "korvale-editor-cli";
 import { findAssetFacts } from "../../assets/index.ts";
 import { temporaryDirectoryName } from "../../tools/project.ts";
 import { findScenes } from "../find-scenes.ts";
-import { listFiles } from "../list-files.ts";
+import { listFiles, mayBeUnread } from "../list-files.ts";
 import { readNote, removeNote, writeNote } from "../notes.ts";
 import { getExportedName, getExportFolder, getGamePath, removeExportedScene } from "./exported-scene.ts";
 import { digestStates, FileStates, readRecord, type SourceStates, toState } from "./file-states.ts";
@@ -70,7 +70,8 @@ async function readNotes(projectFolder: string): Promise<Map<string, GameNote>> 
 /** Removes the games of scenes that were renamed or deleted. What no export has written may be the user's own, and stays. */
 export async function removeGoneGames(projectFolder: string, present: readonly string[]): Promise<void> {
 	for (const [name, { scenePath }] of await readNotes(projectFolder)) {
-		if (!present.includes(paths.join(projectFolder, scenePath))) {
+		const path = paths.join(projectFolder, scenePath);
+		if (!present.includes(path) && !mayBeUnread(path)) {
 			await removeExportedScene(projectFolder, scenePath, present);
 			await removeNote(projectFolder, getNoteName(name));
 		}

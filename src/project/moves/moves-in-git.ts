@@ -3,7 +3,7 @@ import { findPackage, isAsset } from "../../assets/index.ts";
 import { isDataFile } from "../../kinds/files/data-files.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { runGit } from "../git/git.ts";
-import { listFiles } from "../list-files.ts";
+import { listFiles, mayBeUnread } from "../list-files.ts";
 import { readNote, writeNote } from "../notes.ts";
 import { isObjectFile, listObjects } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
@@ -151,7 +151,7 @@ async function bringAdded(projectFolder: string, moves: MovedPath[]): Promise<vo
 				}
 			});
 		}
-		(await listFiles(from)).size === 0 && (await files.removeTree(from, projectFolder));
+		(await listFiles(from)).size === 0 && !mayBeUnread(from) && (await files.removeTree(from, projectFolder));
 	}
 }
 

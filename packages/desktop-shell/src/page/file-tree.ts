@@ -10,8 +10,19 @@ export interface FileInfo {
 export const readEntries = (text: string): FolderEntry[] =>
 	text === "" ? [] : text.split("/").map((entry) => ({ name: entry.slice(1), isFolder: entry[0] === "+" }));
 
-export function readFileTree({ names, values }: FileTree): Map<string, FileInfo> {
+function refuse(folder: string): never {
+	throw new Error(`The folder "${folder}" can't be read`);
+}
+
+/** `onUnreadable` is told of folders that can't be read. Without it, the listing fails, as it would be taken for complete. */
+export function readFileTree(
+	{ names, values, unreadable }: FileTree,
+	onUnreadable: (folder: string) => void = refuse,
+): Map<string, FileInfo> {
 	const found = new Map<string, FileInfo>();
+	for (const folder of unreadable) {
+		onUnreadable(folder);
+	}
 	for (const [index, name] of names === "" ? [] : names.split("//").entries()) {
 		found.set(name, { size: values[index * 2]!, modified: values[index * 2 + 1]! });
 	}

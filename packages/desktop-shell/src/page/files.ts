@@ -147,8 +147,11 @@ export const files = {
 	 * All files below a folder: relative path → size and time. Leaves out hidden files and folders. Links to folders are only
 	 * followed directly in the folder, and only if they are in `linkedFolders`.
 	 */
-	listTree: async (folder: string, linkedFolders: readonly string[] = []): Promise<Map<string, FileInfo>> =>
-		readFileTree(await requestOverHttp("files.listTree", folder, linkedFolders)),
+	listTree: async (
+		folder: string,
+		linkedFolders: readonly string[] = [],
+		onUnreadable?: (folder: string) => void,
+	): Promise<Map<string, FileInfo>> => readFileTree(await requestOverHttp("files.listTree", folder, linkedFolders), onUnreadable),
 	/**
 	 * The relative paths of all folders below a folder, parents first. Leaves out hidden folders and those with one of
 	 * `excludedExtensions` (lower case), including everything below them.

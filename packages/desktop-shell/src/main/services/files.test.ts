@@ -98,6 +98,31 @@ test("a folder's files are listed with their sizes, links only where they are as
 	expect(found.find(([name]) => name === "top")![1].modified).toBe(statSync(join(folder, "top")).mtimeMs);
 });
 
+test("a folder that can't be opened, such as one with a name in Latin-1, is left out or refused, and costs nothing else", async () => {
+	const folder = join(root, "unpacked");
+	mkdirSync(join(folder, "wood"), { recursive: true });
+	writeFileSync(join(folder, "wood/oak.png"), "oak");
+	mkdirSync(Buffer.from(`${folder}/Holzt\xfcr`, "latin1"));
+	const { names, unreadable } = await page.run(async ({ files }, folder) => {
+		const unreadable: string[] = [];
+		return { names: [...(await files.listTree(folder, [], (name) => unreadable.push(name))).keys()], unreadable };
+	}, folder);
+	expect({ names, unreadable }).toEqual({ names: ["wood/oak.png"], unreadable: ["Holzt\ufffdr"] });
+	await expect(page.run(async ({ files }, folder) => void (await files.listTree(folder)), folder)).rejects.toThrow("can't be read");
+});
+
+test("an answer that can't be sent is a failure, and the others arrive", async () => {
+	const found = await page.run(
+		async ({ modules }, file) => {
+			const { promises } = modules.require("fs") as typeof import("node:fs");
+			const answers = await Promise.allSettled([promises.stat(file, { bigint: true }), promises.readFile(file, "utf8")]);
+			return answers.map((answer) => (answer.status === "fulfilled" ? answer.value : "failed"));
+		},
+		join(root, "one.json"),
+	);
+	expect(found).toEqual(["failed", expect.any(String)]);
+});
+
 test("a write replaces a file whole, keeps its mode and leaves nothing beside it", async () => {
 	const file = join(root, "keep", "script.sh");
 	mkdirSync(join(root, "keep"));

@@ -31,9 +31,17 @@ export async function listTree(
 ): Promise<FileTree> {
 	const names: string[] = [];
 	const values: number[] = [];
+	const unreadable: string[] = [];
 	// In the order of the folders, which is always the same.
 	const listFolder = async (folder: string): Promise<void> => {
-		const entries = (await fs.readdir(join(root, folder), { withFileTypes: true })).filter(({ name }) => !name.startsWith("."));
+		const found = await fs.readdir(join(root, folder), { withFileTypes: true }).catch((error) => {
+			if (folder === "") {
+				throw error;
+			}
+			unreadable.push(folder.slice(0, -1));
+			return [];
+		});
+		const entries = found.filter(({ name }) => !name.startsWith("."));
 		const others = entries.filter((entry) => !entry.isDirectory());
 		const answers = await statAll(others.map(({ name }) => join(root, folder, name)));
 		const stats = new Map(others.map((entry, index) => [entry, answers[index]]));
@@ -51,5 +59,5 @@ export async function listTree(
 		}
 	};
 	await listFolder("");
-	return { names: names.join("//"), values: Float64Array.from(values) };
+	return { names: names.join("//"), values: Float64Array.from(values), unreadable };
 }
