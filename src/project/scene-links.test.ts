@@ -236,7 +236,7 @@ test("what is kept out of a game is kept out of links too, with all below it, bu
 		expect(particleSystems).toEqual([]);
 		expect(describe(meshes.filter(({ isVisible }) => isVisible))).toEqual(["copy 7", "level 0", "own 0", "wall 9"]);
 	}
-	expect(describe(game.meshes.filter(({ checkCollisions }) => checkCollisions))).toEqual(["collider 7", "wall 9"]);
+	expect(describe(game.meshes.filter(({ checkCollisions }) => checkCollisions))).toEqual(["collider 7", "copy 7", "wall 9"]);
 	expect(host.scene.getMeshByName("wall")?.checkCollisions).toBe(true);
 });
 

@@ -6,7 +6,7 @@ import { completeMeshForGame } from "./game-record.ts";
 test.each([
 	["on", { source: true }, [true, true, true]],
 	["off again after it was copied", { source: false }, [false, false, true]],
-	["left to a simple shape", { source: true, collider: "cube" }, [false, false, false]],
+	["left to a simple shape", { source: true, collider: "cube" }, [true, true, true]],
 ] as const)("copies of a wall collide as it does: %s", async (_, { source, ...shape }, expected) => {
 	const scene = new Scene(new NullEngine());
 	const wall = MeshBuilder.CreateBox("wall", {}, scene);

@@ -10,7 +10,8 @@ export function dropLeftOut(link: SceneLinkNode, content: AssetContainer): void 
 	const { isLeftOut, isUnseen } = findLeftOut(content);
 	for (const mesh of content.meshes.filter(isUnseen)) {
 		for (const instance of (mesh as Mesh).instances) {
-			instance.checkCollisions ||= mesh.checkCollisions; // its source, which says so, collides no more
+			const { checkCollisions } = instance;
+			instance.checkCollisions = checkCollisions; // as its source, which collides no more
 		}
 		mesh.isVisible = mesh.isPickable = mesh.checkCollisions = false;
 		mesh.parent = link; // its parent may be removed

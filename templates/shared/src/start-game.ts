@@ -19,6 +19,8 @@ function showNotice(): HTMLElement {
  */
 export function startGame(canvas: HTMLCanvasElement, sceneName: string): () => void {
 	const engine = new Engine(canvas, { antialias: true, audioEngine: true, adaptToDeviceRatio: true });
+	// A hidden page only gets one frame a second, in which scripts would move things through walls.
+	engine.renderEvenInBackground = false;
 	const scene = new Scene(engine);
 	const notice = showNotice();
 	const progress = notice.querySelector("progress")!;

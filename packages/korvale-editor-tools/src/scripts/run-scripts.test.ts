@@ -98,3 +98,26 @@ test("a script doesn't run any more once another one has disposed their object",
 	scene.onBeforeAnimationsObservable.notify(scene);
 	expect(updates).toEqual([]);
 });
+
+test("the scripts of a clone run from when the game asks for them", () => {
+	const scene = new Scene(new NullEngine());
+	const enemy = new TransformNode("enemy", scene);
+	enemy.metadata = { scripts: [{ key: "enemy.ts", enabled: true }] };
+	const calls: string[] = [];
+	const scripts = {
+		"enemy.ts": {
+			onStart: ({ name }: TransformNode) => calls.push(`${name} starts`),
+			onUpdate: ({ name }: TransformNode) => calls.push(name),
+		},
+	};
+	_applyScriptsForObject(scene, enemy, scripts, "");
+	expect(calls).toEqual([]);
+	startScripts(scene, [enemy]);
+	const clone = enemy.clone("clone")!;
+	scene.render();
+	_applyScriptsForObject(scene, clone, scripts, "");
+	scene.render();
+	clone.dispose();
+	scene.render();
+	expect(calls).toEqual(["enemy starts", "enemy", "clone starts", "enemy", "clone", "enemy"]);
+});

@@ -124,7 +124,13 @@ export function _preloadScriptsAssets(objects: readonly object[], scriptsMap: Sc
 	return preloadScriptAssets(paths, scene, rootUrl);
 }
 
-/** Creates the scripts of an object and sets their values. `startScripts` then starts those of all objects together. */
+/** The objects whose scripts are updated in each frame, for scenes that have started. */
+const runningObjects = new WeakMap<Scene, Set<object>>();
+
+/**
+ * Creates the scripts of an object and sets their values. `startScripts` then starts those of all objects together. In a scene that
+ * has started, as for a clone that the game has made, they start immediately.
+ */
 export function _applyScriptsForObject(scene: Scene, object: object, scriptsMap: ScriptsMap, rootUrl: string): RunningScript[] {
 	const made = getAttachments(object, scriptsMap).map((script) => {
 		const { key } = script;
@@ -139,6 +145,10 @@ export function _applyScriptsForObject(scene: Scene, object: object, scriptsMap:
 	});
 	if (made.length > 0) {
 		scriptsDictionary.set(object, [...(scriptsDictionary.get(object) ?? []), ...made]);
+		runningObjects.get(scene)?.add(object);
+	}
+	for (const { key, instance } of runningObjects.has(scene) ? made : []) {
+		call(key, object, () => instance.onStart?.());
 	}
 	return made;
 }
@@ -151,12 +161,12 @@ export function _removeRegisteredScriptInstance(object: object, instance?: Scrip
 
 /** Starts all scripts of these objects, then updates them once per frame until their objects are disposed. */
 export function startScripts(scene: Scene, objects: readonly object[]): void {
-	for (const object of objects) {
-		for (const { key, instance } of scriptsDictionary.get(object) ?? []) {
-			call(key, object, () => instance.onStart?.());
-		}
-	}
+	const starting = objects.flatMap((object) => (scriptsDictionary.get(object) ?? []).map((script) => ({ ...script, object })));
 	const running = new Set(objects);
+	runningObjects.set(scene, running);
+	for (const { key, object, instance } of starting) {
+		call(key, object, () => instance.onStart?.());
+	}
 	const observer = scene.onBeforeAnimationsObservable.add(() => {
 		for (const object of running) {
 			if (isGone(object)) {

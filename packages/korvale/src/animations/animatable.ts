@@ -71,6 +71,18 @@ export class Animatable {
 		return this._running.map(({ animation }) => animation);
 	}
 
+	/** It has its properties for itself, as it was never given a weight. */
+	get isUnweighted(): boolean {
+		return this._weight === null;
+	}
+
+	/** Whether it animates a property, or a part of it. */
+	writes(property: string): boolean {
+		return this._running.some(
+			({ animation: { targetProperty } }) => targetProperty === property || targetProperty.startsWith(`${property}.`),
+		);
+	}
+
 	/** The current frame of the first animation. */
 	get masterFrame(): number {
 		const passed = this._running[0]?.passed ?? 0;

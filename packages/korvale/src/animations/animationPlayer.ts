@@ -45,7 +45,7 @@ export class AnimationPlayer {
 		// Animations that a callback starts now begin with the next frame.
 		const due: DueEvent[] = [];
 		const ended = this.running.slice().filter((animatable) => animatable.advance(milliseconds, this._mixer, due));
-		this._mixer.write();
+		this._mixer.write(this.running);
 		for (const { event, frame } of due) {
 			event.action(frame);
 		}

@@ -326,6 +326,17 @@ describe("groups", () => {
 		expect(target.position.x).toBe(15);
 	});
 
+	test("fill up with one that has no weight", () => {
+		make("idle", line(10, 10)).start(true);
+		const walk = make("walk", line(30, 30)).start(true);
+		const seen = [0, 0.5, 1].map((weight) => {
+			walk.weight = weight;
+			render(2);
+			return target.position.x;
+		});
+		expect(seen).toEqual([10, 20, 30]);
+	});
+
 	test("mix by weight", () => {
 		make("a", line(10, 10)).start(true).weight = 0.25;
 		make("b", line(30, 30)).start(true).weight = 0.75;

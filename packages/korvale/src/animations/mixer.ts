@@ -1,3 +1,4 @@
+import type { Animatable } from "./animatable.ts";
 import type { RunningAnimation } from "./runningAnimation.ts";
 import { kindOf } from "./valueTypes.ts";
 
@@ -20,14 +21,25 @@ export class Mixer {
 		share.weights.push(weight);
 	}
 
-	/** If the sum of the weights is below 1, the rest is the value from before the animations. */
-	write(): void {
+	/**
+	 * If the sum of the weights is below 1, the rest is what an animation without a weight has written in this frame, or else the
+	 * value from before the animations.
+	 */
+	write(playing: readonly Animatable[] = []): void {
+		const unweighted = new Map<string, Set<object>>();
+		const isWritten = ({ animation: { targetProperty: property }, target }: RunningAnimation) => {
+			if (!unweighted.has(property)) {
+				const writing = playing.filter((other) => other.isUnweighted && !other.isPaused && other.writes(property));
+				unweighted.set(property, new Set(writing.map(({ target }) => target)));
+			}
+			return unweighted.get(property)!.has(target);
+		};
 		for (const properties of this._targets.values()) {
 			for (const { running, values, weights } of properties.values()) {
 				const sum = weights.reduce((sum, weight) => sum + weight, 0);
-				const { original } = running;
-				if (sum < 1 && original !== null && original !== undefined) {
-					values.push(original);
+				const rest = sum < 1 && isWritten(running) ? running.copy(running.readValue()) : running.original;
+				if (sum < 1 && rest !== null && rest !== undefined) {
+					values.push(rest);
 					weights.push(1 - sum);
 				}
 				const total = Math.max(1, sum);

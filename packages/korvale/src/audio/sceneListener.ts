@@ -30,6 +30,12 @@ export class SceneListener {
 		const position = toAudioSpace(world.getTranslation());
 		const ahead = toAudioSpace(Vector3.TransformDirection(forward, world).normalize());
 		const above = toAudioSpace(Vector3.TransformDirection(up, world).normalize());
+		if (!listener.positionX) {
+			// Firefox only has these methods.
+			listener.setPosition(...position);
+			listener.setOrientation(...ahead, ...above);
+			return;
+		}
 		for (const [index, axis] of (["X", "Y", "Z"] as const).entries()) {
 			listener[`position${axis}`].value = position[index]!;
 			listener[`forward${axis}`].value = ahead[index]!;

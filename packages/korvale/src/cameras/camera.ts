@@ -117,7 +117,7 @@ export class Camera extends Node {
 		return Vector3.TransformDirection(localAxis, this.getWorldMatrix());
 	}
 
-	getForwardRay(length = 100): Ray {
+	getForwardRay(length = this.maxZ): Ray {
 		return service("createRay")(this.globalPosition, this.getDirection(Vector3.Forward()), length);
 	}
 

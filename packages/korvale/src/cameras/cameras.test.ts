@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from "vitest";
 import { NullEngine } from "../engine/nullEngine.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { Mesh, MeshBuilder } from "../meshes/index.ts";
+import "../picking/index.ts";
 import { Scene } from "../scene/scene.ts";
 import { TransformNode } from "../scene/transformNode.ts";
 import { ArcRotateCamera, Camera, FreeCamera } from "./index.ts";
@@ -191,6 +192,13 @@ test("the frustum holds what the view shows; an empty mesh counts as a point", (
 	expect(see(0, -20)).toEqual([false, false]);
 	camera.rotation.y = Math.PI;
 	expect(see(0, -20)).toEqual([true, true]);
+});
+
+test("a ray ahead hits whatever the camera sees", () => {
+	const camera = new FreeCamera("camera", Vector3.Zero(), scene);
+	const target = MeshBuilder.CreateBox("target", { size: 100 }, scene);
+	target.position.z = 5000;
+	expect(scene.pickWithRay(camera.getForwardRay())?.pickedMesh).toBe(target);
 });
 
 test("orthographic bounds may be left open", () => {

@@ -37,3 +37,35 @@ test("in a corner both walls hold, and what hangs below the mover doesn't", () =
 	expect(hero.position.x).toBeCloseTo(65, 0);
 	expect(hero.position.y).toBeCloseTo(-5, 0);
 });
+
+test("an instance is a wall as its source is, until its own switch is set", () => {
+	const { hero, wall } = makeRoom();
+	const copy = wall.createInstance("copy");
+	copy.position.x = 300;
+	const go = () => {
+		hero.position.set(200, 0, 0);
+		hero.moveWithCollisions(new Vector3(400, 0, 0));
+		return Math.round(hero.position.x);
+	};
+	expect(go()).toBe(270);
+	copy.checkCollisions = false;
+	expect(go()).toBe(600);
+	wall.checkCollisions = false;
+	copy.checkCollisions = true;
+	expect([go(), copy.clone("another").checkCollisions]).toEqual([270, true]);
+});
+
+test("a shape that collides in place of its mesh only counts while that collides", () => {
+	const { hero, wall } = makeRoom();
+	const shape = wall.clone("shape", wall)!;
+	shape.metadata = { isCollisionMesh: true };
+	shape.position.set(10, 0, 0);
+	const go = () => {
+		hero.position.set(0, 0, 0);
+		hero.moveWithCollisions(new Vector3(400, 0, 0));
+		return Math.round(hero.position.x);
+	};
+	expect(go()).toBe(85);
+	wall.checkCollisions = false;
+	expect(go()).toBe(400);
+});

@@ -2,6 +2,7 @@ import type { Matrix } from "../maths/matrix.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import { trianglesOf } from "../picking/meshTriangles.ts";
+import type { Node } from "../scene/index.ts";
 import { sceneServices } from "../scene/services.ts";
 import { closestPointOnTriangle } from "./closestPoint.ts";
 
@@ -42,6 +43,14 @@ interface Obstacle {
 	toMesh: Matrix;
 }
 
+/** Exported scenes have invisible meshes that collide in place of their parent. */
+const isStandIn = (node: Node | null): boolean => node?.metadata?.isCollisionMesh === true;
+
+function isObstacle(mesh: AbstractMesh): boolean {
+	const switched = isStandIn(mesh) ? (mesh.parent as Partial<AbstractMesh> | null) : mesh; // a script may have given it any parent
+	return mesh.checkCollisions && switched?.checkCollisions !== false && !mesh.getChildren().some(isStandIn);
+}
+
 /** The meshes with which it can collide. Its own children move with it. */
 function findObstacles(mover: AbstractMesh, start: Vector3, offset: Vector3, radii: Vector3): Obstacle[] {
 	const end = start.add(offset);
@@ -53,7 +62,7 @@ function findObstacles(mover: AbstractMesh, start: Vector3, offset: Vector3, rad
 	};
 	return mover
 		.getScene()
-		.meshes.filter((mesh) => mesh.checkCollisions && mesh !== mover && mesh.isEnabled() && !mesh.isDescendantOf(mover) && isNear(mesh))
+		.meshes.filter((mesh) => isObstacle(mesh) && mesh !== mover && mesh.isEnabled() && !mesh.isDescendantOf(mover) && isNear(mesh))
 		.flatMap((mesh) => {
 			const triangles = trianglesOf(mesh);
 			const world = mesh.getWorldMatrix();

@@ -38,6 +38,16 @@ describe("rotations", () => {
 		expect(Math.abs(before.dot(after))).toBeCloseTo(1, 9);
 	});
 
+	test("a quaternion with the few digits of a file, straight up or down, has the same angles", () => {
+		for (const heading of [0.3, 1.5, 2.5, -2]) {
+			const exact = Quaternion.FromEulerAngles(Math.PI / 2, heading, 0);
+			const { x, y, z, w } = Quaternion.FromArray(exact.asArray().map((value) => Number(value.toFixed(6))))
+				.toEulerAngles()
+				.toQuaternion();
+			expect(Math.abs(exact.dot(new Quaternion(x, y, z, w)))).toBeCloseTo(1, 5);
+		}
+	});
+
 	test("yaw, pitch and roll follow each other in that order", () => {
 		const all = Quaternion.FromEulerAngles(0.4, 0.9, -0.3);
 		const turns = [new Vector3(0, 0.9, 0), new Vector3(0.4, 0, 0), new Vector3(0, 0, -0.3)].map((angles) => angles.toQuaternion());

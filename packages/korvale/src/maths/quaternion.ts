@@ -36,7 +36,8 @@ export class Quaternion extends FourNumbers {
 	}
 
 	toEulerAnglesToRef(result: Vector3): Vector3 {
-		const { m } = this.toRotationMatrix();
+		// Those of files are never exactly of length 1, which would spoil the angles of what looks straight up or down.
+		const { m } = this.clone().normalize().toRotationMatrix();
 		const [rightX, rightY, rightZ, upY] = [m[0]!, m[1]!, m[2]!, m[5]!];
 		const [forwardX, forwardY, forwardZ] = [m[8]!, m[9]!, m[10]!];
 		const flat = Math.hypot(forwardX, forwardZ);

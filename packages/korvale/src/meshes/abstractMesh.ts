@@ -48,7 +48,6 @@ export abstract class AbstractMesh extends TransformNode {
 
 	isVisible = true;
 	isPickable = true;
-	checkCollisions = false;
 	/** Also drawn when its bounds are outside of the view. */
 	alwaysSelectAsActiveMesh = false;
 	/** Only drawn by cameras with one of the same bits. */
@@ -60,6 +59,8 @@ export abstract class AbstractMesh extends TransformNode {
 	/** Opacity of the whole mesh, from 0 to 1. */
 	abstract visibility: number;
 	abstract receiveShadows: boolean;
+	/** Whether `moveWithCollisions` stops at the mesh. */
+	abstract checkCollisions: boolean;
 	/**
 	 * Which side of the triangles is the front, unless the material defines it: `Material.ClockWiseSideOrientation` (0) is the
 	 * side on which the vertices are in clockwise order, as in glTF files below their mirrored root; null is the other one.

@@ -14,18 +14,18 @@ import type { SubMesh } from "./subMesh.ts";
 const inner = Symbol("instance");
 
 /** All other values are those of the source, or temporary, like an overlay. */
-const ownValues = ["isVisible", "isPickable", "checkCollisions", "alwaysSelectAsActiveMesh", "layerMask"] as const;
+const ownValues = ["isVisible", "isPickable", "alwaysSelectAsActiveMesh", "layerMask"] as const;
 
 /**
  * Draws a mesh again with another transform. An instance has its own transform, visibility and ids. Everything else belongs to
  * its source, so setting it here changes the source and all its instances.
  */
 export class InstancedMesh extends AbstractMesh {
-	[inner]: { source: Mesh; isInSource: boolean };
+	[inner]: { source: Mesh; isInSource: boolean; checkCollisions: boolean | null };
 
 	constructor(name: string, source: Mesh) {
 		super(name, source.getScene());
-		this[inner] = { source, isInSource: false };
+		this[inner] = { source, isInSource: false, checkCollisions: null };
 		this.layerMask = source.layerMask;
 		this._joinSource();
 	}
@@ -40,6 +40,15 @@ export class InstancedMesh extends AbstractMesh {
 
 	get sourceMesh(): Mesh {
 		return this[inner].source;
+	}
+
+	/** That of the source until it is set. */
+	get checkCollisions(): boolean {
+		return this[inner].checkCollisions ?? this.sourceMesh.checkCollisions;
+	}
+
+	set checkCollisions(value: boolean) {
+		this[inner].checkCollisions = value;
 	}
 
 	get visibility(): number {
@@ -157,6 +166,7 @@ export class InstancedMesh extends AbstractMesh {
 		for (const name of ownValues) {
 			clone[name] = this[name] as never; // the same field of the same class
 		}
+		clone[inner].checkCollisions = this[inner].checkCollisions;
 		placeClone(this, clone, parent, doNotCloneChildren, clonePhysics);
 		return clone;
 	}
@@ -174,6 +184,7 @@ export class InstancedMesh extends AbstractMesh {
 		for (const name of ownValues) {
 			record[name] = this[name];
 		}
+		record.checkCollisions = this[inner].checkCollisions === true;
 		return record;
 	}
 
@@ -184,6 +195,7 @@ export class InstancedMesh extends AbstractMesh {
 		for (const name of ownValues) {
 			instance[name] = (record[name] ?? instance[name]) as never; // written from the same field
 		}
+		instance[inner].checkCollisions = record.checkCollisions || null;
 		return instance;
 	}
 

@@ -84,6 +84,7 @@ export class Mesh extends AbstractMesh {
 	static readonly DELAYLOADSTATE_NOTLOADED = 4;
 
 	visibility = 1;
+	checkCollisions = false;
 	receiveShadows = false;
 	sideOrientation: number | null = null;
 	/** Each triangle gets its own normal. */

@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, describe, expect, test } from "vitest";
 import {
+	Animation,
 	Mesh,
 	MeshBuilder,
 	NullEngine,
@@ -299,4 +300,51 @@ test("a clone of a falling crate falls, too, but not in a scene that is edited",
 
 	body.disableSync = true;
 	expect(crate.clone("edited")!.physicsBody!.disableSync).toBe(true);
+});
+
+test("nothing meets a body while its node is switched off, and then it goes on as it was", () => {
+	const floor = addGround().transformNode;
+	const [box, group] = [addBox(), new TransformNode("group", scene)];
+	box.parent = group;
+	box.position.y = 50;
+	const { body } = new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 });
+	run(1);
+	floor.setEnabled(false);
+	run(0.5);
+	expect(box.position.y).toBeLessThan(-50);
+
+	const [height, speed] = [box.position.y, body.getLinearVelocity().y];
+	group.setEnabled(false);
+	run(1);
+	expect(box.position.y).toBe(height);
+	expect(body.getLinearVelocity().y).toBeCloseTo(speed, 1);
+	body.applyImpulse(new Vector3(100, 0, 0));
+	group.setEnabled(true);
+	run(0.5);
+	expect(box.position.x).toBeCloseTo(50, 0);
+	expect(box.position.y).toBeLessThan(height + speed * 0.5);
+});
+
+test("a body doesn't fall while an animation moves its node, and falls from there when that has ended", () => {
+	const box = addBox();
+	box.position.y = 1000;
+	new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 });
+	const animation = new Animation("x", "position.x", 60, Animation.ANIMATIONTYPE_FLOAT);
+	animation.setKeys([
+		{ frame: 0, value: 0 },
+		{ frame: 120, value: 0 },
+	]);
+	const running = scene.beginDirectAnimation(box, [animation], 0, 120, true);
+	run(2);
+	expect(box.position.y).toBe(1000);
+	running.stop();
+	run(1);
+	expect(box.position.y).toBeLessThan(600);
+});
+
+test("a disposed scene gets no new simulation", () => {
+	const { body } = new PhysicsAggregate(addBox(), PhysicsShapeType.BOX, { mass: 1 });
+	scene.dispose();
+	body.applyImpulse(Vector3.Up());
+	expect(body.getLinearVelocity().y).toBe(0);
 });

@@ -1,6 +1,8 @@
+import type { Animatable } from "../animations/index.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { Scene } from "../scene/index.ts";
 import { sceneServices } from "../scene/services.ts";
+import type { TransformNode } from "../scene/transformNode.ts";
 import { getPhysicsBodies, type PhysicsBody, type SimulatedBody } from "./physicsBody.ts";
 import { getPhysicsJoints } from "./physicsJoint.ts";
 import { getRagdolls } from "./ragdoll.ts";
@@ -54,7 +56,12 @@ export class PhysicsEngine {
 		for (const ragdoll of ragdolls) {
 			ragdoll._carryBodies();
 		}
-		this._start()?.step(all, getPhysicsJoints(this._scene), this.gravity, milliseconds);
+		const simulation = this._start();
+		if (simulation) {
+			const isMoving = (running: Animatable) => (running.target as Partial<TransformNode>).physicsBody && running.writes("position");
+			simulation.animated = new Set(this._scene.animatables.filter(isMoving).map(({ target }) => target));
+		}
+		simulation?.step(all, getPhysicsJoints(this._scene), this.gravity, milliseconds);
 		for (const ragdoll of ragdolls) {
 			ragdoll._carryBones();
 		}
@@ -66,6 +73,9 @@ export class PhysicsEngine {
 	}
 
 	private _start(): Simulation | null {
+		if (this._scene.isDisposed) {
+			return null; // nobody would dispose another simulation
+		}
 		this._simulation ??= createSimulation(this._plugin);
 		if (!this._simulation) {
 			this._loading ??= startPhysics().catch((error) => console.error("Physics could not be started, so bodies don't move.", error));

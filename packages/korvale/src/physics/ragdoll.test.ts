@@ -181,3 +181,13 @@ test("a character can be pushed as soon as it begins to fall", () => {
 	run(0.2);
 	expect(positionOf("hips").x).toBeGreaterThan(10);
 });
+
+test("a ragdoll is hidden and removed with its character", () => {
+	const { scene, skeleton, character, run } = createChain(["hips", "spine"]);
+	const { transformNode: part } = new Ragdoll(skeleton, character, [root, box("spine")]).getAggregate(0)!;
+	character.setEnabled(false);
+	run(0.1);
+	expect(part.isEnabled()).toBe(false);
+	character.dispose();
+	expect(scene.transformNodes).toEqual([]);
+});

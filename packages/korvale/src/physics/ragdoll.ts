@@ -111,6 +111,7 @@ export class Ragdoll {
 				break;
 			}
 		}
+		rootNode.onDisposeObservable.addOnce(() => this.dispose());
 		const scene = skeleton.getScene();
 		ragdollsOfScenes.set(scene, (ragdollsOfScenes.get(scene) ?? new Set()).add(this));
 	}
@@ -234,6 +235,10 @@ export class Ragdoll {
 
 	/** Before the physics step: the bodies of a standing character follow its bones. */
 	_carryBodies(): void {
+		const isEnabled = this.rootNode.isEnabled();
+		for (const { aggregate } of this._driven) {
+			aggregate.transformNode.setEnabled(isEnabled);
+		}
 		if (this._isDown) {
 			return;
 		}

@@ -180,6 +180,13 @@ describe("world matrices", () => {
 		expectNear(box.getAbsolutePosition(), 7, 8, 9);
 	});
 
+	test("a node can be put where its own position says", () => {
+		const box = node("box");
+		box.position.set(1, 2, 3);
+		box.setAbsolutePosition(box.position);
+		expectNear(box.position, 1, 2, 3);
+	});
+
 	test("a pivot is the point that stays when the node rotates", () => {
 		const door = node("door");
 		door.setPivotMatrix(

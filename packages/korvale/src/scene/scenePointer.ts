@@ -28,7 +28,8 @@ export function readPointerPosition(
 export class ScenePointer {
 	private _element: HTMLElement | null = null;
 	private _listening = new AbortController();
-	private _press: { id: number; x: number; y: number } | null = null;
+	/** By the ids of the pointers that are down. */
+	private readonly _presses = new Map<number, { x: number; y: number }>();
 
 	constructor(
 		private readonly _scene: Scene,
@@ -48,6 +49,7 @@ export class ScenePointer {
 		this._element?.addEventListener("pointermove", this._move, options);
 		this._element?.addEventListener("pointerdown", this._down, options);
 		this._element?.addEventListener("pointerup", this._up, options);
+		this._element?.addEventListener("pointercancel", ({ pointerId }) => this._presses.delete(pointerId), options);
 	};
 
 	dispose(): void {
@@ -56,22 +58,26 @@ export class ScenePointer {
 	}
 
 	private readonly _move = (event: PointerEvent): void => {
-		const { x, y } = readPointerPosition(event, this._element!, this._engine);
+		const { _engine: engine } = this;
+		// A locked pointer stays where it was, but the player aims with the middle of the picture.
+		const { x, y } = engine.isPointerLocked
+			? { x: (engine.getRenderWidth() * engine.hardwareScalingLevel) / 2, y: (engine.getRenderHeight() * engine.hardwareScalingLevel) / 2 }
+			: readPointerPosition(event, this._element!, engine);
 		this._scene.pointerX = x;
 		this._scene.pointerY = y;
 	};
 
 	private readonly _down = (event: PointerEvent): void => {
 		this._move(event);
-		this._press = { id: event.pointerId, x: event.clientX, y: event.clientY };
+		this._presses.set(event.pointerId, { x: event.clientX, y: event.clientY });
 	};
 
 	private readonly _up = (event: PointerEvent): void => {
 		this._move(event);
-		const press = this._press;
-		this._press = null;
+		const press = this._presses.get(event.pointerId);
+		this._presses.delete(event.pointerId);
 		const scene = this._scene;
-		if (press?.id !== event.pointerId || Math.hypot(event.clientX - press.x, event.clientY - press.y) > tapSlip) {
+		if (!press || Math.hypot(event.clientX - press.x, event.clientY - press.y) > tapSlip) {
 			return;
 		}
 		if (scene.onPointerTapObservable.hasObservers()) {

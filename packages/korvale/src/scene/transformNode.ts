@@ -187,10 +187,10 @@ export class TransformNode extends Node {
 	}
 
 	/** Sets `position` so that the node's origin is at a given point in the parent's space, whatever its pivot is. */
-	private _setOrigin(position: Vector3): void {
+	private _setOrigin({ x, y, z }: Vector3): void {
 		this.position.set(0, 0, 0);
 		this._composeLocal(local);
-		this.position.set(position.x - local.m[12]!, position.y - local.m[13]!, position.z - local.m[14]!);
+		this.position.set(x - local.m[12]!, y - local.m[13]!, z - local.m[14]!);
 	}
 
 	getAbsoluteRotation(): Quaternion {

@@ -6,6 +6,12 @@ export function readColliders({ scene }: ExportedScene): void {
 		const source = "sourceMesh" in mesh ? (mesh.sourceMesh as typeof mesh) : mesh; // only instances have one
 		if (source.metadata?.isCollisionMesh) {
 			mesh.isVisible = false;
+			const owner = mesh.parent as typeof mesh | null;
+			if (owner) {
+				// The switch of its mesh counts. In older exports, only that of the shape is on.
+				owner.checkCollisions ||= mesh.checkCollisions;
+				mesh.checkCollisions = true;
+			}
 		}
 	}
 }

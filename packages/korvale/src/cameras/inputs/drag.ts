@@ -26,6 +26,8 @@ export class DragTracker {
 	) {}
 
 	listen(element: HTMLElement, signal: AbortSignal): void {
+		// Otherwise, the browser scrolls after some millimetres, and the drag of a finger ends.
+		element.style.touchAction ||= "none";
 		element.addEventListener("pointerdown", (event) => this._down(event, element), { signal });
 		element.addEventListener("pointermove", (event) => this._move(event), { signal });
 		for (const type of ["pointerup", "pointercancel", "lostpointercapture"] as const) {

@@ -66,6 +66,8 @@ export class BodyCopy implements SimulatedBody {
 	private geometryVersion = -1;
 	private readonly scaling = new Vector3();
 	private mass: PhysicsMassProperties | null = null;
+	/** Its node is switched off: nothing may meet an unseen body. It keeps its velocity until it returns. */
+	private isOut = false;
 
 	constructor(
 		private readonly simulation: Simulation,
@@ -76,16 +78,19 @@ export class BodyCopy implements SimulatedBody {
 		body._simulated = this;
 	}
 
-	/** A body without mass can't be pushed. */
+	/** A body without mass can't be pushed. One that an animation moves doesn't fall meanwhile. */
 	private getMotion(): PhysicsMotionType {
 		const type = this.body.getMotionType();
+		if (type === PhysicsMotionType.DYNAMIC && this.simulation.animated.has(this.node)) {
+			return PhysicsMotionType.ANIMATED;
+		}
 		const { mass } = this.body.getMassProperties();
 		return type === PhysicsMotionType.DYNAMIC && mass !== undefined && !(mass > 0) ? PhysicsMotionType.STATIC : type;
 	}
 
-	/** The Jolt body. It is replaced whenever it has to be created again. */
-	get held(): Jolt.Body {
-		return this.live;
+	/** The Jolt body, while it is in Jolt's world. It is replaced whenever it has to be created again. */
+	get held(): Jolt.Body | undefined {
+		return this.isOut ? undefined : this.live;
 	}
 
 	private build(): void {
@@ -135,7 +140,10 @@ export class BodyCopy implements SimulatedBody {
 			this.live.GetMotionProperties().SetInverseInertia(own, simulation.toJoltQuat(inertiaOrientation ?? Quaternion.Identity()));
 		}
 		this.applyMaterial();
-		bodies.AddBody(this.id, library.EActivation_Activate);
+		this.isOut = !node.isEnabled();
+		if (!this.isOut) {
+			bodies.AddBody(this.id, library.EActivation_Activate);
+		}
 		this.seenTransform.remember(node);
 		this.parent = node.parent;
 		this.parentVersion = node.parent?.[links].world.version ?? 0;
@@ -215,7 +223,10 @@ export class BodyCopy implements SimulatedBody {
 
 	/** Applies everything that scripts and animations have changed since the last step. */
 	follow(seconds: number): void {
-		if (this.renew()) {
+		if (this.isOut === this.node.isEnabled()) {
+			this.isOut ? this.putBack() : this.takeOut();
+		}
+		if (this.isOut || this.renew()) {
 			return;
 		}
 		this.applyMaterial();
@@ -234,6 +245,24 @@ export class BodyCopy implements SimulatedBody {
 		this.seenTransform.remember(node);
 		this.parent = node.parent;
 		this.parentVersion = parentVersion;
+	}
+
+	private takeOut(): void {
+		const { bodies, joints } = this.simulation;
+		const [speed, spin] = [this.getLinearVelocity(new Vector3()), this.getAngularVelocity(new Vector3())];
+		this.simulation.wakeAround(this.live);
+		joints.release(this.body);
+		bodies.RemoveBody(this.id);
+		this.isOut = true;
+		this.setLinearVelocity(speed);
+		this.setAngularVelocity(spin);
+	}
+
+	private putBack(): void {
+		const { node, simulation } = this;
+		this.setTransform(node.getAbsolutePosition(), getWorldRotation(node, simulation.getFrame(node.parent)?.rotation ?? null));
+		simulation.bodies.AddBody(this.id, simulation.library.EActivation_Activate);
+		this.isOut = false;
 	}
 
 	/** Moved by an animation: bodies on it or in its way are moved, too. */
@@ -292,7 +321,8 @@ export class BodyCopy implements SimulatedBody {
 		const { bodies, library } = this.simulation;
 		this.simulation.wakeAround(this.live);
 		const at = this.simulation.toJoltPosition(position);
-		bodies.SetPositionAndRotation(this.id, at, this.simulation.toJoltQuat(orientation), library.EActivation_Activate);
+		const activation = this.isOut ? library.EActivation_DontActivate : library.EActivation_Activate;
+		bodies.SetPositionAndRotation(this.id, at, this.simulation.toJoltQuat(orientation), activation);
 		this.simulation.wakeAround(this.live);
 		this.seenTransform.remember(this.node);
 	}
@@ -303,8 +333,12 @@ export class BodyCopy implements SimulatedBody {
 	}
 
 	setLinearVelocity(velocity: Vector3): void {
-		this.renew();
-		this.simulation.bodies.SetLinearVelocity(this.id, this.simulation.toVector(velocity, metres));
+		if (!this.isOut) {
+			this.renew();
+			this.simulation.bodies.SetLinearVelocity(this.id, this.simulation.toVector(velocity, metres));
+		} else if (!this.live.IsStatic()) {
+			this.live.SetLinearVelocity(this.simulation.toVector(velocity, metres));
+		}
 	}
 
 	getAngularVelocity(result: Vector3): Vector3 {
@@ -313,19 +347,26 @@ export class BodyCopy implements SimulatedBody {
 	}
 
 	setAngularVelocity(velocity: Vector3): void {
-		this.renew();
-		this.simulation.bodies.SetAngularVelocity(this.id, this.simulation.toVector(velocity, 1));
+		if (!this.isOut) {
+			this.renew();
+			this.simulation.bodies.SetAngularVelocity(this.id, this.simulation.toVector(velocity, 1));
+		} else if (!this.live.IsStatic()) {
+			this.live.SetAngularVelocity(this.simulation.toVector(velocity, 1));
+		}
 	}
 
 	applyImpulse(impulse: Vector3, point: Vector3): void {
-		this.renew();
+		if (!this.isOut) {
+			this.renew();
+		}
 		if (this.motion === PhysicsMotionType.DYNAMIC) {
-			this.simulation.bodies.AddImpulse(this.id, this.simulation.toVector(impulse, metres), this.simulation.toJoltPosition(point));
+			const [vector, at] = [this.simulation.toVector(impulse, metres), this.simulation.toJoltPosition(point)];
+			this.isOut ? this.live.AddImpulse(vector, at) : this.simulation.bodies.AddImpulse(this.id, vector, at);
 		}
 	}
 
 	wake(): void {
-		if (this.motion === PhysicsMotionType.DYNAMIC) {
+		if (this.motion === PhysicsMotionType.DYNAMIC && !this.isOut) {
 			this.simulation.bodies.ActivateBody(this.id);
 		}
 	}
@@ -334,7 +375,9 @@ export class BodyCopy implements SimulatedBody {
 		const { bodies, joints } = this.simulation;
 		this.simulation.wakeAround(this.live);
 		joints.release(this.body);
-		bodies.RemoveBody(this.id);
+		if (!this.isOut) {
+			bodies.RemoveBody(this.id);
+		}
 		bodies.DestroyBody(this.id);
 	}
 

@@ -42,6 +42,8 @@ export class Simulation {
 	private readonly everyTree: Jolt.BroadPhaseLayerFilter;
 	private readonly everyLayer: Jolt.ObjectLayerFilter;
 	private gravity: Vector3 | null = null;
+	/** Nodes whose position is written by an animation. */
+	animated: ReadonlySet<object> = new Set();
 
 	constructor(
 		readonly library: PhysicsLibrary,
