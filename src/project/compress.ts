@@ -3,6 +3,7 @@ import type { CancellationToken } from "korvale-editor-cli";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { getCompressedTexturesCliPath } from "../tools/local-storage.ts";
 import { executeAsync } from "../tools/process.ts";
+import { reasonOf } from "../tools/reason.ts";
 import { allKtxFormats, getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible, type KtxFormat } from "./ktx.ts";
 
 export interface CompressOptions {
@@ -102,10 +103,12 @@ async function compress(
 	try {
 		// Refused where the folder itself lies outside the project.
 		await files.createFolder(destinationFolder);
-		await executeAsync(command.program, command.args, cancellationToken?.signal);
+		await executeAsync(command.program, command.args, { signal: cancellationToken?.signal });
 		await files.rename(written, output);
-	} catch {
-		const message = cancellationToken?.isCanceled ? `Canceled compressing image "${name}"` : `Failed to compress image "${name}"`;
+	} catch (error) {
+		const message = cancellationToken?.isCanceled
+			? `Canceled compressing image "${name}"`
+			: `Failed to compress image "${name}": ${reasonOf(error)}`;
 		line.setState({ error: true, message });
 		await files.remove(written).catch(() => {});
 		return null;

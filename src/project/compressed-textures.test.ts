@@ -128,7 +128,7 @@ test("a picture that has changed is compressed again", async () => {
 test("a copy that could not be made is tried again", async () => {
 	failure = new Error("disk full");
 	await check();
-	expect(tested.lines).toEqual(['Compressing image "wood-dxt.ktx" → Failed to compress image "wood-dxt.ktx"']);
+	expect(tested.lines).toEqual(['Compressing image "wood-dxt.ktx" → Failed to compress image "wood-dxt.ktx": disk full']);
 	expect(wood.shown).toBe("");
 	expect(await readdir(join(project, ".kvleditor/textures/assets"))).toEqual([]);
 

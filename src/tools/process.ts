@@ -1,6 +1,7 @@
-import { application, processes } from "desktop-shell/page";
+import { application, paths, processes } from "desktop-shell/page";
 import { execNodePty } from "./node-pty.ts";
 import { isDarwin } from "./os.ts";
+import { getLastLines } from "./server-output.ts";
 
 export { getFilePathArgument } from "./command-line.ts";
 
@@ -22,21 +23,36 @@ async function readDarwinSearchPath(): Promise<string | undefined> {
 	}
 }
 
-/** Runs a program with its arguments, without a shell. Rejects when it can't start, ends with a failure or is cut off by the signal. */
-export async function executeAsync(program: string, args: string[] = [], signal?: AbortSignal): Promise<void> {
+interface ExecuteOptions {
+	signal?: AbortSignal | undefined;
+	onOutput?(text: string, stream: "stdout" | "stderr"): void;
+}
+
+/**
+ * Runs a program with its arguments, without a shell, and to its end. Rejects when it can't start, is cut off by the signal, or ends
+ * with any status but 0; then with the last lines that it printed.
+ */
+export async function executeAsync(program: string, args: string[] = [], { signal, onOutput }: ExecuteOptions = {}): Promise<void> {
 	searchPath ??= isDarwin() ? readDarwinSearchPath() : Promise.resolve(undefined);
 	const PATH = await searchPath;
-	const command = [program, ...args].join(" ");
 	signal?.throwIfAborted();
-	const run = processes.run(program, args, PATH ? { env: { ...definedEnvironment(), PATH } } : {});
+	const environment = PATH ? { env: { ...definedEnvironment(), PATH } } : {};
+	const run = processes.run(program, args, { ...environment, ...(onOutput && { onOutput }) });
 	signal?.addEventListener("abort", run.kill);
 	const { code, stdout, stderr } = await run.result.finally(() => signal?.removeEventListener("abort", run.kill));
 	signal?.throwIfAborted();
-	if (code !== 0) {
-		console.error(command, stderr);
-		throw new Error(`${program} ended with status ${code}: ${stderr.trim().split("\n").at(-1) ?? ""}`);
+	if (!onOutput) {
+		console.log([program, ...args].join(" "), stdout, stderr);
 	}
-	console.log(command, stdout);
+	if (code !== 0) {
+		throw new ProgramFailure(program, code, stderr.trim() ? stderr : stdout);
+	}
+}
+
+export class ProgramFailure extends Error {
+	constructor(program: string, status: number, output: string) {
+		super([`"${paths.basename(program)}" ended with status ${status}`, getLastLines(output)].filter(Boolean).join(":\n"));
+	}
 }
 
 function definedEnvironment(): Record<string, string> {

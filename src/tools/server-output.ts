@@ -24,19 +24,23 @@ export class ServerOutput {
 		this.isReady ||= /\bready\b/i.test(text);
 	}
 
-	/**
-	 * The last lines, which tell why a program ended. Lines that were written over, such as a progress bar, are left out, and
-	 * so are the positions in the program's code: the reason stands before them.
-	 */
 	get lastLines(): string {
-		const lines = this._end.replace(toLineStart, "\r").replace(controlSequences, "").split(/\r*\n/);
-		return (
-			lines
-				.map((line) => line.slice(line.lastIndexOf("\r") + 1))
-				// Package managers end by naming their own newer version.
-				.filter((line) => line.trim() && !line.startsWith("npm notice") && !/^\s+at /.test(line))
-				.slice(-5)
-				.join("\n")
-		);
+		return getLastLines(this._end);
 	}
+}
+
+/**
+ * The last lines that a program printed, which tell why it ended. Lines that were written over, such as a progress bar, are left
+ * out, and so are the positions in the program's code: the reason stands before them.
+ */
+export function getLastLines(output: string): string {
+	const lines = output.replace(toLineStart, "\r").replace(controlSequences, "").split(/\r*\n/);
+	return (
+		lines
+			.map((line) => line.slice(line.lastIndexOf("\r") + 1))
+			// Package managers end by naming their own newer version.
+			.filter((line) => line.trim() && !line.startsWith("npm notice") && !/^\s+at /.test(line))
+			.slice(-5)
+			.join("\n")
+	);
 }

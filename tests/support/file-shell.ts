@@ -3,6 +3,7 @@ import { renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { changeText } from "../../packages/desktop-shell/src/main/services/write-file.ts";
+import type { RunOptions, RunResult } from "../../packages/desktop-shell/src/messages.ts";
 import { createFiles, fileAccess, provideLocks } from "../../packages/desktop-shell/src/node.ts";
 import type { ShellWorker } from "../../packages/desktop-shell/src/page/workers.ts";
 import { type RewriteRequest, rewriteFiles } from "../../src/project/moves/rewrite/rewrite-files.ts";
@@ -135,19 +136,25 @@ const writingCommands = /^(update|checkout)-index$/;
 const starter = fork("tests/support/program-starter.mjs", { execArgv: [] });
 starter.unref();
 starter.channel!.unref();
-const answers = new Map<number, (result: unknown) => void>();
+const answers = new Map<number, (result: RunResult) => void>();
 let startedPrograms = 0;
-starter.on("message", ({ id, ...result }: { id: number }) => {
+starter.on("message", ({ id, ...result }: RunResult & { id: number }) => {
 	answers.get(id)!(result);
 	answers.delete(id);
 });
 
+type ProgramOptions = RunOptions & { onOutput?(text: string, stream: "stdout" | "stderr"): void };
+
 export const processes = {
-	run: (program: string, args: string[], { input, env, ...options }: { cwd?: string; input?: string; env?: Record<string, string> }) => {
+	run: (program: string, args: string[], { input, env, onOutput, ...options }: ProgramOptions) => {
 		const run = () =>
 			new Promise((resolve) => {
 				const id = ++startedPrograms;
-				answers.set(id, resolve);
+				answers.set(id, (result) => {
+					onOutput?.(result.stdout, "stdout");
+					onOutput?.(result.stderr, "stderr");
+					resolve(result);
+				});
 				starter.send({
 					id,
 					program,

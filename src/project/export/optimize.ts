@@ -4,6 +4,7 @@ import { extractedTexturesFolder } from "korvale-editor-cli";
 import { getScaledName, getScaledSizes } from "korvale-editor-tools";
 import { findAssetFacts, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { type CompressOptions, compressFileToKtx, isNewerThan } from "../compress.ts";
 import { listFiles } from "../list-files.ts";
 import { extractAssetTextures } from "./extract-textures.ts";
@@ -48,8 +49,8 @@ async function processExportedTexture(editor: EditorWindow, path: string, option
 			try {
 				await files.write(copy, await images.resize(path, size.width, size.height, undefined, "cover"));
 				line.setState({ done: true, message: `Exported image scaled image "${name}"` });
-			} catch {
-				line.setState({ error: true, message: `Failed to export image scaled image "${name}"` });
+			} catch (error) {
+				line.setState({ error: true, message: `Failed to export image scaled image "${name}": ${reasonOf(error)}` });
 				continue;
 			}
 		}

@@ -65,34 +65,31 @@ async function installAll(editor: EditorWindow, { directory, path, packageManage
 }
 
 async function install({ layout }: EditorWindow, directory: string, packageManager: string): Promise<boolean> {
-	const report = (reason: string) => layout.console.error(`The packages of the project could not be installed:\n${reason}`);
-	const warn = async (outcome: string) => {
-		// Without a network, or on a full disk, the package manager is found but fails.
-		const isThere = await isPackageManagerAvailable(packageManager);
-		const reason = isThere ? "failed: see the console." : "is not available on your system.";
-		toast.warning(`Package manager "${packageManager}" ${reason} ${outcome}`);
+	/** Tells why it failed, and what follows from that. */
+	const attempt = async (work: Promise<void>, outcome: string, isReasonKnown = false): Promise<boolean> => {
+		try {
+			await work;
+			return true;
+		} catch (error) {
+			if (!isReasonKnown) {
+				layout.console.error(`The packages of the project could not be installed: ${reasonOf(error)}`);
+			}
+			// Without a network, or on a full disk, the package manager is found but fails.
+			const isThere = await isPackageManagerAvailable(packageManager);
+			const reason = isThere ? "failed: see the console." : "is not available on your system.";
+			toast.warning(`Package manager "${packageManager}" ${reason} ${outcome}`);
+			return false;
+		}
 	};
 	const getSpecifier = await provideKorvalePackages(directory, packageManager);
-
-	const installCode = await installDependencies(packageManager, directory, report);
-	if (installCode !== 0) {
-		await warn("Dependencies will not be updated.");
-	}
-	/** Usually it is there: the first installation includes it, since the manifest lists it. */
-	const provide = async (name: string, add: typeof installKorvaleEditorTools): Promise<boolean> => {
-		if (await isPackageInstalled(directory, name)) {
-			return true;
-		}
-		// After a failure, this fails for the same reason.
-		const code = await add(packageManager, directory, getSpecifier(name), installCode === 0 ? report : undefined);
-		if (code !== 0) {
-			await warn(`Can't install "${name}" package dependency.`);
-		}
-		return code === 0;
-	};
+	const isInstalled = await attempt(installDependencies(packageManager, directory), "Dependencies will not be updated.");
+	/** Usually it is there: the first installation includes it, since the manifest lists it. After a failure, this fails for the same reason. */
+	const provide = async (name: string, add: typeof installKorvaleEditorTools): Promise<boolean> =>
+		(await isPackageInstalled(directory, name)) ||
+		attempt(add(packageManager, directory, getSpecifier(name)), `Can't install "${name}" package dependency.`, !isInstalled);
 	const hasTools = await provide(toolsPackage, installKorvaleEditorTools);
 	void provide(commandLinePackage, installKorvaleEditorCLI);
-	return installCode === 0 && hasTools;
+	return isInstalled && hasTools;
 }
 
 /** At this editor's version. Workspaces keep packages above their projects: the nearest folder that has the package decides. */

@@ -1,4 +1,5 @@
 import { execNodePty, type NodePtyInstance } from "../../tools/node-pty.ts";
+import { ProgramFailure } from "../../tools/process.ts";
 import { ServerOutput } from "../../tools/server-output.ts";
 import { readProjectFile } from "../read-project-file.ts";
 
@@ -67,32 +68,25 @@ export function startPackageManager(name: string, work: "install" | "serve", cwd
 	return execNodePty("", { file: program, args, cwd });
 }
 
-type OnFailure = (reason: string) => void;
-
-/** The exit code; a program that can't be started counts as failed. `onFailure` hears what it printed last. */
-async function run(name: string, args: string[], workingFolder: string, onFailure?: OnFailure): Promise<number> {
-	try {
-		const terminal = await execNodePty("", { file: getPackageManager(name).program, args, cwd: workingFolder });
-		const output = new ServerOutput();
-		terminal.onGetDataObservable.add((text) => output.read(text));
-		const code = await terminal.wait();
-		if (code !== 0) {
-			onFailure?.(output.lastLines);
-		}
-		return code;
-	} catch (error) {
-		console.error(error);
-		return -1;
+/** In a terminal, as package managers expect it. Rejects with what it printed last when it fails. */
+async function run(name: string, args: string[], workingFolder: string): Promise<void> {
+	const { program } = getPackageManager(name);
+	const terminal = await execNodePty("", { file: program, args, cwd: workingFolder });
+	const output = new ServerOutput();
+	terminal.onGetDataObservable.add((text) => output.read(text));
+	const code = await terminal.wait();
+	if (code !== 0) {
+		throw new ProgramFailure(program, code, output.lastLines);
 	}
 }
 
-export const installDependencies = (packageManager: string, workingFolder: string, onFailure: OnFailure): Promise<number> =>
-	run(packageManager, getPackageManager(packageManager).install, workingFolder, onFailure);
+export const installDependencies = (packageManager: string, workingFolder: string): Promise<void> =>
+	run(packageManager, getPackageManager(packageManager).install, workingFolder);
 
 const add =
 	(isForDevelopment: boolean) =>
-	(packageManager: string, workingFolder: string, specifier: string, onFailure?: OnFailure): Promise<number> =>
-		run(packageManager, getPackageManager(packageManager).add(specifier, isForDevelopment), workingFolder, onFailure);
+	(packageManager: string, workingFolder: string, specifier: string): Promise<void> =>
+		run(packageManager, getPackageManager(packageManager).add(specifier, isForDevelopment), workingFolder);
 
 /** The specifiers of both name archives of the application, never versions on a registry. */
 export const installKorvaleEditorTools = add(false);
@@ -101,5 +95,5 @@ export const installKorvaleEditorCLI = add(true);
 /** Installs a package for the development of the project, from the registry. */
 export const addPackage = add(true);
 
-export const updatePackage = (packageManager: string, workingFolder: string, name: string): Promise<number> =>
+export const updatePackage = (packageManager: string, workingFolder: string, name: string): Promise<void> =>
 	run(packageManager, [getPackageManager(packageManager).update, name], workingFolder);

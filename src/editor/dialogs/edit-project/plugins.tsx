@@ -155,7 +155,10 @@ export function EditorEditProjectPluginItemComponent({ editor, pathOrName, onRem
 			await closePlugin(editor, options).catch((error) =>
 				tellInvalid(editor, "Invalid plugin. Failed to close plugin before upgrading.", error),
 			);
-			await updatePackage(editor.state.packageManager ?? "yarn", paths.dirname(projectPath), pathOrName);
+			// The version that is still there is loaded again after a failure.
+			await updatePackage(editor.state.packageManager ?? "yarn", paths.dirname(projectPath), pathOrName).catch((error) =>
+				tellInvalid(editor, "The plugin could not be updated.", error),
+			);
 			await reloadPlugin(editor, options);
 		} catch (error) {
 			tellInvalid(editor, "Invalid plugin.", error);

@@ -1,5 +1,6 @@
 import { application, files, paths, processes } from "desktop-shell/page";
 import { isWindows } from "../../../../tools/os.ts";
+import { executeAsync } from "../../../../tools/process.ts";
 
 const suffix = () => (isWindows() ? ".exe" : "");
 
@@ -41,27 +42,24 @@ export async function convertToMp4(ffmpeg: string, conversion: Conversion, log: 
 	// Times in the chunks are rounded to milliseconds, and therefore uneven. Computed from the frame numbers, they are exact.
 	const filter = `setpts=N/60/TB,fps=${framesPerSecond},scale=in_color_matrix=bt709:out_color_matrix=bt709`;
 	const colors = ["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709"];
-	const input = ["-y", "-nostats", "-progress", "pipe:1", "-f", "concat", "-safe", "0", "-i", list];
-	signal.throwIfAborted();
+	// Otherwise a video that a full disk has cut off counts as complete.
+	const input = ["-xerror", "-y", "-nostats", "-progress", "pipe:1", "-f", "concat", "-safe", "0", "-i", list];
 	const total = Math.max(1, (framesCount * framesPerSecond) / 60);
-	const run = processes.run(ffmpeg, [...input, "-vf", filter, "-an", ...colors, video], {
-		onOutput(text, stream) {
-			const frame = /frame=\s*(\d+)/g.exec(text)?.[1];
-			if (stream === "stdout" && frame) {
-				onProgress(Math.min(1, Number(frame) / total));
-			}
-		},
-	});
-	signal.addEventListener("abort", run.kill);
+	let said = "";
 	try {
-		const { code, stderr } = await run.result;
-		signal.throwIfAborted();
-		if (code !== 0) {
-			throw new Error(stderr.trim().split("\n").at(-1) || `FFmpeg ended with status ${code}`);
-		}
-		log(stderr);
+		await executeAsync(ffmpeg, [...input, "-vf", filter, "-an", ...colors, video], {
+			signal,
+			onOutput(text, stream) {
+				const frame = /frame=\s*(\d+)/.exec(text)?.[1];
+				if (stream === "stderr") {
+					said += text;
+				} else if (frame) {
+					onProgress(Math.min(1, Number(frame) / total));
+				}
+			},
+		});
 		return video;
 	} finally {
-		signal.removeEventListener("abort", run.kill);
+		log(said);
 	}
 }
