@@ -10,9 +10,9 @@ vi.mock("./korvale-packages.ts", () => ({
 	provideKorvalePackages: async () => (name: string) => name,
 }));
 vi.mock("./package-managers.ts", () => ({
-	installDependencies: vi.fn(async () => 0),
-	installKorvaleEditorTools: async () => 0,
-	installKorvaleEditorCLI: async () => 0,
+	installDependencies: vi.fn(async () => {}),
+	installKorvaleEditorTools: async () => {},
+	installKorvaleEditorCLI: async () => {},
 }));
 vi.mock("../../tools/process.ts", () => ({ isPackageManagerAvailable: async () => true }));
 
@@ -20,7 +20,7 @@ test("packages that could not be installed, such as without a network, are insta
 	const { editor } = createSceneEditor({ projectPath: "/game/project.kvleditor" });
 	const setState = vi.fn();
 	Object.assign(editor.layout.preview, { setState });
-	vi.mocked(installDependencies).mockResolvedValueOnce(1);
+	vi.mocked(installDependencies).mockRejectedValueOnce(new Error("no network"));
 	void checkDependencies(editor, { directory: "/game", path: "/game/project.kvleditor", packageManager: "npm" });
 	expect(await provideDependencies(editor)).toBe(true);
 	expect(setState.mock.calls.map(([state]) => state)).toEqual([
