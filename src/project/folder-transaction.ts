@@ -40,7 +40,8 @@ const mayNotRead = (error: unknown) => /^(EACCES|EPERM)$/.test((error as { code?
 /** No file can be written at all, for instance in a read-only folder. */
 export class NothingWritableError extends Error {}
 
-const overtakenError = new Error("another program has just written it");
+/** Others have written files since this save has read them. */
+export const overtakenError = new Error("other programs are changing these files");
 
 export class FolderTransaction {
 	private readonly _changes = new Map<string, Pick<FileChange, "number" | "digest">>();
@@ -61,19 +62,18 @@ export class FolderTransaction {
 	}
 
 	/**
-	 * Applies the changes. `present` describes the files in the folder. The present versions of `foreign` files are by other
-	 * programs, so they are moved to the trash first; if that fails, they stay. The same happens to files that others have
-	 * written since `present` was read, which are returned as `overtaken`.
+	 * Applies the changes. `present` describes the files in the folder. The present versions of `foreign` files are by other programs, so
+	 * they are moved to the trash first; if that fails, they stay. Those that others have written since `present` was read stay, too, and
+	 * fail with `overtakenError`. If `check` fails, nothing was changed.
 	 */
 	async commit(
 		present: ReadonlyMap<string, FileInfo>,
 		removed: readonly string[],
 		foreign: ReadonlySet<string>,
-	): Promise<{ written: Map<string, FileInfo>; failures: TransactionFailures; overtaken: string[] }> {
-		const failures: TransactionFailures = new Map();
-		const overtaken: string[] = [];
+		check = async () => {},
+	): Promise<{ written: Map<string, FileInfo>; failures: TransactionFailures }> {
 		if (this._changes.size + removed.length === 0) {
-			return { written: new Map(), failures, overtaken };
+			return { written: new Map(), failures: new Map() };
 		}
 		await this._open();
 		const staged = await files.listTree(this._staging);
@@ -84,22 +84,11 @@ export class FolderTransaction {
 		const journal: Journal = Object.fromEntries(
 			[...this._changes].map(([name, change]) => [name, { ...change, before: present.get(name) ?? null, isTrashed: foreign.has(name) }]),
 		);
-		// Once more for files that others have written meanwhile, whose versions now go to the trash.
-		for (let pending = Object.entries(journal); pending.length > 0; ) {
-			await this._writeJournal(journal, pending);
-			for (const [name, error] of await carryOut(this._folder, pending)) {
-				failures.set(name, error);
-			}
-			pending = pending.filter(([name]) => failures.get(name) === overtakenError);
-			for (const [name, change] of pending) {
-				failures.delete(name);
-				overtaken.push(name);
-				Object.assign(change, { isTrashed: true, before: await files.stat(paths.join(this._folder, name)) });
-				await files.remove(this._getFormerPath(change)).catch(() => {}); // a new file has none
-			}
-		}
+		await this._writeJournal(journal);
+		await check();
+		const failures = await carryOut(this._folder, Object.entries(journal));
 		const written = [...this._changes].filter(([name, { digest }]) => digest !== null && !failures.has(name));
-		return { written: new Map(written.map(([name, { number }]) => [name, staged.get(String(number))!])), failures, overtaken }; // each was staged
+		return { written: new Map(written.map(([name, { number }]) => [name, staged.get(String(number))!])), failures }; // each was staged
 	}
 
 	/** Discards whatever wasn't committed. Always call it at the end. */
@@ -126,17 +115,13 @@ export class FolderTransaction {
 		await files.claim(paths.join(this._staging, ".gitignore"), "*");
 	}
 
-	private _getFormerPath({ number }: FileChange): string {
-		return paths.join(this._staging, `${number}.former`);
-	}
-
-	/** Keeps the previous versions of `pending` files, which are changed next. */
-	private async _writeJournal(journal: Journal, pending: [name: string, change: FileChange][]): Promise<void> {
-		const replaced = pending.filter(([, { before, digest, isTrashed }]) => before && (digest !== null || isTrashed));
+	/** Keeps the previous versions of the files, which are changed next. */
+	private async _writeJournal(journal: Journal): Promise<void> {
+		const replaced = Object.entries(journal).filter(([, { before, digest, isTrashed }]) => before && (digest !== null || isTrashed));
 		// A hard link takes neither time nor space.
 		await forEachPooled(replaced, filesAtOnce, async ([name, change]) => {
 			try {
-				await files.link(paths.join(this._folder, name), this._getFormerPath(change));
+				await files.link(paths.join(this._folder, name), paths.join(this._staging, `${change.number}.former`));
 			} catch (error) {
 				if (!change.isTrashed || !mayNotRead(error)) {
 					throw error;

@@ -1,3 +1,4 @@
+import { execFile } from "node:child_process";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Mesh, MeshBuilder, type Scene, TransformNode } from "korvale";
@@ -88,6 +89,13 @@ export async function startTwoClones(fill = (_: Scene) => {}): Promise<[Clone, C
 	mine.git("remote", "add", "origin", theirs.folder);
 	return [mine, theirs];
 }
+
+/** While something else goes on. False when git refuses, or can't merge everything. */
+export const pullMeanwhile = ({ folder }: Clone): Promise<boolean> =>
+	new Promise((resolve) => {
+		const identity = ["-c", "user.name=Test", "-c", "user.email=test@localhost", "-c", "gc.auto=0"];
+		execFile("git", [...identity, "pull", "-q", "--no-rebase", "--no-edit", "origin", "main"], { cwd: folder }, (error) => resolve(!error));
+	});
 
 /** Throws when git can't merge everything. */
 export const pull = (clone: Clone) => clone.git("pull", "-q", "--no-rebase", "--no-edit", "origin", "main");

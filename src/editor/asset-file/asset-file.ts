@@ -1,9 +1,11 @@
 import { paths } from "desktop-shell/page";
 import { Observable, type PlainRecord } from "korvale";
+import { offerSaveAnyway, savePatience, waitForGit } from "../../project/git/git.ts";
 import { stageSaved } from "../../project/git/merged-files.ts";
 import { findMovedPathsHere, writeAtPresentPath } from "../../project/moves/asset-moves.ts";
 import { followMoves, type Moves } from "../../project/moves/follow.ts";
 import { followPath, listMovedNames } from "../../project/moves/follow-in-window.ts";
+import { findInGit } from "../../project/moves/moves-in-git.ts";
 import {
 	broadcastAssetChange,
 	type MovedAssets,
@@ -200,6 +202,7 @@ export class AssetFile<C extends object> {
 			this._saving = [collected];
 			const content = (await complete?.(collected)) ?? collected;
 			this._saving.push(content);
+			await this._followGit();
 			const written = await writeAtPresentPath(this.path, (path) => {
 				this._goTo(path);
 				return this._write(collected, content);
@@ -212,10 +215,20 @@ export class AssetFile<C extends object> {
 		} catch (error) {
 			toast.error(`"${this.name}" could not be saved`, {
 				description: `${reasonOf(error)}. The file is as it was, and your edits are still here.`,
+				...offerSaveAnyway(error, () => this.save()),
 			});
 			return false;
 		} finally {
 			this._saving = [];
+		}
+	}
+
+	/** A pull may be about to change the file, and others may have renamed it. */
+	private async _followGit(): Promise<void> {
+		const project = projectConfiguration.path && paths.dirname(projectConfiguration.path);
+		if (project) {
+			await waitForGit(project, savePatience);
+			this._goTo(await findInGit(project, this.path));
 		}
 	}
 

@@ -4,7 +4,7 @@ import { findPackage, isAsset } from "../../assets/index.ts";
 import { isDataFile } from "../../kinds/files/data-files.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
 import { movesName } from "../moves/asset-moves.ts";
-import { findGitFolder, runGit, waitForGit } from "./git.ts";
+import { diffFiles, findGitFolder, runGit, waitForGit } from "./git.ts";
 
 // Until a merge with conflicts is committed, git's index has both versions of each file in question, and their common ancestor. But git
 // guesses which files were renamed, and mixes those that are much alike. What is certain is what each side has committed.
@@ -104,7 +104,7 @@ async function findDone(projectFolder: string, { ours, theirs }: Conflicts["comm
 	const [, head, other] = stages;
 	const listChanged = async (side: string) => {
 		const options = ["--name-only", "--no-renames", "--diff-filter=MD", "--relative", "-z"];
-		return (await runGit(projectFolder, ["diff", ...options, side])).split("\0");
+		return (await diffFiles(projectFolder, [...options, side])).split("\0");
 	};
 	const sinceOther = (await listChanged("--theirs")).filter((name) => !head.has(name));
 	// What both sides have is in conflict, or merged by git, or somebody has decided about it.

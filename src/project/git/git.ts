@@ -1,11 +1,21 @@
 import { application, files, paths, processes } from "desktop-shell/page";
+import type { ExternalToast } from "sonner";
 import { temporaryDirectoryName } from "../../tools/project.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { ifMissing } from "../../tools/reason.ts";
 import { splitArrayIntoChunks } from "../../tools/tools.ts";
 
-const isInGit = async (folder: string): Promise<boolean> =>
-	(await files.exists(paths.join(folder, ".git"))) || (paths.dirname(folder) !== folder && isInGit(paths.dirname(folder)));
+/** Git's own folder, found without running git. Empty outside git. */
+export async function findGitFolder(folder: string): Promise<string> {
+	const path = paths.join(folder, ".git");
+	const status = await files.stat(path);
+	if (!status) {
+		return paths.dirname(folder) === folder ? "" : findGitFolder(paths.dirname(folder));
+	}
+	// In further working trees and in submodules, a file tells where it is.
+	const target = status.isFolder ? path : (await files.readText(path)).replace("gitdir:", "").trim();
+	return paths.isAbsolute(target) ? target : paths.join(folder, target);
+}
 
 /** So that names of files are printed as they are: without colours, which users may have chosen, and not as escaped ASCII. */
 const plainOutput = ["color.ui", "color.diff", "color.grep", "core.quotePath"].flatMap((setting) => ["-c", `${setting}=false`]);
@@ -15,7 +25,7 @@ const plainOutput = ["color.ui", "color.diff", "color.grep", "core.quotePath"].f
  * settings name.
  */
 export async function runGit(projectFolder: string, args: string[], input = "", variables?: Record<string, string>): Promise<string> {
-	if (!(await isInGit(projectFolder)) || !(await isProjectTrusted(projectFolder))) {
+	if (!(await findGitFolder(projectFolder)) || !(await isProjectTrusted(projectFolder))) {
 		return "";
 	}
 	const env = variables && { ...(application.env as Record<string, string>), ...variables }; // undefined values don't reach this page
@@ -49,35 +59,87 @@ export async function toIndexEntries(projectFolder: string, versions: Iterable<[
 	return [...versions].map(([name, id]) => `100644 ${id} ${stage}\t${prefix}${name}\0`).join("");
 }
 
+/** Gives git a temporary index, so that its own stays as it is, and isn't locked. */
+async function withOwnIndex<T>(projectFolder: string, work: (variables: { GIT_INDEX_FILE: string }) => Promise<T>): Promise<T> {
+	const folder = paths.join(projectFolder, temporaryDirectoryName);
+	const path = paths.join(folder, `index-${crypto.randomUUID()}`);
+	try {
+		await files.createFolder(folder);
+		return await work({ GIT_INDEX_FILE: path });
+	} finally {
+		await files.remove(path).catch(() => {}); // git could not write it
+	}
+}
+
 /**
- * Puts versions of files, by their ids, into the project's folder. Git does that, since Git LFS and the like store files in another form.
- * It gets a temporary index for it, so that its own stays as it is.
+ * What differs in the working tree. `git diff` also refreshes the index, which it locks for that: a merge that begins in this moment would
+ * fail halfway.
  */
+export async function diffFiles(projectFolder: string, args: string[]): Promise<string> {
+	const index = paths.join(await findGitFolder(projectFolder), "index");
+	if (!(await isProjectTrusted(projectFolder)) || !(await files.exists(index))) {
+		return "";
+	}
+	return withOwnIndex(projectFolder, async (variables) => {
+		await files.copy(index, variables.GIT_INDEX_FILE);
+		return runGit(projectFolder, ["diff", ...args], "", variables);
+	});
+}
+
+/** Puts versions of files, by their ids, into the project's folder. Git does that, since Git LFS and the like store files in another form. */
 export async function writeObjects(projectFolder: string, versions: ReadonlyMap<string, string>): Promise<void> {
 	if (versions.size === 0) {
 		return;
 	}
-	const folder = paths.join(projectFolder, temporaryDirectoryName);
-	await files.createFolder(folder);
-	const variables = { GIT_INDEX_FILE: paths.join(folder, `index-${crypto.randomUUID()}`) };
-	try {
+	await withOwnIndex(projectFolder, async (variables) => {
 		await runGit(projectFolder, ["update-index", "-z", "--index-info"], await toIndexEntries(projectFolder, versions), variables);
 		await runGit(projectFolder, ["checkout-index", "--force", "-z", "--stdin"], [...versions.keys(), ""].join("\0"), variables);
-	} finally {
-		await files.remove(variables.GIT_INDEX_FILE).catch(() => {}); // git could not write it
+	});
+}
+
+/** Locks that a killed git has left behind, as the user says, and when they were made. */
+const leftLocks = new Map<string, number>();
+
+class GitAtWorkError extends Error {
+	constructor(
+		readonly lock: string,
+		readonly modified: number,
+	) {
+		super("another git program is at work in this project");
 	}
 }
 
-/** Empty outside git. */
-export const findGitFolder = async (projectFolder: string): Promise<string> =>
-	(await runGit(projectFolder, ["rev-parse", "--absolute-git-dir"])).trim();
+/** What the notice of a failed save offers if git was the reason: a killed git leaves its lock behind. */
+export const offerSaveAnyway = (error: unknown, save: () => unknown): ExternalToast =>
+	error instanceof GitAtWorkError
+		? {
+				description: "Git is at work in this project. Save again when it is done, or save anyway if no git is running any more.",
+				action: {
+					label: "Save Anyway",
+					onClick() {
+						leftLocks.set(error.lock, error.modified);
+						save();
+					},
+				},
+				duration: Number.POSITIVE_INFINITY,
+				closeButton: true,
+			}
+		: {};
+
+/** Milliseconds that a save waits for git. */
+export const savePatience = 10_000;
 
 /** Waits until no other git program is at work here: it may be about to write the files in question. Most are done in a moment. */
-export async function waitForGit(projectFolder: string): Promise<void> {
+export async function waitForGit(projectFolder: string, patience = 3000): Promise<void> {
 	const folder = await findGitFolder(projectFolder);
-	for (const end = Date.now() + 3000; folder && (await files.exists(paths.join(folder, "index.lock"))); ) {
+	const path = paths.join(folder, "index.lock");
+	for (const end = Date.now() + patience; folder; ) {
+		const lock = await files.stat(path);
+		if (!lock || leftLocks.get(path) === lock.modified) {
+			return;
+		}
 		if (Date.now() > end) {
-			throw new Error("another git program is at work in this project");
+			throw new GitAtWorkError(path, lock.modified);
 		}
 		await new Promise((resolve) => setTimeout(resolve, 50));
 	}

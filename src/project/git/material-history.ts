@@ -5,7 +5,7 @@ import { getMaterials } from "../../kinds/files/records.ts";
 import type { MaterialVersion } from "../../kinds/files/scene-file-kind.ts";
 import { parseRecord } from "../load/read-files.ts";
 import { listFormerPaths } from "../moves/moves-in-git.ts";
-import { readObjects, runGit } from "./git.ts";
+import { diffFiles, readObjects, runGit } from "./git.ts";
 
 // The file of each mesh has a copy of its material, and whoever edits a material changes it in all files that have it. After a merge by
 // git, copies may differ all the same: one side has changed the material while the other gave it to more meshes, or git has mixed it with
@@ -29,7 +29,8 @@ async function readMeshHistory(projectFolder: string, scene: string): Promise<Co
 	// Merges count with all that they have brought.
 	const log = await read("log", "-200", "--first-parent", "-m", "--reverse", "--format=tformat:commit", ...format);
 	const created = (await read("ls-files", "--others")).replace(/^(?=.)/gm, ":0 0 0 0 A\t"); // `git diff` leaves them out
-	return [...log.split("commit\n"), (await read("diff", "HEAD", ...format)) + created].map((lines) => {
+	const uncommitted = await diffFiles(projectFolder, ["HEAD", ...format, "--", ...folders]);
+	return [...log.split("commit\n"), uncommitted + created].map((lines) => {
 		const commit: Commit = new Map();
 		for (const [, before, after, path] of lines.matchAll(/^:\d+ \d+ (\w+) (\w+) \w+\t(.+)$/gm)) {
 			const mesh = paths.basename(path!, ".json");

@@ -4,7 +4,7 @@ import { isDataFile } from "../../kinds/files/data-files.ts";
 import { createLimiter } from "../../tools/limiter.ts";
 import { listFormerPaths } from "../moves/moves-in-git.ts";
 import { findFitting } from "./fitting-data.ts";
-import { readObjects, runGit, waitForGit, writeObjects } from "./git.ts";
+import { diffFiles, readObjects, runGit, waitForGit, writeObjects } from "./git.ts";
 
 // If one removes an object that the other clones, or puts something into, git merges that without a conflict. But the clone lacks the
 // vertices and the skeleton that it shares with its original, and the other object its parent.
@@ -48,7 +48,7 @@ export async function restoreObjects(projectFolder: string, scene: string, wante
 	// Where somebody has renamed the scene, equal files are still there.
 	const format = ["--diff-filter=D", "-M100%", "--raw", "--no-abbrev", "--relative", "-z"];
 	const log = await readLog(projectFolder, ["--format=", ...format], [scene, ...listFormerPaths(scene)]);
-	const uncommitted = await runGit(projectFolder, ["diff", ...format, "HEAD", "--", scene]);
+	const uncommitted = await diffFiles(projectFolder, [...format, "HEAD", "--", scene]);
 	const removed = new Map([...(uncommitted + log).matchAll(/ (\w+) 0+ D\0([^\0]+\.json)\0/g)].map(([, id, name]) => [id!, name!]));
 	const holdsWanted = (text: string) => [...text.matchAll(/"uniqueId": ?(\d+)/g)].some(([, id]) => wanted.has(Number(id)));
 	const isWanted = await readObjects(projectFolder, removed.keys(), holdsWanted);

@@ -164,6 +164,16 @@ let known: ReadonlyMap<string, string> = new Map();
 /** The paths from which an asset was renamed, as far as the last search has found them. */
 export const listFormerPaths = (path: string): string[] => [...known].flatMap(([oldPath, newPath]) => (newPath === path ? oldPath : []));
 
+/** Where a file of the project is that others may have renamed. Both paths are absolute. */
+export async function findInGit(projectFolder: string, path: string): Promise<string> {
+	if (await files.exists(path)) {
+		return path;
+	}
+	await recordMovesInGit(projectFolder);
+	const newName = known.get(paths.relative(projectFolder, path));
+	return newName ? paths.join(projectFolder, newName) : path;
+}
+
 /**
  * Adds renames from git's history to the project's list of moves, which loads and saves apply. Git only runs again after new commits.
  * Returns the renames that are new: what the open scene names is only listed if some file names it, too.

@@ -13,6 +13,7 @@ import { listOwnNodes } from "../../tools/scene/contents.ts";
 import { captureView } from "../../tools/scene/screenshot.ts";
 import { getEditState, noteSavedState } from "../../tools/undoredo.ts";
 import { toast } from "../../ui/toaster.tsx";
+import { offerSaveAnyway, savePatience, waitForGit } from "../git/git.ts";
 import { stageSaved } from "../git/merged-files.ts";
 import { EditorSaveProjectProgressComponent } from "../notices.tsx";
 import { updateDashboardRecord } from "./dashboard-record.ts";
@@ -78,6 +79,8 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	const end = { id, duration: 4000 };
 	try {
 		await held;
+		// It may be about to rename the scene, or to change its files.
+		await waitForGit(paths.dirname(editor.state.projectPath), savePatience);
 		if (!(await settleRenamedScene(editor))) {
 			toast.dismiss(id);
 			return null;
@@ -95,7 +98,11 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	} catch (error) {
 		const reason = reasonOf(error);
 		editor.layout.console.error(`Error saving project:\n ${reason}`);
-		toast.error("Error saving project", { ...end, description: `It was not saved. ${reason}` });
+		toast.error("Error saving project", {
+			...end,
+			description: `It was not saved. ${reason}`,
+			...offerSaveAnyway(error, () => saveProject(editor)),
+		});
 		return null;
 	} finally {
 		isWriting = false;

@@ -9,6 +9,7 @@ import type { ObjectKind } from "../../kinds/kind.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { endPreviews } from "../../tools/scene/animation-preview.ts";
 import { keepOwn } from "../../tools/scene/contents.ts";
+import { overtakenError } from "../folder-transaction.ts";
 import { mergeConflicts } from "../git/merge-conflicts.ts";
 import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles } from "../material-files.ts";
@@ -38,33 +39,52 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 	// First: the viewport rests from here on, and leaves the page to the save.
 	const progress = await showSaveSceneProgressDialog(editor, "Saving scene");
 	try {
-		if (!(await isSceneFolder(editor, projectPath, scenePath))) {
-			return false;
-		}
-		await mergeConflicts(projectPath, editor.layout.console);
-		followNamed(scene, projectPath, await recordMovesInGit(projectPath));
-		progress.setName("Updating assets links");
-		const areMovesFinished = await finishMoves(editor, projectPath);
-		progress.setName("Saving scene");
-		await completeLinks(editor);
-		followMaterials(scene);
-		const isComplete = await withSceneLock(scenePath, async () => {
-			// Another window may have moved it since. It must not be created again under its old name.
-			if (!(await isSceneFolder(editor, projectPath, scenePath))) {
-				return false;
+		for (let attempt = 1; ; attempt++) {
+			try {
+				return await mergeAndWrite(editor, scene, projectPath, scenePath, progress);
+			} catch (error) {
+				// What others have just written is merged, too, unless they never stop.
+				if (error !== overtakenError || attempt === 5) {
+					throw error;
+				}
 			}
-			return writeSceneFolder(editor, scene, projectPath, scenePath, progress);
-		});
-		if (isComplete) {
-			await followRenamedGroups(editor, scene, projectPath);
 		}
-		await writeSceneView(projectPath, scenePath, serializeEditorCamera(editor) ?? null).catch((error) =>
-			console.warn("The current view could not be saved: the scene will open with the previous one.", error),
-		);
-		return isComplete && areMovesFinished;
 	} finally {
 		progress.dispose();
 	}
+}
+
+async function mergeAndWrite(
+	editor: EditorWindow,
+	scene: Scene,
+	projectPath: string,
+	scenePath: string,
+	progress: SaveSceneProgressComponent,
+): Promise<boolean> {
+	if (!(await isSceneFolder(editor, projectPath, scenePath))) {
+		return false;
+	}
+	await mergeConflicts(projectPath, editor.layout.console);
+	followNamed(scene, projectPath, await recordMovesInGit(projectPath));
+	progress.setName("Updating assets links");
+	const areMovesFinished = await finishMoves(editor, projectPath);
+	progress.setName("Saving scene");
+	await completeLinks(editor);
+	followMaterials(scene);
+	const isComplete = await withSceneLock(scenePath, async () => {
+		// Another window may have moved it since. It must not be created again under its old name.
+		if (!(await isSceneFolder(editor, projectPath, scenePath))) {
+			return false;
+		}
+		return writeSceneFolder(editor, scene, projectPath, scenePath, progress);
+	});
+	if (isComplete) {
+		await followRenamedGroups(editor, scene, projectPath);
+	}
+	await writeSceneView(projectPath, scenePath, serializeEditorCamera(editor) ?? null).catch((error) =>
+		console.warn("The current view could not be saved: the scene will open with the previous one.", error),
+	);
+	return isComplete && areMovesFinished;
 }
 
 async function writeSceneFolder(
@@ -85,6 +105,7 @@ async function writeSceneFolder(
 			throw new Error("The scene was closed while it was saved. Its folder stays as it was.");
 		}
 		await writer.settle();
+		await writer.checkIsCurrent();
 		// Before the folder changes: what a load takes from a material's file must never be older than the scene.
 		const areMaterialsSaved = await refreshMaterialFiles(editor, scene, projectPath);
 		await writer.finish();
