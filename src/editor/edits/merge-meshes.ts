@@ -24,6 +24,7 @@ export function mergeMeshes(editor: EditorWindow, selected: readonly unknown[], 
 			subdivideWithSubMeshes: true,
 			multiMultiMaterials: true,
 			relativeTo: parent,
+			asShown: true,
 		});
 		if (merged) {
 			configureImportedNodeIds(merged);

@@ -6,6 +6,8 @@ import {
 	FileReading,
 	FreeCamera,
 	MeshBuilder,
+	MorphTarget,
+	MorphTargetManager,
 	NullEngine,
 	ParticleSystem,
 	PhysicsAggregate,
@@ -125,14 +127,25 @@ test("clustered lights, colliders and static groups come back as they were meant
 		const group = new TransformNode("group", scene);
 		group.metadata = { isStaticGroup: true };
 		new TransformNode("stone", scene).parent = group;
-		MeshBuilder.CreateBox("collider", {}, scene).metadata = { isCollisionMesh: true };
+		const gate = MeshBuilder.CreateBox("gate", {}, scene);
+		gate.checkCollisions = true;
+		const collider = MeshBuilder.CreateBox("collider", {}, scene);
+		collider.metadata = { isCollisionMesh: true };
+		collider.parent = gate;
+		const target = MorphTarget.FromMesh(gate, "wide", 1);
+		target.positions = target.positions!.map((value) => value * 10);
+		gate.morphTargetManager = new MorphTargetManager(scene);
+		gate.morphTargetManager.addTarget(target);
 	});
 	const { scene } = await play();
 	const container = scene.lights.find((light) => light instanceof ClusteredLightContainer)!;
 	expect(container.lights.map(({ name }) => name)).toEqual(["lamp"]);
 	expect(container).toMatchObject({ horizontalTiles: 8, depthSlices: 4, maxRange: 900 });
 	expect(scene.getTransformNodeByName("stone")!.isWorldMatrixFrozen).toBe(true);
-	expect(scene.getMeshByName("collider")!.isVisible).toBe(false);
+	expect(scene.getMeshByName("collider")).toMatchObject({ isVisible: false, checkCollisions: true });
+	const gate = scene.getMeshByName("gate")!;
+	expect(gate).toMatchObject({ isPickable: true, checkCollisions: true });
+	expect(gate.getBoundingInfo().boundingBox.maximum.x).toBe(5);
 });
 
 test("the sky and the billboards of a static group still follow the camera", async () => {

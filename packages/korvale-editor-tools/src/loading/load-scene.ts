@@ -78,6 +78,10 @@ export async function loadScene(
 		if (scene.isDisposed) {
 			return;
 		}
+		// Bones and morph targets can make a mesh larger than its geometry. Shadows, lamps and collisions need its size.
+		for (const mesh of scene.meshes) {
+			mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
+		}
 		for (const object of objects) {
 			_applyScriptsForObject(scene, object, scriptsMap, rootUrl);
 		}

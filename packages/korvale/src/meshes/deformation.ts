@@ -1,4 +1,4 @@
-// Computes the vertices of skinned and morphed meshes on the CPU, for picking and bounds.
+// Computes the vertices of skinned and morphed meshes on the CPU, for picking, merging and bounds.
 
 import type { AbstractMesh } from "./abstractMesh.ts";
 
@@ -17,36 +17,47 @@ export function isDeformed(mesh: AbstractMesh, applySkeleton = true, applyMorph 
 	return false;
 }
 
+/** The deformed normals, not normalized; null for a mesh without any. */
+export function deformNormals(mesh: AbstractMesh): Float32Array | null {
+	const normals = mesh.getVerticesData("normal");
+	if (normals) {
+		addTargets(mesh, normals, "normal");
+		moveWithBones(mesh, normals, 0);
+	}
+	return normals;
+}
+
 /** The deformed positions in the mesh's own space: first morph targets, then bones. */
 export function deformPositions(mesh: AbstractMesh, applySkeleton = true, applyMorph = true): Float32Array | null {
 	const positions = mesh.getVerticesData("position");
 	if (positions && applyMorph) {
-		addTargets(mesh, positions);
+		addTargets(mesh, positions, "position");
 	}
 	if (positions && applySkeleton) {
-		moveWithBones(mesh, positions);
+		moveWithBones(mesh, positions, 1);
 	}
 	return positions;
 }
 
-function addTargets(mesh: AbstractMesh, positions: Float32Array): void {
-	const base = mesh.getVerticesData("position", false);
+function addTargets(mesh: AbstractMesh, vectors: Float32Array, kind: "position" | "normal"): void {
+	const base = mesh.getVerticesData(kind, false);
 	const manager = mesh.morphTargetManager;
 	for (let index = 0; base && manager && index < manager.numTargets; index++) {
 		const target = manager.getTarget(index);
 		const influence = target?.influence ?? 0;
-		const shape = target?.positions;
+		const shape = target?.[`${kind}s`];
 		if (!shape || influence === 0) {
 			continue;
 		}
-		const count = Math.min(shape.length, positions.length);
+		const count = Math.min(shape.length, vectors.length);
 		for (let at = 0; at < count; at++) {
-			positions[at]! += influence * (shape[at]! - base[at]!);
+			vectors[at]! += influence * (shape[at]! - base[at]!);
 		}
 	}
 }
 
-function moveWithBones(mesh: AbstractMesh, positions: Float32Array): void {
+/** `w` is 1 for points and 0 for directions. */
+function moveWithBones(mesh: AbstractMesh, vectors: Float32Array, w: number): void {
 	const { skeleton, geometry } = mesh;
 	if (!skeleton || !geometry) {
 		return;
@@ -60,10 +71,10 @@ function moveWithBones(mesh: AbstractMesh, positions: Float32Array): void {
 	}
 	skeleton.prepare();
 	const skin = skeleton.getTransformMatrices(mesh);
-	for (let vertex = 0; vertex * 3 + 2 < positions.length; vertex++) {
-		const x = positions[vertex * 3]!;
-		const y = positions[vertex * 3 + 1]!;
-		const z = positions[vertex * 3 + 2]!;
+	for (let vertex = 0; vertex * 3 + 2 < vectors.length; vertex++) {
+		const x = vectors[vertex * 3]!;
+		const y = vectors[vertex * 3 + 1]!;
+		const z = vectors[vertex * 3 + 2]!;
 		let newX = 0;
 		let newY = 0;
 		let newZ = 0;
@@ -72,14 +83,14 @@ function moveWithBones(mesh: AbstractMesh, positions: Float32Array): void {
 				const weight = weights[influence]!;
 				const m = indices[influence]! * 16;
 				if (weight > 0 && m < skin.length) {
-					newX += weight * (x * skin[m]! + y * skin[m + 4]! + z * skin[m + 8]! + skin[m + 12]!);
-					newY += weight * (x * skin[m + 1]! + y * skin[m + 5]! + z * skin[m + 9]! + skin[m + 13]!);
-					newZ += weight * (x * skin[m + 2]! + y * skin[m + 6]! + z * skin[m + 10]! + skin[m + 14]!);
+					newX += weight * (x * skin[m]! + y * skin[m + 4]! + z * skin[m + 8]! + w * skin[m + 12]!);
+					newY += weight * (x * skin[m + 1]! + y * skin[m + 5]! + z * skin[m + 9]! + w * skin[m + 13]!);
+					newZ += weight * (x * skin[m + 2]! + y * skin[m + 6]! + z * skin[m + 10]! + w * skin[m + 14]!);
 				}
 			}
 		}
-		positions[vertex * 3] = newX;
-		positions[vertex * 3 + 1] = newY;
-		positions[vertex * 3 + 2] = newZ;
+		vectors[vertex * 3] = newX;
+		vectors[vertex * 3 + 1] = newY;
+		vectors[vertex * 3 + 2] = newZ;
 	}
 }

@@ -1,6 +1,7 @@
 import type { Material, MultiMaterial } from "../materials/index.ts";
 import { GetClass } from "../misc/registries.ts";
 import type { Node, Scene } from "../scene/index.ts";
+import { deformNormals, deformPositions, isDeformed } from "./deformation.ts";
 import { Mesh } from "./mesh.ts";
 import { SubMesh } from "./subMesh.ts";
 import { reverseTriangles, VertexData } from "./vertexData.ts";
@@ -14,6 +15,8 @@ export interface MergeOptions {
 	subdivideWithSubMeshes?: boolean;
 	/** One multi-material that holds the sources' materials, with a sub-mesh for each use of one. */
 	multiMultiMaterials?: boolean;
+	/** Skinned and morphed meshes are merged in the shape in which they are drawn, not in that in which they were made. */
+	asShown?: boolean;
 	/** The result takes this node as its parent and stands in its space. */
 	relativeTo?: Node | null;
 }
@@ -34,7 +37,7 @@ export function mergeMeshes(meshes: Mesh[], options: MergeOptions): Mesh | null 
 	const space = options.relativeTo?.getWorldMatrix().inverse();
 	const read = (mesh: Mesh) => {
 		const world = mesh.getWorldMatrix();
-		const data = VertexData.ExtractFromMesh(mesh).transform(space ? world.multiply(space) : world);
+		const data = (options.asShown ? readShown(mesh) : VertexData.ExtractFromMesh(mesh)).transform(space ? world.multiply(space) : world);
 		if (data.indices && mesh.hasReversedFaces !== isReversed) {
 			data.indices = reverseTriangles(data.indices);
 		}
@@ -57,6 +60,15 @@ export function mergeMeshes(meshes: Mesh[], options: MergeOptions): Mesh | null 
 		}
 	}
 	return merged;
+}
+
+function readShown(mesh: Mesh): VertexData {
+	const data = VertexData.ExtractFromMesh(mesh);
+	if (isDeformed(mesh)) {
+		data.positions = deformPositions(mesh);
+		data.normals = deformNormals(mesh);
+	}
+	return data;
 }
 
 /** Sub-meshes of `merged` that lie where the sources' own ones have come to lie. */

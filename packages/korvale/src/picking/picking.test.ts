@@ -144,6 +144,15 @@ describe("picking", () => {
 			expect(scene.pickWithRay(towards(x, 0)).pickedMesh).toBe(mesh);
 			expect(scene.pickWithRay(towards(0, 0)).hit).toBe(false);
 		}
+		// A quarter turn: what is seen from the front is its former right side.
+		bone.rotation.y = Math.PI / 2;
+		expect(rounded(scene.pickWithRay(towards(60, 0)).getNormal())).toEqual([0, 0, -1]);
+		const shown = Mesh.MergeMeshes([mesh], { disposeSource: false, asShown: true })!;
+		expect(
+			[shown, Mesh.MergeMeshes([mesh], { disposeSource: false })!].map((merged) => merged.getBoundingInfo().boundingBox.center.x),
+		).toEqual([expect.closeTo(60), 0]);
+		expect(towards(60, 0).intersectsMesh(shown).getNormal()!.z).toBeCloseTo(-1);
+		scene.meshes.slice(1).map((merged) => merged.dispose());
 
 		const morphed = MeshBuilder.CreateBox("morphed", { size: 2 }, scene);
 		const target = MorphTarget.FromMesh(morphed);

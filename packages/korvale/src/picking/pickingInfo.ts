@@ -2,6 +2,7 @@ import type { Matrix } from "../maths/matrix.ts";
 import { Vector2 } from "../maths/vector2.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh } from "../meshes/abstractMesh.ts";
+import { deformNormals, isDeformed } from "../meshes/deformation.ts";
 import type { Sprite } from "../sprites/index.ts";
 import type { Ray } from "./ray.ts";
 import type { TriangleBvh } from "./triangleBvh.ts";
@@ -51,7 +52,8 @@ export class PickingInfo {
 	}
 
 	private _interpolate(kind: string, size: number): number[] | null {
-		const data = this.pickedMesh?.getVerticesData(kind, false);
+		const mesh = this.pickedMesh;
+		const data = mesh && (kind === "normal" && isDeformed(mesh) ? deformNormals(mesh) : mesh.getVerticesData(kind, false));
 		const triangles = this[source]?.triangles;
 		if (!data || !triangles) {
 			return null;
