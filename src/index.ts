@@ -15,6 +15,7 @@ import { startDevelopmentReloader } from "./main-process/reloader.ts";
 import { answerRequests } from "./main-process/requests.ts";
 import { completeSearchPath } from "./main-process/search-path.ts";
 import { readProjectArgument, type Start, takeOverSecondStart } from "./main-process/second-start.ts";
+import { showErrors } from "./main-process/show-errors.ts";
 import { surviveErrors, surviveLostTerminal } from "./main-process/survive-errors.ts";
 import { announceUpdate } from "./main-process/updates.ts";
 import { registerScheme } from "./main-process/url-scheme.ts";
@@ -62,6 +63,7 @@ if (!shell) {
 }
 
 application = createApplication(shell, installation, `${buildFolder}/pages`);
+showErrors(application);
 answerRequests(application);
 endWithTheWindows(application);
 if (process.env.DEBUG) {

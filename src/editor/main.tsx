@@ -15,6 +15,7 @@ import { onProjectConfigurationChangedObservable, projectConfiguration } from ".
 import { announceTrust } from "../tools/project-trust.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { wait, waitUntil } from "../tools/tools.ts";
+import { tellUncaughtErrors } from "../tools/uncaught-errors.ts";
 import { onWindowMessage } from "../tools/window-messages.ts";
 import { showAlert, showConfirm } from "../ui/dialog.tsx";
 import { Toaster } from "../ui/toaster.tsx";
@@ -99,6 +100,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		protectScene(this);
 		protectSettings(this);
 		onConsoleLineObservable.add(({ level, text }) => this.layout.console[level](text));
+		tellUncaughtErrors();
 		// The project's own running server then has the latest version.
 		onProjectSavedObservable.add(() => void exportProject(this, { sceneOnly: true, noDialog: true, noProgress: true }));
 
@@ -181,6 +183,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 			const rule = isRead ? "" : " It is not read before you trust the project and open it again.";
 			this.layout.console.warn(`${path} is a link that leads out of the project, to ${target}.${rule}`);
 		});
+		onEditorMessage("editor:problem", (text) => this.layout.console.error(text));
 		onWindowMessage("window:alert", (title, message) => void showAlert(title, message));
 		onEditorMessage("editor:confirm-closing", async (title, message) => {
 			sendToMainProcess("main:answer-closing", await showConfirm(title, message, { confirmText: "Yes", cancelText: "No" }));

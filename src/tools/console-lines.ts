@@ -1,4 +1,4 @@
-import { Observable, onWiresLostObservable } from "korvale";
+import { Observable, onProblemObservable } from "korvale";
 
 export interface ConsoleLine {
 	level: "log" | "warn" | "error";
@@ -14,4 +14,4 @@ export const consolePanel = {
 	error: (text: string): void => onConsoleLineObservable.notify({ level: "error", text }),
 };
 
-onWiresLostObservable.add(consolePanel.warn);
+onProblemObservable.add((line) => onConsoleLineObservable.notify(line));

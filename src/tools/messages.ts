@@ -20,6 +20,8 @@ export interface EditorWindowMessages {
 	"editor:application-path": [folder: string];
 	/** A link in the project leads out of it. Such links are only followed once the project is trusted. */
 	"editor:outside-link": [path: string, target: string, isRead: boolean];
+	/** An error of the main process. */
+	"editor:problem": [text: string];
 	/** An item of the native menu was chosen, or its keys were pressed. */
 	"editor:command": [id: string];
 	/** The system can't show a dialog; answered with "main:answer-closing". */

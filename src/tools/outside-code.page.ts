@@ -1,9 +1,11 @@
 import { modules } from "desktop-shell/page";
 import * as korvale from "korvale";
 import type { Editor } from "../editor/main.tsx";
+import { onConsoleLineObservable } from "./console-lines.ts";
 import { closePlugin, pluginWatchers, requirePlugin } from "./plugin.ts";
 import { projectConfiguration } from "./project-configuration.ts";
 import { compileScript, compileScriptFromAssets } from "./scripts/compile-script.ts";
+import { tellUncaughtErrors } from "./uncaught-errors.ts";
 
 // A window with an editor of a console and a list of plug-ins: what code from outside needs to run.
 
@@ -15,6 +17,8 @@ export const editor = {
 	state: { plugins: [] as string[] },
 	seen: [] as string[],
 };
+onConsoleLineObservable.add(({ level, text }) => log(`${level}: ${text}`));
+tellUncaughtErrors();
 const asEditor = editor as unknown as Editor; // as much of it as these tests use
 
 modules.addProvider((request) => (request.split("/")[0] === "korvale" ? korvale : undefined));

@@ -1,7 +1,6 @@
 import { currentWindow, files, modules, paths, watchers } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import type { Editor } from "../editor/main.tsx";
-import { temporaryDirectoryName } from "./project.ts";
 import { projectConfiguration } from "./project-configuration.ts";
 import { findCodeLocation, reasonOf } from "./reason.ts";
 
@@ -67,25 +66,6 @@ async function runPlugin<T>(run: () => T | Promise<T>): Promise<T> {
 	}
 }
 
-let isListening = false;
-
-/** Errors that occur later, in an event handler or a promise, are caught nowhere else. */
-function reportUncaughtErrors({ layout }: EditorWindow): void {
-	if (isListening) {
-		return;
-	}
-	isListening = true;
-	const tell = (error: unknown) => {
-		const location = findCodeLocation(error);
-		// Errors of games and scripts, which are compiled into the project's own folder, are reported elsewhere.
-		if (location && !location.includes(`/${temporaryDirectoryName}/`)) {
-			layout.console.error(`A plugin has failed: ${reasonOf(error)} (${location})`);
-		}
-	};
-	window.addEventListener("error", ({ error }) => tell(error));
-	window.addEventListener("unhandledrejection", ({ reason }) => tell(reason));
-}
-
 /**
  * Loads a plug-in and hands it the editor. Rejects when it can't be loaded or its `main` fails. A plug-in of a project
  * that is no longer open doesn't run.
@@ -99,7 +79,6 @@ export async function requirePlugin(editor: EditorWindow, options: RequirePlugin
 	if (!found) {
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" is neither a folder nor the name of a package.`);
 	}
-	reportUncaughtErrors(editor);
 	await currentWindow.allowPlugin(found.path);
 	const plugin = await runPlugin(() => modules.require(found.path, projectPath) as EditorPlugin); // the contract of plug-ins
 	if (typeof plugin?.main !== "function") {

@@ -18,7 +18,6 @@ export {
 	GraphBlock,
 	GraphError,
 	GraphRisk,
-	onWiresLostObservable,
 	readBlocks,
 } from "./graphs/graphBlock.ts";
 export * from "./instrumentation/index.ts";

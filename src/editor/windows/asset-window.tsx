@@ -9,6 +9,7 @@ import { isTextInput } from "../../tools/dom.ts";
 import { listen } from "../../tools/listen.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { listUndone } from "../../tools/scene/contents.ts";
+import { tellUncaughtErrors } from "../../tools/uncaught-errors.ts";
 import { clearUndoRedo, getNextStep, redo, undo } from "../../tools/undoredo.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
@@ -85,6 +86,7 @@ export function AssetWindow<C extends object>({
 	useWindowTitle(file.name);
 	useEffect(followOtherWindows, []);
 	useEffect(() => listen(onConsoleLineObservable, (line) => broadcastAssetChange("console", file.path, line)), [file]);
+	useEffect(tellUncaughtErrors, []);
 	useEffect(reportRecovery, []);
 
 	return (

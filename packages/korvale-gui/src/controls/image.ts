@@ -1,4 +1,4 @@
-import { GetReason, LoadFile, RegisterClass } from "korvale";
+import { GetReason, LoadFile, RegisterClass, TellProblem } from "korvale";
 import { type Box, type CanvasContext, Control, type Size } from "./control.ts";
 
 const loaded = Symbol("loaded");
@@ -70,7 +70,7 @@ export class Image extends Control {
 				image = await createImageBitmap(new Blob([await LoadFile(this.urlRewriter?.(source) ?? source)]));
 			} catch (error) {
 				failure = GetReason(error);
-				console.error(`The image "${source}" of "${this.name}" can't be shown: ${failure}`);
+				TellProblem("error", `The image "${source}" of "${this.name}" can't be shown: ${failure}`);
 			}
 		}
 		if (own.source !== source) {

@@ -2,6 +2,7 @@ import type { Camera } from "../cameras/index.ts";
 import type { Renderer } from "../engine/renderer.ts";
 import type { Material } from "../materials/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
+import { TellProblem } from "../misc/problems.ts";
 import type { Scene } from "../scene/index.ts";
 import type { ThreeRenderer } from "./threeRenderer.ts";
 
@@ -41,7 +42,7 @@ export class RecoveringRenderer implements Renderer {
 		this.contextLosses++;
 		console.warn("The GPU was reset. All scenes are uploaded again.");
 		lost.dispose(false);
-		this.start().catch((error) => console.error("The GPU didn't recover after a reset, so nothing can be drawn any more.", error));
+		this.start().catch((error) => TellProblem("error", "The GPU didn't recover after a reset, so nothing can be drawn any more.", error));
 	}
 
 	/** The renderer of three.js, for tests that read what it draws. */

@@ -3,7 +3,6 @@ import { Matrix } from "../maths/matrix.ts";
 import { Vector2 } from "../maths/vector2.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { Vector4 } from "../maths/vector4.ts";
-import { Observable } from "../misc/observable.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
 import { WarnOnce } from "../misc/warnOnce.ts";
@@ -157,9 +156,6 @@ export abstract class GraphBlock {
 /** The name of a block's class, as its record says it. */
 export const classNameOfBlock = ({ customType }: PlainRecord): string => String(customType).replace(/^KORVALE\./, "");
 
-/** Told of wires that were left out when a graph was read. */
-export const onWiresLostObservable = new Observable<string>();
-
 /**
  * The blocks of a graph's record with their connections. Fails where they don't fit together. Wires from blocks that are gone are left
  * out: one person may have connected a block that another has removed.
@@ -180,9 +176,7 @@ export function readBlocks<B extends GraphBlock>(record: PlainRecord, read: (blo
 		}
 	}
 	if (lost.length > 0) {
-		const text = `The graph "${record.name}" lacks blocks that it was connected to, as after a merge. Connect these anew: ${lost.join(", ")}.`;
-		WarnOnce(text);
-		onWiresLostObservable.notify(text);
+		WarnOnce(`The graph "${record.name}" lacks blocks that it was connected to, as after a merge. Connect these anew: ${lost.join(", ")}.`);
 	}
 	refuseCycles(blocks);
 	return blocks;

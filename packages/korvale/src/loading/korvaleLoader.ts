@@ -9,6 +9,7 @@ import { Mesh } from "../meshes/mesh.ts";
 import { linkLevelsOfDetail } from "../meshes/meshRecord.ts";
 import { GetBuiltInClass } from "../misc/otherPages.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
+import { TellProblem } from "../misc/problems.ts";
 import { GetClass } from "../misc/registries.ts";
 import type { AssetContainer } from "../scene/assetContainer.ts";
 import { type ListName, type ListRow, listNames, listRows } from "../scene/objectLists.ts";
@@ -28,7 +29,7 @@ function buildObject(name: ListName, record: PlainRecord, scene: Scene, rootUrl:
 		type.Parse(record, scene, rootUrl);
 	} else {
 		// The rest of the scene can still be used without it.
-		console.warn(`"${record.name ?? ""}" in "${name}" was skipped: its kind is not supported.`);
+		TellProblem("warn", `"${record.name ?? ""}" in "${name}" was skipped: its kind is not supported.`);
 	}
 }
 

@@ -2,6 +2,7 @@
 
 import { GetReason } from "../misc/otherPages.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
+import { TellProblem } from "../misc/problems.ts";
 import { Tools } from "../misc/tools.ts";
 import { LoadFile, ResolveUrl } from "../misc/webRequest.ts";
 import type { Scene } from "../scene/index.ts";
@@ -78,7 +79,7 @@ export function loadDelayedGeometry(mesh: Mesh, record: PlainRecord, rootUrl: st
 	loadOf.set(mesh, load);
 	load.loading.catch((error: Error) => {
 		if (!load.isAwaited) {
-			console.error(error.message);
+			TellProblem("error", error.message);
 		}
 	});
 }

@@ -4,6 +4,7 @@ export * from "./fieldSerializer.ts";
 export * from "./observable.ts";
 export { GetReason } from "./otherPages.ts";
 export * from "./plainRecord.ts";
+export { onProblemObservable, TellProblem } from "./problems.ts";
 export { GetPropertyByPath, SetPropertyByPath } from "./propertyPath.ts";
 export * from "./registries.ts";
 export * from "./tools.ts";

@@ -1,10 +1,12 @@
+import { TellProblem } from "./problems.ts";
+
 const told = new Set<string>();
 
 /** For mistakes in a game that only affect one object, and would be reported again for each frame or object. */
 export function WarnOnce(text: string): void {
 	if (!told.has(text)) {
 		told.add(text);
-		console.warn(text);
+		TellProblem("warn", text);
 	}
 }
 

@@ -1,5 +1,6 @@
 import type { Animatable } from "../animations/index.ts";
 import { Vector3 } from "../maths/vector3.ts";
+import { TellProblem } from "../misc/problems.ts";
 import type { Scene } from "../scene/index.ts";
 import { sceneServices } from "../scene/services.ts";
 import type { TransformNode } from "../scene/transformNode.ts";
@@ -78,7 +79,7 @@ export class PhysicsEngine {
 		}
 		this._simulation ??= createSimulation(this._plugin);
 		if (!this._simulation) {
-			this._loading ??= startPhysics().catch((error) => console.error("Physics could not be started, so bodies don't move.", error));
+			this._loading ??= startPhysics().catch((error) => TellProblem("error", "Physics could not be started, so bodies don't move.", error));
 		}
 		return this._simulation;
 	}

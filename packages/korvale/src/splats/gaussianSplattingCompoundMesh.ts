@@ -1,5 +1,6 @@
 import { fromBase64 } from "../misc/base64.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
+import { TellProblem } from "../misc/problems.ts";
 import { RegisterClass } from "../misc/registries.ts";
 import { LoadFile, ResolveUrl } from "../misc/webRequest.ts";
 import type { Scene } from "../scene/scene.ts";
@@ -78,7 +79,7 @@ export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 			const names: string[] = [record.splatDataPath, ...(record.shDataPaths ?? [])];
 			Promise.all(names.map((name) => LoadFile(ResolveUrl(name, rootUrl)))).then(
 				(files) => !part.isDisposed() && part._receive(files.map((bytes) => new Uint8Array(bytes))),
-				(error) => console.error(`The splats of "${part.name}" could not be loaded.`, error),
+				(error) => TellProblem("error", `The splats of "${part.name}" could not be loaded.`, error),
 			);
 		}
 		return part;

@@ -1,5 +1,6 @@
 import { DoubleSide, FrontSide } from "three/webgpu";
 import { CustomMaterial, type Material, type PBRMaterial, type StandardMaterial } from "../../materials/index.ts";
+import { TellProblem } from "../../misc/problems.ts";
 import { SeenValues } from "../seenValues.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import { getFogColor, isPremultiplied } from "../surface/blending.ts";
@@ -153,7 +154,7 @@ export class MaterialCopy {
 	private report(error: unknown): void {
 		if (!this.hasFailed) {
 			this.hasFailed = true;
-			console.error(`The material "${this.material.name}" has an invalid value, and keeps its previous look.`, error);
+			TellProblem("error", `The material "${this.material.name}" has an invalid value, and keeps its previous look.`, error);
 		}
 	}
 

@@ -1,4 +1,5 @@
 import { type CompressedTexture, NoColorSpace, SRGBColorSpace, type Texture } from "three/webgpu";
+import { TellProblem } from "../../misc/problems.ts";
 import type { BaseTexture } from "../../textures/index.ts";
 import { setWrapping } from "./makeTexture.ts";
 
@@ -25,7 +26,7 @@ export class Ktx2Reader {
 	read(bytes: ArrayBuffer, source: BaseTexture, isColor: boolean): Texture | null {
 		if (!this.unpacked.has(bytes)) {
 			// Another GPU than the one for which it was loaded. Mostly it was transcoded then.
-			this.unpack(bytes).catch((error) => console.error("A .ktx2 image could not be decoded again.", error));
+			this.unpack(bytes).catch((error) => TellProblem("error", "A .ktx2 image could not be decoded again.", error));
 		}
 		const texture = this.unpacked.get(bytes)?.texture?.clone() ?? null;
 		if (texture) {

@@ -3,6 +3,7 @@ import { type GraphRisk, readBlocks } from "../../graphs/graphBlock.ts";
 import { Color3 } from "../../maths/color.ts";
 import { Observable } from "../../misc/observable.ts";
 import type { PlainRecord } from "../../misc/plainRecord.ts";
+import { TellProblem } from "../../misc/problems.ts";
 import { RegisterClass } from "../../misc/registries.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { BaseTexture } from "../../textures/index.ts";
@@ -171,7 +172,7 @@ export class NodeMaterial extends CustomMaterial {
 			return material;
 		} catch (error) {
 			material.dispose();
-			console.error(`The graph of the material "${record.name}" can't be drawn: ${(error as Error).message}.`);
+			TellProblem("error", `The graph of the material "${record.name}" can't be drawn: ${(error as Error).message}.`);
 			return null;
 		}
 	}
