@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { installMissing } from "./install.mjs";
 
-await installMissing({ browser: true });
+await installMissing();
 const wanted = process.argv.slice(2);
 const files = existsSync("bench") ? readdirSync("bench").filter((file) => file.endsWith(".bench.mjs")) : [];
 for (const file of files.sort()) {

@@ -152,17 +152,33 @@ async function installSystemPrograms(wanted) {
 	await run("apt-get", ["install", "-y", "-qq", ...wanted.map(getAptName)], { stdio: ["ignore", "ignore", "inherit"], env });
 }
 
-export async function installMissing({ browser = true } = {}) {
-	checkNodeVersion();
-	await installPackages();
-	const isThere = {
-		chromium: !browser || process.env.KORVALE_CHROMIUM || onPath(browsers),
-		zenity: onPath(["zenity", "kdialog"]),
-		ffmpeg: onPath(["ffmpeg"]),
-	};
-	const wanted = Object.keys(isThere).filter((name) => !isThere[name]);
-	await installSystemPrograms(wanted);
-	if (process.platform === "linux" && wanted.some((name) => !onPath([name]))) {
-		console.log(`Missing on this machine: ${wanted.join(", ")}. Install with: sudo apt-get install -y ${wanted.map(getAptName).join(" ")}`);
+/** Debian's packages, each with the programs of which one is enough. */
+const userPrograms = { chromium: browsers, zenity: ["zenity", "kdialog"], ffmpeg: ["ffmpeg"] };
+/** Only tests use these. */
+const testPrograms = {
+	xvfb: ["Xvfb"],
+	openbox: ["openbox"],
+	xdotool: ["xdotool"],
+	mutter: ["mutter"],
+	"dbus-daemon": ["dbus-run-session"],
+};
+
+async function installPrograms(programs) {
+	const listMissing = () => Object.keys(programs).filter((name) => !onPath(programs[name]));
+	await installSystemPrograms(listMissing());
+	const missing = listMissing();
+	if (process.platform === "linux" && missing.length > 0) {
+		console.log(
+			`Missing on this machine: ${missing.join(", ")}. Install with: sudo apt-get install -y ${missing.map(getAptName).join(" ")}`,
+		);
 	}
 }
+
+export async function installMissing() {
+	checkNodeVersion();
+	await installPackages();
+	const { chromium, ...others } = userPrograms;
+	await installPrograms(process.env.KORVALE_CHROMIUM ? others : userPrograms);
+}
+
+export const installTestPrograms = () => installPrograms(testPrograms);

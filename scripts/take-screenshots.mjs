@@ -166,7 +166,7 @@ async function takeScreenshots(page, steps, folder) {
 	}
 }
 
-await installMissing({ browser: true });
+await installMissing();
 const build = process.env.KORVALE_BUILD ?? (await buildApplication());
 const folder = resolve(target ?? join(top, "build/screenshots"));
 mkdirSync(folder, { recursive: true });

@@ -4,10 +4,11 @@ import { spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative, sep } from "node:path";
-import { installMissing } from "./install.mjs";
+import { installMissing, installTestPrograms } from "./install.mjs";
 import { countTests, joinTries, listFailedFiles, listSecondTries, measureStages } from "./test-report.mjs";
 
-await installMissing({ browser: true });
+await installMissing();
+await installTestPrograms();
 
 const bin = (name) => join("node_modules", ".bin", name);
 const run = (program, args) => spawnSync(program, args, { stdio: "inherit", shell: process.platform === "win32" }).status === 0;

@@ -1,7 +1,7 @@
 // Entry of the main process: prepares the environment, starts the shell, then shows a project or the dashboard.
 import { existsSync, readdirSync } from "node:fs";
 import { join, parse } from "node:path";
-import { createShell } from "desktop-shell/main";
+import { createShell, type Shell } from "desktop-shell/main";
 import { version } from "../package.json";
 import { type Application, createApplication } from "./main-process/application.ts";
 import { applicationFolder, buildFolder } from "./main-process/application-folder.ts";
@@ -53,6 +53,7 @@ const shell = await createShell({
 		} else {
 			earlyStarts.push(start);
 		}
+		return `Korvale Editor is already running, as process ${process.pid}.\n${application ? describeUnseen(application.shell) : ""}`;
 	},
 }).catch((error) => {
 	console.error(`Korvale Editor can't start: ${reasonOf(error)}`);
@@ -71,9 +72,7 @@ if (process.env.DEBUG) {
 }
 
 if (shell.headless) {
-	console.log(
-		`No display here, so the windows run unseen. To see and use them, open chrome://inspect in a Chromium on this machine, and add localhost:${shell.debuggingPort} under "Configure...".\nFrom another machine, first run there: ssh -L ${shell.debuggingPort}:127.0.0.1:${shell.debuggingPort} <this machine>`,
-	);
+	console.log(describeUnseen(shell));
 }
 
 await (projectFile ? openProject(application, projectFile) : openDashboard(application));
@@ -92,6 +91,13 @@ if (!process.env.KORVALE_PROFILE) {
 }
 announceUpdate(application).catch(() => {});
 sendUsageHook(application, "launch", `${process.platform} ${process.arch}`);
+
+/** How to see windows that have no display. */
+function describeUnseen({ headless, debuggingPort }: Shell): string {
+	return headless
+		? `No display here, so the windows run unseen. To see and use them, open chrome://inspect in a Chromium on this machine, and add localhost:${debuggingPort} under "Configure...".\nFrom another machine, first run there: ssh -L ${debuggingPort}:127.0.0.1:${debuggingPort} <this machine>`
+		: "";
+}
 
 /** Scripts that windows start as workers of this process, by name. */
 function findWorkers(folder: string): Record<string, string> {

@@ -1,32 +1,28 @@
 // What differs when there is a display: real windows, which the window manager places and closes.
-import { type ChildProcess, execFileSync, spawn, spawnSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { afterAll, beforeAll, describe, expect, inject, test } from "vitest";
+import { fileURLToPath } from "node:url";
+import { afterAll, beforeAll, describe, expect, inject, onTestFinished, test } from "vitest";
+import { hasPrograms, TestDisplay } from "../packages/desktop-shell/src/testing/display.ts";
 import { openDashboard, openFixture } from "./support/application.ts";
+import { findChromium } from "./support/chromium.ts";
+import type { TestWindow } from "./support/window.ts";
 
-const programs = ["Xvfb", "openbox", "xdotool"];
-const isInstalled = (program: string) => spawnSync("which", [program]).status === 0;
+/** The flags for tests hang a browser that has a display. */
+const onScreen = { KORVALE_HEADLESS: "0", KORVALE_CHROMIUM_FLAGS: "" };
 
-describe.runIf(programs.every(isInstalled))("on a display", () => {
-	const started: ChildProcess[] = [];
+describe.runIf(hasPrograms("Xvfb", "openbox", "xdotool"))("on a display", () => {
+	let display: TestDisplay;
 	let env: Record<string, string>;
 
 	beforeAll(async () => {
-		const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x900x24"], { stdio: ["ignore", "ignore", "ignore", "pipe"] });
-		const number = await new Promise<string>((resolve) => server.stdio[3]!.once("data", (data) => resolve(String(data).trim())));
-		// The flags for tests hang a browser that has a display.
-		env = { DISPLAY: `:${number}`, KORVALE_HEADLESS: "0", KORVALE_CHROMIUM_FLAGS: "" };
-		started.push(server, spawn("openbox", { stdio: "ignore", env: { ...process.env, ...env } }));
+		display = await TestDisplay.x11();
+		env = { ...display.env, ...onScreen };
 	});
 
-	afterAll(() => {
-		for (const program of started) {
-			program.kill();
-		}
-	});
+	afterAll(() => display?.end());
 
-	const xdotool = (...args: string[]) => execFileSync("xdotool", args, { encoding: "utf8", env: { ...process.env, ...env } }).trim();
+	const xdotool = (...args: string[]) => display.xdotool(...args);
 	const shownWindows = () => xdotool("search", "--onlyvisible", "--name", "^(empty|Dashboard)$", "getwindowname", "%@").split("\n");
 
 	test("a project's window is maximized; closed by the system, it asks and makes way for the dashboard", async () => {
@@ -74,3 +70,54 @@ describe.runIf(programs.every(isInstalled))("on a display", () => {
 		await expect.poll(() => shownWindows().sort()).toEqual(["Dashboard", "empty"]);
 	});
 });
+
+test.runIf(hasPrograms("Xvfb", "mutter", "dbus-run-session", "xdotool", "ffmpeg"))(
+	"on Wayland, a project comes in sight, and the dashboard after it, though the browser is slow and the user works elsewhere",
+	async () => {
+		const display = await TestDisplay.wayland();
+		onTestFinished(() => display.end());
+		const browser = findChromium();
+		const slowBrowser = fileURLToPath(new URL("support/programs/slow-browser.mjs", import.meta.url));
+		const env = { ...display.env, ...onScreen, KORVALE_CHROMIUM: slowBrowser, KORVALE_TEST_BROWSER: browser };
+
+		const profile = `--user-data-dir=${join(display.folder, "other")}`;
+		const page = "data:text/html,<body style='background:lime'>";
+		display.start(browser, profile, "--no-sandbox", "--no-first-run", "--ozone-platform=wayland", `--app=${page}`);
+		/** Clicks what has this colour on the screen. */
+		const clickColour = async (...colour: [number, number, number]) => {
+			await expect.poll(() => display.find(colour).length).toBeGreaterThan(5000);
+			const { x, y } = display.find(colour)[5000]!;
+			display.xdotool("mousemove", String(x), String(y), "click", "1");
+		};
+		const clickElsewhere = () => clickColour(0, 255, 0);
+		const clickWindow = async ({ page }: TestWindow) => {
+			const cover = "html::after { content: ''; position: fixed; inset: 0; z-index: 9999; background: #f0f }";
+			const style = await page.addStyleTag({ content: cover });
+			await clickColour(255, 0, 255);
+			await style.evaluate((element) => (element as Element).remove());
+		};
+		await clickElsewhere();
+
+		const opening = openFixture("empty", { env });
+		await clickElsewhere();
+		const editor = await opening;
+		const { application } = editor;
+		await clickWindow(editor);
+		const closing = application.dialogs.answerNext(true);
+		display.xdotool("key", "alt+F4");
+		await closing;
+		const dashboard = await application.window("dashboard");
+		await clickWindow(dashboard);
+
+		const asked = application.dialogs.answerNext(editor.projectFile);
+		await dashboard.click("Import project");
+		await asked;
+		await dashboard.doubleClick("empty");
+		// Its title bar takes a fifth of its height from the page.
+		const { page: splash } = await application.window("splash");
+		const { y, height } = (await splash.getByText("Loading...").boundingBox())!;
+		expect(y + height).toBeLessThan(await splash.evaluate(() => innerHeight));
+		await clickElsewhere();
+		await clickWindow(await application.window("editor"));
+	},
+);

@@ -69,7 +69,7 @@ test("a new project is made in an empty folder, runs from its card and opens wit
 	expect(readdirSync(used)).toEqual(["letter.txt"]);
 
 	await choose(dashboard, "Template", "solidjs");
-	await browse(dashboard, folder);
+	await page.getByLabel("Folder").fill(folder);
 	await dashboard.click("Create");
 	await dashboard.sees("An unexpected error occured");
 	await dashboard.screenshot("damaged-template");

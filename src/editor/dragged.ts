@@ -1,4 +1,5 @@
 import { type DragEvent, useState } from "react";
+import { toast } from "../ui/toaster.tsx";
 import type { Editor } from "./main.tsx";
 
 // What is dragged inside the window, and where it can be dropped.
@@ -25,6 +26,21 @@ export function readDragged({ dataTransfer }: Pick<DragEvent, "dataTransfer">, t
 		return Array.isArray(list) && list.every((item) => typeof item === "string" || typeof item === "number") ? list.map(String) : [];
 	} catch {
 		return [];
+	}
+}
+
+/** Pictures of web pages are no files yet. */
+export const tellToSaveFirst = () => toast.info("Save it to a file first. That can be dropped into the assets browser.");
+
+/** Things from outside have to be in the project before anything can use them. */
+export function explainForeignDrop({ dataTransfer: { types } }: Pick<DragEvent, "dataTransfer">): void {
+	if ([graphNodeDragType, assetsDragType, spriteDragType].some((type) => types.includes(type))) {
+		return;
+	}
+	if (types.includes("text/uri-list")) {
+		tellToSaveFirst();
+	} else if (types.includes("Files")) {
+		toast.info("Drop files into the assets browser first. From there they can be dragged into the scene.");
 	}
 }
 
@@ -61,6 +77,8 @@ export function useDropZone(
 			const [first] = all;
 			if (first !== undefined) {
 				onDrop(first, all);
+			} else {
+				explainForeignDrop(event);
 			}
 		},
 	};

@@ -1,11 +1,11 @@
-import { paths } from "desktop-shell/page";
+import { application, paths } from "desktop-shell/page";
 import { X } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { openSingleFolderDialog } from "../../tools/dialog.ts";
 import { tryAddProjectToLocalStorage } from "../../tools/local-storage.ts";
 import { isPackageManagerAvailable } from "../../tools/process.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { sendToMainProcess } from "../../tools/window-messages.ts";
+import { askMainProcess, sendToMainProcess } from "../../tools/window-messages.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle, showAlert, showConfirm } from "../../ui/dialog.tsx";
 import { Input } from "../../ui/input.tsx";
@@ -25,6 +25,8 @@ type Availability = "processing" | "available" | "not-available";
 /** If the dialog is closed, the project is still created, and the user is then asked whether to open it. */
 export default function DashboardCreateProjectDialog({ open, closeDashboardOnProjectOpen, onClose }: DashboardCreateProjectDialogProps) {
 	const [destination, setDestination] = useState("");
+	/** The folder that was chosen in the system's dialog. */
+	const [chosen, setChosen] = useState("");
 	const [packageManager, setPackageManager] = useState<PackageManager>("npm");
 	const [template, setTemplate] = useState<Template>(templates[0]);
 	const [creating, setCreating] = useState(false);
@@ -33,8 +35,9 @@ export default function DashboardCreateProjectDialog({ open, closeDashboardOnPro
 	async function handleCreateProject() {
 		setCreating(true);
 		try {
-			await setupTemplate(destination, template, packageManager);
 			const projectFile = paths.join(destination, projectFileName);
+			await askMainProcess("main:prepare-project", projectFile);
+			await setupTemplate(destination, template, packageManager);
 			tryAddProjectToLocalStorage(projectFile);
 			onClose();
 			const text = "Do you want to open the newly created project?";
@@ -46,6 +49,15 @@ export default function DashboardCreateProjectDialog({ open, closeDashboardOnPro
 		} finally {
 			setCreating(false);
 			setDestination("");
+			setChosen("");
+		}
+	}
+
+	function browse() {
+		const folder = openSingleFolderDialog("Select folder to create the project in");
+		if (folder) {
+			setDestination(folder);
+			setChosen(folder);
 		}
 	}
 
@@ -64,12 +76,15 @@ export default function DashboardCreateProjectDialog({ open, closeDashboardOnPro
 					<div className="flex h-48 flex-col gap-4">
 						<Choice text="Select the folder where to create the project.">
 							<div className="flex gap-2">
-								<Input readOnly value={destination} placeholder="Folder path..." aria-label="Folder" />
-								<Button
-									autoFocus
-									variant="secondary"
-									onClick={() => setDestination(openSingleFolderDialog("Select folder to create the project in") || destination)}
-								>
+								{/* Without a display, there are no system dialogs. */}
+								<Input
+									readOnly={application.isOnDisplay}
+									value={destination}
+									onChange={({ target }) => setDestination(target.value)}
+									placeholder="Folder path..."
+									aria-label="Folder"
+								/>
+								<Button autoFocus variant="secondary" onClick={browse}>
 									Browse...
 								</Button>
 							</div>
@@ -100,7 +115,7 @@ export default function DashboardCreateProjectDialog({ open, closeDashboardOnPro
 				)}
 				<DialogFooter>
 					{/* A chosen folder makes a new button, which takes the focus: Enter then creates the project. */}
-					<Button key={destination} autoFocus={destination !== ""} disabled={!destination || creating} onClick={handleCreateProject}>
+					<Button key={chosen} autoFocus={chosen !== ""} disabled={!destination || creating} onClick={handleCreateProject}>
 						Create
 					</Button>
 				</DialogFooter>

@@ -10,6 +10,9 @@ export interface Start {
 	workingFolder: string;
 }
 
+/** Receives the starts of later processes. Returns what they print before they end. */
+type AnswerStart = (start: Start) => string | undefined;
+
 /** One for each profile: a named pipe, or a socket file in the profile. */
 function socketPathOf(profileFolder: string): string {
 	if (process.platform === "win32") {
@@ -55,13 +58,19 @@ function handOver(socketPath: string, start: Start): Promise<boolean> {
 			resolve(true);
 			socket.destroy();
 		});
-		socket.on("data", () => socket.end());
+		socket.on("data", (answer) => {
+			const text = String(answer).trim();
+			if (text) {
+				console.log(text);
+			}
+			socket.end();
+		});
 		socket.on("error", () => resolve(false));
 		socket.on("close", (hadError) => resolve(!hadError && socket.bytesRead > 0));
 	});
 }
 
-function listen(socketPath: string, onSecondStart: (start: Start) => void): Promise<Server | undefined> {
+function listen(socketPath: string, answerStart: AnswerStart): Promise<Server | undefined> {
 	const server = createServer((socket) => {
 		let text = "";
 		socket.setEncoding("utf8");
@@ -74,8 +83,7 @@ function listen(socketPath: string, onSecondStart: (start: Start) => void): Prom
 				const start = readStart(text);
 				text = "";
 				if (start) {
-					socket.write("taken\n");
-					onSecondStart(start);
+					socket.write(`${answerStart(start) ?? ""}\n`);
 				} else {
 					socket.destroy();
 				}
@@ -101,10 +109,10 @@ function listen(socketPath: string, onSecondStart: (start: Start) => void): Prom
 export async function becomeOnlyInstance(
 	profileFolder: string,
 	start: Start,
-	onSecondStart: (start: Start) => void,
+	answerStart: AnswerStart,
 ): Promise<{ release(): void } | undefined> {
 	const socketPath = socketPathOf(profileFolder);
-	const begin = () => withShortName(socketPath, (short) => listen(short, onSecondStart));
+	const begin = () => withShortName(socketPath, (short) => listen(short, answerStart));
 	const tell = () => withShortName(socketPath, (short) => handOver(short, start));
 	const hold = (server: Server) => ({
 		release() {

@@ -15,7 +15,10 @@ const shell = await createShell({
 	profileFolder: `${folder}/.profile`,
 	debuggingPort: 0,
 	headless: true,
-	onSecondStart: ({ commandLine }) => console.log(JSON.stringify({ secondStart: commandLine.slice(2) })),
+	onSecondStart: ({ commandLine }) => {
+		console.log(JSON.stringify({ secondStart: commandLine.slice(2) }));
+		return undefined;
+	},
 });
 if (!shell) {
 	console.log(JSON.stringify({ alreadyRuns: true }));

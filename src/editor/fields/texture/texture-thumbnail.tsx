@@ -25,7 +25,7 @@ export function TextureThumbnail({ texture, thumbnail }: { texture: BaseTexture 
 		);
 	}
 	if (thumbnail?.url) {
-		return <img src={thumbnail.url} alt="" className="size-19 object-contain" />;
+		return <img src={thumbnail.url} alt="" draggable={false} className="size-19 object-contain" />;
 	}
 	return thumbnail ? (
 		<span className="grid size-19 place-content-center bg-destructive/30">

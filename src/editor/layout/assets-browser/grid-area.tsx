@@ -3,7 +3,7 @@ import { type DragEvent, type KeyboardEvent, type Ref, useEffect, useRef } from 
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isDarwin } from "../../../tools/os.ts";
 import { EmptyState } from "../../../ui/empty-state.tsx";
-import { graphNodeDragType, readDragged } from "../../dragged.ts";
+import { explainForeignDrop, graphNodeDragType, readDragged } from "../../dragged.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { AssetsContextMenu } from "./context-menu.tsx";
@@ -37,7 +37,10 @@ export function GridArea({ browser, folder, ref }: { browser: EditorAssetsBrowse
 		event.currentTarget.removeAttribute("data-drag-over");
 		if (event.dataTransfer.files.length > 0) {
 			void dropSystemFiles(browser, event.dataTransfer.files);
-		} else if (browser.props.editor.state.enableExperimentalFeatures) {
+			return;
+		}
+		explainForeignDrop(event);
+		if (browser.props.editor.state.enableExperimentalFeatures) {
 			exportRows(browser, readDragged(event, graphNodeDragType)).catch((error) => tellFailure(browser.props.editor, error));
 		}
 	};

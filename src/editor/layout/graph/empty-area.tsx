@@ -2,7 +2,7 @@ import type { DragEvent } from "react";
 import { applyAssets } from "../../../assets/drop.ts";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { MenuGroups } from "../../../ui/menu-groups.tsx";
-import { graphNodeDragType, readDroppedAssets } from "../../dragged.ts";
+import { explainForeignDrop, graphNodeDragType, readDroppedAssets } from "../../dragged.ts";
 import { setNewParentForGraphSelectedNodes } from "../../edits/reparent.ts";
 import type { Editor } from "../../main.tsx";
 import { tellFailure } from "../../tell-failure.ts";
@@ -12,6 +12,7 @@ import { getAddEntry } from "./add-entry.ts";
 export function GraphEmptyArea({ editor, notice }: { editor: Editor; notice: string | null }) {
 	const drop = (event: DragEvent) => {
 		event.preventDefault();
+		explainForeignDrop(event);
 		const { scene } = editor.layout.preview;
 		if (scene && event.dataTransfer.types.includes(graphNodeDragType)) {
 			setNewParentForGraphSelectedNodes(editor, scene, event.shiftKey);

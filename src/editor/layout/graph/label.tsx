@@ -7,7 +7,7 @@ import { isScene } from "../../../tools/guards/scene.ts";
 import { isClusteredLight } from "../../../tools/light/cluster.ts";
 import { isNodeLocked, isNodeSerializable } from "../../../tools/node/metadata.ts";
 import { cn } from "../../../ui/class-names.ts";
-import { graphNodeDragType, readDroppedAssets } from "../../dragged.ts";
+import { explainForeignDrop, graphNodeDragType, readDroppedAssets } from "../../dragged.ts";
 import { setNewParentForGraphSelectedNodes } from "../../edits/reparent.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
@@ -22,6 +22,7 @@ export function EditorGraphLabel({ editor, row }: { editor: Editor; row: GraphTr
 		event.preventDefault();
 		event.stopPropagation();
 		setOver(false);
+		explainForeignDrop(event);
 		const canHold = isNode(object) || isScene(object) || isClusteredLightContainer(object);
 		if (canHold && event.dataTransfer.types.includes(graphNodeDragType)) {
 			setNewParentForGraphSelectedNodes(editor, object, event.shiftKey);

@@ -71,6 +71,24 @@ test("a file saved without its extension gets it, and replaces nothing unasked",
 	expect(asked("zenity")).toContain(`--filename=${shell.folder}/paint.material`);
 });
 
+test("a dialog begins where the last one with its title has ended", async () => {
+	const choose = (title: string, defaultPath?: string) =>
+		page.run(({ dialogs }, options) => dialogs.openFile(options), { title, ...(defaultPath && { defaultPath }) });
+	const folder = `${shell.folder}/pictures`;
+	mkdirSync(folder);
+	standIn("zenity", `echo '${folder}/wood.png'`);
+	await choose("Import");
+	expect(asked("zenity").join()).not.toContain("--filename");
+	await choose("Import");
+	expect(asked("zenity")).toContain(`--filename=${folder}/`);
+	await choose("Import", "stone.png");
+	expect(asked("zenity")).toContain(`--filename=${folder}/stone.png`);
+	await choose("Import", "/elsewhere/stone.png");
+	expect(asked("zenity")).toContain("--filename=/elsewhere/stone.png");
+	await choose("Export");
+	expect(asked("zenity").join()).not.toContain("--filename");
+});
+
 test("a message box answers the pressed button, also where icons are unknown", async () => {
 	const question = { kind: "question" as const, title: "Close window", message: "Sure?", buttons: ["Yes", "No"] };
 	expect(await shell.shell.showMessageBox(question)).toBe(1);

@@ -7,6 +7,7 @@ import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { openMultipleFilesDialog } from "../../../../tools/dialog.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
+import { tellToSaveFirst } from "../../../dragged.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
 /** Asks for files of the system and copies them into the browsed folder. */
@@ -21,7 +22,11 @@ export async function importFiles(browser: EditorAssetsBrowser): Promise<void> {
 export async function dropSystemFiles(browser: EditorAssetsBrowser, dropped: FileList): Promise<void> {
 	const { browsedPath } = browser.state;
 	if (browsedPath) {
-		await takeFiles(browser, browsedPath, (await system.droppedPaths(dropped)).filter(Boolean));
+		const sources = (await system.droppedPaths(dropped)).filter(Boolean);
+		if (sources.length === 0) {
+			tellToSaveFirst();
+		}
+		await takeFiles(browser, browsedPath, sources);
 		await browser.refresh();
 	}
 }

@@ -1,8 +1,7 @@
 import { type AbstractMesh, readPointerPosition, Vector3 } from "korvale";
 import type { DragEvent } from "react";
 import { dropAssets } from "../../../../assets/drop.ts";
-import { toast } from "../../../../ui/toaster.tsx";
-import { assetsDragType, graphNodeDragType, readDroppedAssets, spriteDragType } from "../../../dragged.ts";
+import { assetsDragType, explainForeignDrop, graphNodeDragType, readDroppedAssets, spriteDragType } from "../../../dragged.ts";
 import type { Editor } from "../../../main.tsx";
 import { getPickedObject, isOwnMesh, refreshDeformedBounds } from "../picking.ts";
 import { dropRows } from "./rows.ts";
@@ -46,7 +45,7 @@ export function handleDrop(editor: Editor, event: DragEvent): void {
 		dropRows(editor, findDropPoint(editor, event));
 	} else if (types.includes(spriteDragType)) {
 		dropSprite(editor, event.dataTransfer.getData(spriteDragType), findDropPoint(editor, event));
-	} else if (types.includes("Files")) {
-		toast.info("Drop files into the assets browser first. From there they can be dragged into the scene.");
+	} else {
+		explainForeignDrop(event);
 	}
 }

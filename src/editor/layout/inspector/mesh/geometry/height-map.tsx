@@ -22,7 +22,7 @@ export function HeightMapSlot({ editor, object: ground }: { editor: EditorWindow
 			>
 				<span className="grid size-16 shrink-0 place-content-center overflow-hidden field">
 					{name ? (
-						<img src={getAssetPath(name) ?? undefined} alt="" className="size-16 object-contain" />
+						<img src={getAssetPath(name) ?? undefined} alt="" draggable={false} className="size-16 object-contain" />
 					) : (
 						<CircleHelp className="size-6 text-muted-foreground" />
 					)}
