@@ -476,6 +476,11 @@ export class Mesh extends AbstractMesh {
 			this.updatePoseMatrix(source[inner].poseMatrix);
 		}
 		source.geometry?.applyToMesh(this);
+		if (source.skeleton || source.morphTargetManager) {
+			// Their pose counts, too, but is only measured when a scene is loaded.
+			const { minimum, maximum } = source.boundingInfo;
+			this._setLocalExtent([...minimum.asArray(), ...maximum.asArray()]);
+		}
 		this.subMeshes = [];
 		for (const part of source.subMeshes) {
 			new SubMesh(part.materialIndex, part.verticesStart, part.verticesCount, part.indexStart, part.indexCount, this);
