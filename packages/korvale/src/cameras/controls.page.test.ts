@@ -110,3 +110,22 @@ test("the pointer is told in the view's pixels, also while it stands letterboxed
 	await controls.page.mouse.move(100, 75 + 50);
 	expect((await controls.call("read")).pointer).toEqual([200, 100]);
 });
+
+test("a finger turns the camera to the end of its way, on a page that could scroll", async () => {
+	await controls.call("open", "free");
+	const { page } = controls;
+	await page.addStyleTag({ content: "body { height: 5000px }" });
+	const protocol = await page.context().newCDPSession(page);
+	await protocol.send("Emulation.setTouchEmulationEnabled", { enabled: true });
+	const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: { x: number; y: number }[]) =>
+		protocol.send("Input.dispatchTouchEvent", { type, touchPoints });
+	await touch("touchStart", { x: 200, y: 250 });
+	for (let moved = 10; moved <= 200; moved += 10) {
+		await touch("touchMove", { x: 200, y: 250 - moved });
+	}
+	await touch("touchEnd");
+	await controls.call("draw", 3);
+	expect((await controls.call("read")).rotation[0]).toBeCloseTo(-0.8);
+	expect(await page.evaluate(() => window.scrollY)).toBe(0);
+	await protocol.detach();
+});
