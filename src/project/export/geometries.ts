@@ -20,6 +20,15 @@ const written = new WeakMap<Geometry, WrittenFile>();
 
 const writesAtOnce = 8;
 
+/** By its layout, which is made anew once the geometry has changed. */
+const digests = new WeakMap<GeometryLayout, number>();
+
+function digest(layout: GeometryLayout): number {
+	const known = digests.get(layout) ?? digestBytes(layout.getBytes());
+	digests.set(layout, known);
+	return known;
+}
+
 /** How files are named after objects. Ids come from files, too, and must not lead elsewhere. */
 export const nameOfId = (id: string): string => id.replace(/[^\w.() -]/g, "_").replace(/^\./, "_");
 
@@ -59,11 +68,12 @@ export class ExportedGeometries {
 
 	/** Writes what has changed. A geometry whose file can't be written stays in the scene's file. */
 	async write(present: ReadonlyMap<string, FileInfo>, onFailure: (meshName: string, error: unknown) => void): Promise<void> {
+		const yielder = new Yielder();
+		await this._joinEqual(yielder);
 		if (this._isMerged && this._files.size > 0) {
 			await this._writeMerged();
 			return;
 		}
-		const yielder = new Yielder();
 		await yielder.yieldNow();
 		await this._recognize(present, yielder);
 		const renewed: WrittenFile[] = [];
@@ -94,6 +104,25 @@ export class ExportedGeometries {
 		for (const file of renewed) {
 			const info = now.get(paths.basename(file.path));
 			file.state = info ? toState(info) : "";
+		}
+	}
+
+	/** A house that is linked forty times, or a model that was imported again, has the same vertices each time: they need one file. */
+	private async _joinEqual(yielder: Yielder): Promise<void> {
+		const alike = new Map<string, GeometryFile[]>();
+		for (const [geometry, file] of this._files) {
+			const size = JSON.stringify(file.layout.values);
+			const others = alike.get(size) ?? [];
+			alike.set(size, others);
+			const twin = others.find(({ layout }) => digest(layout) === digest(file.layout));
+			if (twin) {
+				twin.users.push(...file.users);
+				this._files.delete(geometry);
+				this.names.delete(file.name);
+			} else {
+				others.push(file);
+			}
+			await yielder.yieldIfDue();
 		}
 	}
 

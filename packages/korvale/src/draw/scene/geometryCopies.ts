@@ -7,9 +7,11 @@ interface Entry {
 	copy: GeometryCopy;
 	/** Of the geometry, when it got this copy. */
 	version: number;
+	/** The copy belongs to this geometry alone, and follows its changes. */
+	isOwn: boolean;
 }
 
-/** Geometries with more numbers aren't compared with others: that would take long, and they are seldom duplicates. */
+/** Geometries with more numbers are only equal if they lie in the same memory: to compare them would take long. */
 const maxComparedNumbers = 30_000;
 /** Larger geometries get a draw call of their own, and aren't copied into a pool. */
 const maxPooledVertices = 2 ** 15;
@@ -17,8 +19,8 @@ const maxPooledVertices = 2 ** 15;
 const maxIdleFrames = 120;
 
 /**
- * The geometries on the GPU. Small and medium ones are stored in common pools, so that they can be drawn together. Small ones
- * with equal contents share one copy.
+ * The geometries on the GPU. Small and medium ones are stored in common pools, so that they can be drawn together. Those with equal
+ * contents share one copy, as far as that can be told quickly.
  */
 export class GeometryCopies {
 	private entries = new WeakMap<Geometry, Entry>();
@@ -31,7 +33,7 @@ export class GeometryCopies {
 	get(geometry: Geometry): GeometryCopy {
 		const known = this.entries.get(geometry);
 		if (known && !known.copy.isDisposed) {
-			if (known.copy instanceof OwnGeometryCopy) {
+			if (known.isOwn) {
 				known.copy.update();
 				return known.copy;
 			}
@@ -41,8 +43,8 @@ export class GeometryCopies {
 		}
 		// A geometry that has changed once is likely to change again, so it gets a copy that can be updated.
 		const isNew = !known || known.version === geometry.version;
-		const copy = isNew ? this.getPooled(geometry) : this.add(new OwnGeometryCopy(geometry));
-		this.entries.set(geometry, { copy, version: geometry.version });
+		const copy = isNew ? this.getCommon(geometry) : this.add(new OwnGeometryCopy(geometry));
+		this.entries.set(geometry, { copy, version: geometry.version, isOwn: !isNew });
 		return copy;
 	}
 
@@ -56,17 +58,11 @@ export class GeometryCopies {
 		return this.add(copy);
 	}
 
-	private getPooled(geometry: Geometry): GeometryCopy {
-		if (geometry.getTotalVertices() > maxPooledVertices) {
-			return this.add(new OwnGeometryCopy(geometry));
-		}
-		if (countNumbers(geometry) > maxComparedNumbers) {
-			return this.add(this.pool(geometry));
-		}
-		const key = sumUp(geometry);
+	private getCommon(geometry: Geometry): GeometryCopy {
+		const key = countNumbers(geometry) > maxComparedNumbers ? nameMemory(geometry) : sumUp(geometry);
 		let copy = this.common.get(key);
 		if (!copy || copy.isDisposed || !isEqual(copy.geometry, geometry, copy.seenVersion)) {
-			copy = this.add(this.pool(geometry));
+			copy = this.add(geometry.getTotalVertices() > maxPooledVertices ? new OwnGeometryCopy(geometry) : this.pool(geometry));
 			this.common.set(key, copy);
 		}
 		return copy;
@@ -150,6 +146,17 @@ function countNumbers(geometry: Geometry): number {
 	return count;
 }
 
+const memoryNames = new WeakMap<ArrayBufferLike, number>();
+let lastMemory = 0;
+
+/** Where its positions lie. Geometries from one file look at the same memory. */
+function nameMemory(geometry: Geometry): string {
+	const { buffer, byteOffset, length } = geometry.getVerticesData("position", false)!; // it has thousands
+	const name = memoryNames.get(buffer) ?? ++lastMemory;
+	memoryNames.set(buffer, name);
+	return `${name} ${byteOffset} ${length}`;
+}
+
 const float = new Float32Array(1);
 const bits = new Uint32Array(float.buffer);
 
@@ -181,13 +188,18 @@ function isEqual(a: Geometry, b: Geometry, version: number): boolean {
 	return (
 		a.version === version &&
 		kinds.every((kind) => isSameData(a.getVertexBuffer(kind)?.data, b.getVertexBuffer(kind)?.data)) &&
-		isSameData(a.getIndices() ?? [], b.getIndices() ?? [])
+		isSameData(a.getIndices(), b.getIndices())
 	);
 }
 
-function isSameData(a: ArrayLike<number> | undefined, b: ArrayLike<number> | undefined): boolean {
+type Numbers = Float32Array | Uint32Array | null | undefined;
+
+function isSameData(a: Numbers, b: Numbers): boolean {
 	if (!a || !b || a.length !== b.length) {
-		return false;
+		return a === b;
+	}
+	if (a.buffer === b.buffer && a.byteOffset === b.byteOffset) {
+		return true;
 	}
 	for (let index = 0; index < a.length; index++) {
 		if (a[index] !== b[index]) {
