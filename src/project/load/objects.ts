@@ -41,7 +41,11 @@ export async function readObjects(
 		editor.layout.console.warn(warning);
 	}
 	const moves = await findMovedPaths(reader.projectPath);
-	const [present, materials] = await Promise.all([listSceneFiles(reader.scenePath), findStoredMaterials(reader.projectPath, moves)]);
+	const readMaterials = () => findStoredMaterials(reader.projectPath, moves);
+	const [present, materials] = await Promise.all([
+		listSceneFiles(reader.scenePath),
+		reader.reads?.readMaterials(readMaterials) ?? readMaterials(),
+	]);
 	// Receiving thousands of file names has blocked the main thread.
 	await reader.yielder.yieldNow();
 	reader.files.seen = present;

@@ -20,11 +20,12 @@ import { withSceneLock } from "../scene-lock.ts";
 import { dropLeftOut } from "./drop-left-out.ts";
 import { hangDecalsOnLinks, refreshBounds } from "./finish.ts";
 import { followLinks } from "./follow-links.ts";
+import { LinkedReads } from "./linked-reads.ts";
 import { readObjects } from "./objects.ts";
 import { noteFilesOfLink, noteOutdated } from "./outdated-links.ts";
 import { SceneClosedError, SceneReader } from "./scene-reader.ts";
 
-// A link shows the scene folder that it names, as that was saved last. Each copy is read on its own, so that a scene can be
+// A link shows the scene folder that it names, as that was saved last. Each copy has objects of its own, so that a scene can be
 // linked many times, also into itself.
 
 /** Paths of the scenes that are being read, each linked by the one before it. */
@@ -62,7 +63,7 @@ export async function createSceneLink(editor: EditorWindow, absolutePath: string
 }
 
 /** Shows the linked scenes of a scene that was just read. One that can't be read costs only itself, and its link stays. */
-export async function showLinkedScenes(editor: EditorWindow, reader: SceneReader, chain: Chain): Promise<void> {
+export async function showLinkedScenes(editor: EditorWindow, reader: SceneReader, chain: Chain, reads = new LinkedReads()): Promise<void> {
 	const { console } = editor.layout;
 	for (const link of reader.created) {
 		if (!(link instanceof SceneLinkNode) || link.isDisposed()) {
@@ -75,7 +76,7 @@ export async function showLinkedScenes(editor: EditorWindow, reader: SceneReader
 		}
 		reader.progress.setName(`Loading ${paths.basename(name)}`);
 		try {
-			await showScene(editor, link, chain);
+			await showScene(editor, link, chain, reads);
 		} catch (error) {
 			if (error instanceof SceneClosedError) {
 				throw error;
@@ -112,8 +113,11 @@ function shareDebugMaterial({ materials, scene }: AssetContainer): void {
 	}
 }
 
-/** Reads the scene of a link, and then shows it in place of what the link has shown. `followLinks` has to come after it. */
-export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain): Promise<void> {
+/**
+ * Reads the scene of a link, and then shows it in place of what the link has shown. `followLinks` has to come after it. `reads`: pass
+ * the same for several links.
+ */
+export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain, reads = new LinkedReads()): Promise<void> {
 	const reading = {};
 	coming.set(link, reading);
 	const scene = link.getScene();
@@ -124,7 +128,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 	}
 	const scenePath = paths.join(projectFolder, name);
 	const content = new AssetContainer(scene);
-	const reader = new SceneReader(editor, scene, projectFolder, scenePath, noProgress, content);
+	const reader = new SceneReader(editor, scene, projectFolder, scenePath, noProgress, content, reads);
 	let isOutrun = false;
 	const stopListening = listen(onAssetsMovedObservable, () => {
 		isOutrun = true;
@@ -181,7 +185,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		return showScene(editor, link, chain);
 	}
 	if (reader.hasFailures) {
-		toast.warning(`Not everything in ${paths.basename(name)} could be loaded. See the console.`);
+		toast.warning(`Not everything in ${paths.basename(name)} could be loaded. See the console.`, { id: name });
 	}
-	await showLinkedScenes(editor, reader, [...chain, name]);
+	await showLinkedScenes(editor, reader, [...chain, name], reads);
 }

@@ -8,6 +8,7 @@ import { digestBytes, digestFile } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { Yielder } from "../../tools/yielder.ts";
+import { toState } from "../export/file-states.ts";
 import { mergeMaterials } from "../git/material-history.ts";
 import { isShared, restoreShared } from "../git/restore-shared.ts";
 import { withOwnNames } from "../material-files.ts";
@@ -16,6 +17,7 @@ import type { LoadSceneProgressComponent } from "../progress.tsx";
 import { readAssets } from "../read-assets.ts";
 import { changeLook } from "../reload/replace-material.ts";
 import { getSceneFiles, SceneFiles } from "../scene-files.ts";
+import type { LinkedReads } from "./linked-reads.ts";
 import { decodeText, readFiles } from "./read-files.ts";
 
 /** Another scene was opened while this one was being loaded. */
@@ -96,6 +98,8 @@ export class SceneReader implements SceneLoading {
 		readonly progress: Pick<LoadSceneProgressComponent, "step" | "setName">,
 		/** Collects the objects of a linked scene until it is complete. */
 		private readonly _linked: AssetContainer | null = null,
+		/** For linked scenes: what other links have read. */
+		readonly reads: LinkedReads | null = null,
 	) {
 		this.rootUrl = `${projectPath}/`;
 		this.lists = _linked ?? scene;
@@ -126,7 +130,11 @@ export class SceneReader implements SceneLoading {
 				lost.map((name) => `${scene}/${name}`),
 			).catch(() => {}); // who needs it reports that it is missing
 		}
-		yield* readFiles(this.scenePath, names);
+		const getVersion = (name: string) => {
+			const info = this.files.seen?.get(name);
+			return info ? toState(info) : "";
+		};
+		yield* this.reads?.read(this.scenePath, names, getVersion) ?? readFiles(this.scenePath, names);
 	}
 
 	readAssets(extension: string): Promise<AssetRecords> {

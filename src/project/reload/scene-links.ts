@@ -7,6 +7,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { listUndone } from "../../tools/scene/contents.ts";
 import { onEditedObservable } from "../../tools/undoredo.ts";
 import { followLinks } from "../load/follow-links.ts";
+import { LinkedReads } from "../load/linked-reads.ts";
 import { isBehindFiles, noteOutdated, takeReturned } from "../load/outdated-links.ts";
 import { getChain, isMissing, showScene } from "../load/scene-link.ts";
 import { SceneClosedError } from "../load/scene-reader.ts";
@@ -88,6 +89,7 @@ function readAnew(editor: EditorWindow, links: readonly SceneLinkNode[]): Promis
 }
 
 async function readEach(editor: EditorWindow, links: readonly SceneLinkNode[]): Promise<void> {
+	const reads = new LinkedReads();
 	// A link can be removed while the ones before it are read.
 	for (const link of links) {
 		if (!link._isInScene) {
@@ -95,7 +97,7 @@ async function readEach(editor: EditorWindow, links: readonly SceneLinkNode[]): 
 			continue;
 		}
 		try {
-			await showScene(editor, link, getChain(editor, link));
+			await showScene(editor, link, getChain(editor, link), reads);
 		} catch (error) {
 			if (!(error instanceof SceneClosedError)) {
 				editor.layout.console.error(
