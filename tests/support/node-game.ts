@@ -1,7 +1,7 @@
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { FileReading, NullEngine, Scene } from "korvale";
-import { loadScene } from "korvale-editor-tools";
+import { getVisibleInInspector, loadScene, type VisibleInInspectorEntry } from "korvale-editor-tools";
 import { expect } from "vitest";
 import type { EditorWindow } from "../../src/editor/editor-window.ts";
 import { exportProject } from "../../src/project/export/export.ts";
@@ -19,8 +19,13 @@ export function openProject(): SceneEditor {
 	return createSceneEditor({ projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
 }
 
-/** Lets a script of this name run on an object. The game gets its module from the test. */
+/** By name of a script: what it shows in the inspector, as its decorators would tell. */
+const shown = new Map<string, VisibleInInspectorEntry[]>();
+
+/** Lets a script of this name run on an object. The game gets its module from the test, and shows these values. */
 export async function attachScript(node: { metadata: unknown }, key: string, values: Record<string, { type: string; value: unknown }>) {
+	const entries = Object.entries(values).map(([propertyKey, { type }]) => ({ propertyKey, configuration: { type } }));
+	shown.set(key, entries as VisibleInInspectorEntry[]); // the tests know the types
 	node.metadata = { ...(node.metadata as object), scripts: [{ _id: key, key, enabled: true, debugOnly: false, values }] };
 	await mkdir(join(project(), "src"), { recursive: true });
 	await writeFile(join(project(), "src", key), "// The test brings it.");
@@ -35,6 +40,12 @@ export async function exportGame(editor: EditorWindow, path = scenePath()): Prom
 
 /** What players get of a scene that was written for games. */
 export async function openGame(path = scenePath(), scripts: Record<string, unknown> = {}): Promise<Scene> {
+	for (const [key, module] of Object.entries(scripts)) {
+		const type = (module as { default?: object }).default;
+		if (type && !getVisibleInInspector(type)) {
+			Object.assign(type, { _VisibleInInspector: shown.get(key) });
+		}
+	}
 	const readBefore = FileReading.read;
 	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
 	const game = new Scene(new NullEngine());

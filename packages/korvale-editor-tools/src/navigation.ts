@@ -7,7 +7,8 @@ import {
 	type StoredObstacle,
 	toObstacleShape,
 } from "korvale-addons";
-import { findSceneLink } from "./scene-links.ts";
+import { findSceneLink, isAtPath } from "./scene-links.ts";
+import { separateForLinks } from "./scripts/script-assets.ts";
 
 /** The navigation mesh of a game, with the obstacles that were placed in the editor. */
 export class GameNavigation extends NavigationPlugin {
@@ -36,21 +37,27 @@ function findSharedLink(meshes: readonly Node[]): Node | null {
 	return links.find((link) => !link || meshes.every((mesh) => mesh.isDescendantOf(link))) ?? null;
 }
 
+/** By the ids in the file. `viewer`: the link whose copies are meant; null for the first of each. */
+function findMeshes({ meshes }: Scene, { staticMeshes = [], obstacleMeshes = [] }: PlainRecord, viewer: Node | null) {
+	const ids = new Set<string>([...staticMeshes, ...obstacleMeshes].map(({ id }) => id));
+	const shown = viewer ? meshes.filter((mesh) => mesh.isDescendantOf(viewer)) : meshes;
+	const find = (id: string) => shown.find((mesh) => (viewer ? isAtPath(mesh, id, viewer) : mesh.id === id));
+	return new Map([...ids].flatMap((id) => [find(id)].flatMap((mesh) => (mesh ? [[id, mesh] as const] : []))));
+}
+
 /**
  * Obstacles may have been moved or removed while the navigation mesh wasn't open in the editor. Its file then has old positions,
  * which are only used in scenes without these meshes. Positions are relative to the link, because the navigation mesh doesn't
  * move with it.
  */
-function findObstacles({ meshes }: Scene, { staticMeshes = [], obstacleMeshes = [] }: PlainRecord): StoredObstacle[] {
-	const present = new Map(meshes.map((mesh) => [mesh.id, mesh] as const).reverse());
-	const known = [...staticMeshes, ...obstacleMeshes].flatMap(({ id }) => present.get(id) ?? []);
-	if (known.length === 0) {
+function findObstacles(present: ReturnType<typeof findMeshes>, { obstacleMeshes = [] }: PlainRecord): StoredObstacle[] {
+	if (present.size === 0) {
 		return obstacleMeshes;
 	}
-	const link = findSharedLink(known);
+	const link = findSharedLink([...present.values()]);
 	return obstacleMeshes.flatMap((stored: StoredObstacle) => {
 		const mesh = present.get(stored.id);
-		return mesh ? { ...stored, ...measureObstacle(mesh, stored.type, link) } : [];
+		return mesh ? { ...stored, ...measureObstacle(mesh, stored.type, link), id: mesh.id } : [];
 	});
 }
 
@@ -65,12 +72,23 @@ export async function loadNavMesh(folder: string, scene: Scene): Promise<GameNav
 		// Without this file, there can't be any obstacles.
 		load("tilecache.bin").catch(() => new Uint8Array()),
 	]);
-	const navigation = new GameNavigation(library);
-	if (tileCache.length > 0) {
-		navigation.readTileCache(tileCache);
-		navigation.addObstacles(findObstacles(scene, JSON.parse(new TextDecoder().decode(config))));
-	} else {
-		navigation.readNavMesh(navMesh);
-	}
-	return navigation;
+	const record = JSON.parse(new TextDecoder().decode(config));
+	const make = (meshes: ReturnType<typeof findMeshes>) => {
+		const navigation = new GameNavigation(library);
+		if (tileCache.length > 0) {
+			navigation.readTileCache(tileCache);
+			navigation.addObstacles(findObstacles(meshes, record));
+		} else {
+			navigation.readNavMesh(navMesh);
+		}
+		// Recast doesn't free its memory by itself, and in the editor's play mode it outlives the game.
+		const end = () => navigation.dispose();
+		scene.isDisposed ? end() : scene.onDisposeObservable.addOnce(end);
+		return navigation;
+	};
+	// A house that is linked several times has its own doors each time. Guards that are linked into a town share that of the town.
+	return separateForLinks(make(findMeshes(scene, record, null)), (link) => {
+		const meshes = findMeshes(scene, record, link);
+		return meshes.size > 0 ? make(meshes) : undefined;
+	});
 }

@@ -1,11 +1,28 @@
-import type { Node } from "korvale";
+import { type Material, Node, type PlainRecord, type Scene } from "korvale";
 
-/** The nearest link to another scene above a node; null when there is none. */
-export const findSceneLink = ({ parent }: Pick<Node, "parent">): Node | null =>
-	!parent || parent.metadata?.["isSceneLink"] ? parent : findSceneLink(parent);
+// Whose is it? In a game, all linked scenes are one with the scene that links them, and each copy has scripts of its own.
 
-interface Placed extends Pick<Node, "parent"> {
+/** The node to which an object of any kind belongs: the emitter of particles, the parent of sprites. */
+export function getHolder(object: object): Node | null {
+	const { parent, emitter, manager } = object as { parent?: unknown; emitter?: unknown; manager?: { parent?: unknown } }; // depends on the kind
+	const holder = parent ?? emitter ?? manager?.parent;
+	return holder instanceof Node ? holder : null;
+}
+
+/** The link with which an object came; null for those of the game's own scene, also where they hang below a link. */
+export function findSceneLink(object: object): Node | null {
+	const holder = getHolder(object);
+	const link = !holder || holder.metadata?.["isSceneLink"] ? holder : findSceneLink(holder);
+	return link && (object as Partial<Node>).metadata?.["isGuest"] ? findSceneLink(link) : link;
+}
+
+/** Each link has copies of its materials. This finds that of the material in a file. */
+export const findLinkedMaterial = (scene: Scene, { uniqueId }: PlainRecord, link: Node): Material | undefined =>
+	scene.materials.find(({ metadata }) => metadata?.["sceneLink"] === link.id && metadata["fileNumber"] === uniqueId);
+
+interface Placed {
 	id: string;
+	parent: Node | null;
 }
 
 /**

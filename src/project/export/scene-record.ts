@@ -2,6 +2,7 @@ import {
 	type AbstractMesh,
 	type Camera,
 	type ListName,
+	Material,
 	type Mesh,
 	Node,
 	type PlainRecord,
@@ -13,14 +14,16 @@ import { serializeClusterSettings, serializePhysicsAggregate } from "korvale-edi
 import type { AdvancedDynamicTexture } from "korvale-gui";
 import { getKind } from "../../kinds/index.ts";
 import { listStoredCasters } from "../../kinds/shadow-generator.ts";
+import { isSceneLinkNode } from "../../tools/guards/scene.ts";
 import { isHDRCubeTexture } from "../../tools/guards/texture.ts";
 import { findLightCluster } from "../../tools/light/cluster.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
-import { byAge, countLinks, listShown } from "../../tools/scene/contents.ts";
+import { byAge, countLinks, getOwner, isLinked, listShown } from "../../tools/scene/contents.ts";
 import { getGameCamera } from "../../tools/scene/game-camera.ts";
 import { listMenus } from "../../tools/scene/menus.ts";
 import { writeBaseSizes } from "../../tools/texture/base-size.ts";
+import { getFileNumber } from "../reload/material-copies.ts";
 import type { ExportedGeometries } from "./geometries.ts";
 import { findLeftOut } from "./left-out.ts";
 import { measureTextures } from "./measure-textures.ts";
@@ -43,6 +46,7 @@ export async function createSceneRecord(scene: Scene, projectFolder: string, geo
 			} else if (object instanceof ShadowGenerator) {
 				entry.renderList = listStoredCasters(object)?.map(({ id }) => id) ?? null;
 			}
+			nameLink(object, entry);
 			if (isUnseen(object)) {
 				hide(entry);
 			}
@@ -74,6 +78,20 @@ export async function createSceneRecord(scene: Scene, projectFolder: string, geo
 	sortNamed(record, links);
 	ShareAnimationKeys(record);
 	return record;
+}
+
+/** Games see by its parent with which link a node came. This tells them the rest. */
+function nameLink(object: object, record: PlainRecord) {
+	const link = getOwner(object);
+	const fileNumber = object instanceof Material ? getFileNumber(object) : undefined;
+	if (link && fileNumber !== undefined) {
+		record.metadata = { ...record.metadata, sceneLink: link.id, fileNumber };
+	}
+	for (const [{ parent }, entry] of object instanceof Node && !link ? withInstances(object, record) : []) {
+		if (parent && (isSceneLinkNode(parent) || isLinked(parent))) {
+			entry.metadata = { ...entry.metadata, isGuest: true };
+		}
+	}
 }
 
 const namedLists = [

@@ -3,6 +3,7 @@ import { getAnimationTypeForObject } from "../animation/animation-type.ts";
 import { findAnimationGroup } from "../animation/find-group.ts";
 import { getDefaultRenderingPipeline, getVLSPostProcess } from "../running-effects.ts";
 import { isAtPath } from "../scene-links.ts";
+import { placeInLink } from "./place-in-link.ts";
 import type {
 	Cinematic,
 	CinematicEventData,
@@ -249,7 +250,7 @@ export function parseCinematic(data: PlainRecord, scene: Scene, context: Cinemat
 	if (!Array.isArray(tracks)) {
 		throw new Error("It has no list of tracks.");
 	}
-	return {
+	const cinematic: Cinematic = {
 		name,
 		framesPerSecond,
 		outputFramesPerSecond,
@@ -258,4 +259,8 @@ export function parseCinematic(data: PlainRecord, scene: Scene, context: Cinemat
 			return parseCinematicTrack(track, scene, { ...context, tell }) ?? [];
 		}),
 	};
+	if (context.link) {
+		placeInLink(cinematic, context.link);
+	}
+	return cinematic;
 }

@@ -27,7 +27,7 @@ import { AdvancedDynamicTexture } from "korvale-gui";
 import sharp from "sharp";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { scriptsDictionary } from "../scripts/run-scripts.ts";
-import { visibleAsEntity } from "../scripts/visible-in-inspector.ts";
+import { visibleAsAsset, visibleAsEntity, visibleAsKeyMap, visibleAsNumber, visibleAsVector3 } from "../scripts/visible-in-inspector.ts";
 import { getPlacedSound } from "../sounds.ts";
 import { loadScene } from "./load-scene.ts";
 import "./script/preload/plugins/navmesh.ts";
@@ -284,7 +284,6 @@ test("scripts get live values before they start, and run until their object ends
 	const values = {
 		speed: { type: "number", value: 2 },
 		direction: { type: "vector3", value: [0, 1, 0] },
-		tint: { type: "color3", value: [1, 0, 0] },
 		key: { type: "keymap", value: 87 },
 		target: { type: "entity", value: "the-ground" },
 		weapon: { type: "asset", value: "assets/weapon.json" },
@@ -315,6 +314,12 @@ test("scripts get live values before they start, and run until their object ends
 			log.push("spin");
 		}
 	}
+	visibleAsNumber()(Spin.prototype, "speed");
+	visibleAsVector3()(Spin.prototype, "direction");
+	visibleAsKeyMap()(Spin.prototype, "key");
+	visibleAsEntity("node")(Spin.prototype, "target");
+	visibleAsAsset("json")(Spin.prototype, "weapon");
+	visibleAsEntity("node")(Spin.prototype, "nothing");
 	const functions = { onStart: (object: object) => log.push(`start ${object.constructor.name}`) };
 	const off = { onStart: () => log.push("never") };
 	const { scene } = await play({ "spin.ts": { default: Spin }, "functions.ts": functions, "off.ts": off });
@@ -428,9 +433,11 @@ test.each([
 	const scene = new Scene(new NullEngine());
 	const { port } = server.address() as AddressInfo;
 	const game = `http://127.0.0.1:${port}/game/`;
+	class Talk {}
+	visibleAsAsset("json")(Talk.prototype, "text");
 	vi.stubGlobal("document", { baseURI: `${game}index.html` });
 	onTestFinished(() => void vi.unstubAllGlobals());
-	await loadScene(nameFolder(game), "level #1.korvale?newest", scene, { "talk.ts": { default: class {} } });
+	await loadScene(nameFolder(game), "level #1.korvale?newest", scene, { "talk.ts": { default: Talk } });
 	const names = [
 		"level #1.korvale",
 		"level #1/box.korvalebinarymeshdata",
@@ -466,6 +473,7 @@ test("a missing file rejects; a scene that ends meanwhile is left alone; a missi
 			weapons.push(this.weapon);
 		}
 	}
+	visibleAsAsset("json")(Spin.prototype, "weapon");
 	await play({ "spin.ts": { default: Spin } });
 	expect(weapons).toEqual([null]);
 	expect(said.mock.calls.join()).toContain("assets/missing.json");

@@ -1,10 +1,10 @@
 // Files of the project that are values of scripts. They are loaded before any script starts.
 
-import { GetClass, GetReason, LoadFile, Material, Node, type PlainRecord, ResolveUrl, type Scene, WarnOnce } from "korvale";
+import { GetClass, GetReason, LoadFile, Material, type Node, type PlainRecord, ResolveUrl, type Scene, WarnOnce } from "korvale";
 import { parseCinematic } from "../cinematic/read.ts";
 import type { Cinematic } from "../cinematic/types.ts";
 import { parseRagdollConfiguration } from "../ragdolls.ts";
-import { findSceneLink } from "../scene-links.ts";
+import { findLinkedMaterial, findSceneLink } from "../scene-links.ts";
 import { getPlacedSound } from "../sounds.ts";
 
 interface ScriptAssetSource {
@@ -16,18 +16,30 @@ interface ScriptAssetSource {
 
 type LoadAsset = (source: ScriptAssetSource) => Promise<unknown>;
 
+/** Asset → what stands for it in a linked scene, since each link has objects of its own. */
+const assetsOfLinks = new WeakMap<object, (link: Node) => unknown>();
+
+/** `make` is called once for each link whose scripts have this asset. Without a result, they get the asset itself. */
+export function separateForLinks<T extends object>(asset: T, make: (link: Node) => T | undefined): T {
+	const known = new Map<Node, T>();
+	assetsOfLinks.set(asset, (link) => {
+		const own = known.get(link) ?? make(link) ?? asset;
+		known.set(link, own);
+		return own;
+	});
+	return asset;
+}
+
 async function loadJson({ rootUrl, path }: ScriptAssetSource): Promise<PlainRecord> {
 	return JSON.parse(new TextDecoder().decode(await LoadFile(ResolveUrl(path, rootUrl))));
 }
 
 async function loadMaterial(source: ScriptAssetSource): Promise<unknown> {
+	const { scene, rootUrl } = source;
 	const record = await loadJson(source);
-	const present = source.scene.getMaterialByUniqueId(record.uniqueId);
-	if (present) {
-		return present;
-	}
 	const type = GetClass(record.customType) as typeof Material | undefined;
-	return (type?.Parse ? type : Material).Parse(record, source.scene, source.rootUrl);
+	const material = scene.getMaterialByUniqueId(record.uniqueId) ?? (type?.Parse ? type : Material).Parse(record, scene, rootUrl);
+	return material && separateForLinks(material, (link) => findLinkedMaterial(scene, record, link));
 }
 
 async function loadRagdoll(source: ScriptAssetSource): Promise<unknown> {
@@ -50,22 +62,9 @@ function readCinematic(record: PlainRecord, { scene, path }: ScriptAssetSource, 
 	return cinematic;
 }
 
-/**
- * If a scene is linked several times, its scripts exist for each link. Each of them gets a cinematic that animates the objects of
- * the same link.
- */
-const cinematicsOfLinks = new WeakMap<object, (link: Node) => Cinematic>();
-
 async function loadCinematic(source: ScriptAssetSource): Promise<unknown> {
 	const record = await loadJson(source);
-	const cinematic = readCinematic(record, source, null);
-	const known = new Map<Node, Cinematic>();
-	cinematicsOfLinks.set(cinematic, (link) => {
-		const own = known.get(link) ?? readCinematic(record, source, link);
-		known.set(link, own);
-		return own;
-	});
-	return cinematic;
+	return separateForLinks(readCinematic(record, source, null), (link) => readCinematic(record, source, link));
 }
 
 /** File extension → loader. Modules that are imported for their side effect add more. */
@@ -87,8 +86,8 @@ export const scriptAssetsCache = new Map<Scene, Map<string, unknown>>();
 /** The asset for a script on this object. */
 export function getScriptAsset(scene: Scene, path: string, object: object): unknown {
 	const asset = scriptAssetsCache.get(scene)?.get(path) ?? null;
-	const link = object instanceof Node ? findSceneLink(object) : null;
-	return (link && cinematicsOfLinks.get(asset as object)?.(link)) ?? asset;
+	const link = findSceneLink(object);
+	return (link && assetsOfLinks.get(asset as object)?.(link)) ?? asset;
 }
 
 /** Loads the assets of scripts. If one can't be loaded, it stays null and the console shows the reason. */

@@ -12,7 +12,7 @@ import {
 	Vector3,
 } from "korvale";
 import { listAnimationGroupsNamed } from "../animation/find-group.ts";
-import { findSceneLink } from "../scene-links.ts";
+import { findSceneLink, getHolder } from "../scene-links.ts";
 import { getPlacedSound } from "../sounds.ts";
 import { getScriptAsset } from "./script-assets.ts";
 import type { VisibleInInspectorConfiguration } from "./visible-in-inspector.ts";
@@ -55,9 +55,11 @@ function findEntity(value: string, { scene, object, configuration }: ScriptConte
  * object.
  */
 function findGroupFor(object: object, wanted: string, scene: Scene): AnimationGroup | null {
-	const isLinked = object instanceof Node && findSceneLink(object) !== null;
-	const groups = isLinked ? scene.animationGroups.filter(({ name }) => name === wanted) : listAnimationGroupsNamed(scene, wanted);
-	for (let tree = groups.length > 1 && object instanceof Node ? object : null; tree; tree = tree.parent) {
+	const groups = findSceneLink(object)
+		? scene.animationGroups.filter(({ name }) => name === wanted)
+		: listAnimationGroupsNamed(scene, wanted);
+	const start = object instanceof Node ? object : getHolder(object);
+	for (let tree = groups.length > 1 ? start : null; tree; tree = tree.parent) {
 		const movable = listMovable(tree);
 		const near = groups.find(({ targetedAnimations }) => targetedAnimations.some(({ target }) => movable.has(target)));
 		if (near) {

@@ -1,20 +1,34 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import * as core from "@recast-navigation/core";
 import * as generators from "@recast-navigation/generators";
 import { build } from "esbuild";
-import { FileReading, type Mesh, MeshBuilder, Vector3 } from "korvale";
+import {
+	Animation,
+	AnimationGroup,
+	FileReading,
+	FreeCamera,
+	type Mesh,
+	MeshBuilder,
+	PhysicsAggregate,
+	PhysicsShapeType,
+	StandardMaterial,
+	type TransformNode,
+	Vector3,
+} from "korvale";
 import "korvale-loaders";
 import { NavigationPlugin } from "korvale-addons";
-import type { GameNavigation } from "korvale-editor-tools";
+import type { Cinematic, CinematicKey, GameNavigation } from "korvale-editor-tools";
 import "../../../../packages/korvale-editor-tools/src/loading/script/preload/plugins/navmesh.ts";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { makeCharacter } from "../../../../tests/support/make-character.ts";
-import { attachScript, openProject, playBoth } from "../../../../tests/support/node-game.ts";
+import { attachScript, exportGame, openGame, openProject, playBoth } from "../../../../tests/support/node-game.ts";
 import type { SceneEditor } from "../../../../tests/support/scene-editor.ts";
-import { project, startWithSceneFolder } from "../../../../tests/support/scene-folder.ts";
+import { project, scenePath, startWithSceneFolder } from "../../../../tests/support/scene-folder.ts";
 import { loadImportedSceneFile } from "../../../loader/import.ts";
+import { exportProject } from "../../../project/export/export.ts";
 import { createSceneLink } from "../../../project/load/scene-link.ts";
+import { toMaterialText } from "../../../project/material-files.ts";
 import { saveScene } from "../../../project/save/scene.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { generateNavMesh } from "./generate/generate-nav-mesh.ts";
@@ -184,6 +198,100 @@ test("a crate that the yard itself links to stands in the way where the link has
 	await writeFile(config, JSON.stringify({ ...others, obstacleMeshes: [linked, ...obstacleMeshes] }));
 	expect(await findDetours(yard, 500)).toEqual([[1], [1]]);
 });
+
+/** Reports, beside its own link, what it got and what happened around it. */
+class Keeper {
+	walk!: GameNavigation;
+	glow!: StandardMaterial;
+	film!: Cinematic;
+	opening!: AnimationGroup;
+
+	constructor(private readonly mesh: Mesh) {}
+
+	describe(): unknown {
+		const { parent: link } = this.mesh;
+		const near = (name: string) => this.mesh.getScene().meshes.find((mesh) => mesh.name === name && mesh.parent === link)!;
+		const inYard = (point: Vector3) =>
+			(link ? point.subtract((link as TransformNode).getAbsolutePosition()) : point).asArray().map(Math.round);
+		const [aim] = this.film.tracks;
+		const ownMaterial = this.mesh.material === this.glow;
+		return {
+			ownMaterial,
+			hasDoor: this.walk.getObstacle(near("crate")) !== null,
+			looksAt: inYard((aim!.keyFrameAnimations![0] as CinematicKey).value as Vector3),
+			ownCamera: (aim!.node as unknown as FreeCamera).parent === link,
+			ownOpening: this.opening.targetedAnimations[0]!.target === near("crate"),
+			fallen: inYard(near("ball").getAbsolutePosition()),
+		};
+	}
+}
+
+test("each of forty linked yards does in the town what it does alone, and the town's geometry is no larger than that of one", async () => {
+	const { editor, scene } = await createYard();
+	const guard = scene.getMeshByName("guard")!;
+	const ground = scene.getMeshByName("ground") as Mesh;
+	const crate = scene.getMeshByName("crate") as Mesh;
+	const ball = MeshBuilder.CreateSphere("ball", { diameter: 100 }, scene);
+	ball.position.set(0, 300, 800);
+	ground.physicsAggregate = new PhysicsAggregate(ground, PhysicsShapeType.BOX);
+	ball.physicsAggregate = new PhysicsAggregate(ball, PhysicsShapeType.SPHERE, { mass: 1 });
+	guard.material = new StandardMaterial("glow", scene);
+	const camera = new FreeCamera("eye", new Vector3(0, 100, -500), scene);
+	const opening = new AnimationGroup("open", scene);
+	opening.addTargetedAnimation(new Animation("turn", "rotation.y", 30, Animation.ANIMATIONTYPE_FLOAT), crate);
+	const key = { type: "key", frame: 0, value: [0, 50, 0] };
+	const film = { tracks: [{ node: camera.id, propertyPath: "target", keyFrameAnimations: [key] }] };
+	await writeFile(join(project(), "assets/aim.cinematic"), JSON.stringify(film));
+	await writeFile(join(project(), "assets/glow.material"), toMaterialText(guard.material));
+	await attachScript(guard, "keeper.ts", {
+		walk: { type: "asset", value: folder },
+		glow: { type: "asset", value: "assets/glow.material" },
+		film: { type: "asset", value: "assets/aim.cinematic" },
+		opening: { type: "entity", value: "open" },
+	});
+	const yard = join(project(), "assets/yard.scene");
+	await mkdir(yard);
+	expect(await saveScene(editor, project(), yard)).toBe(true);
+
+	const play = async (path: string) => {
+		const keepers: Keeper[] = [];
+		const module = {
+			default: class extends Keeper {
+				constructor(mesh: Mesh) {
+					super(mesh);
+					keepers.push(this);
+				}
+			},
+		};
+		const game = await openGame(path, { "keeper.ts": module });
+		game.useConstantAnimationDeltaTime = true;
+		for (let frame = 0; frame < 200; frame++) {
+			game.render();
+		}
+		const told = keepers.map((keeper) => keeper.describe());
+		game.dispose();
+		const files = await readdir(join(project(), "public/scene", basename(path, ".scene")), { withFileTypes: true });
+		return { told, geometry: files.map(({ name }) => name).length };
+	};
+	await exportProject(editor, { noDialog: true, noProgress: true });
+	editor.layout.preview.loadedScenePath = yard;
+	Object.assign(editor.state, { lastOpenedScenePath: yard });
+	await exportProject(editor, { noDialog: true, noProgress: true });
+	const alone = await play(yard);
+	expect(alone.told).toEqual([
+		{ ownMaterial: true, hasDoor: true, looksAt: [0, 50, 0], ownCamera: true, ownOpening: true, fallen: [0, 50, 800] },
+	]);
+
+	const town = openProject();
+	for (let index = 0; index < 40; index++) {
+		const link = (await createSceneLink(town.editor, yard))!;
+		link.position.set((index % 8) * 3000, 0, Math.floor(index / 8) * 3000);
+	}
+	await exportGame(town.editor);
+	const together = await play(scenePath());
+	expect(together.told).toEqual(Array.from({ length: 40 }, () => alone.told[0]));
+	expect(together.geometry).toBe(alone.geometry);
+}, 120_000);
 
 test("an imported model is walked on from above", async () => {
 	const { editor, scene } = openProject();

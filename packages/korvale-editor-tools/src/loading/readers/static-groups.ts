@@ -1,4 +1,5 @@
 import { type Node, TransformNode } from "korvale";
+import { findSceneLink } from "../../scene-links.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
 /** Billboards and skies go with the camera, and so does all below them. */
@@ -13,10 +14,18 @@ function freezeBelow(group: Node): void {
 	}
 }
 
+/** The scene that contains the link may move it: then nothing in it is static. */
+function canMove(node: Node): boolean {
+	const link = findSceneLink(node);
+	const isStatic = (above: Node | null): boolean =>
+		above !== null && (above.metadata?.["isStaticGroup"] === true || isStatic(above.parent));
+	return link !== null && (!isStatic(link) || canMove(link));
+}
+
 /** Children of a static group never move, so their matrices needn't be computed in every frame. */
 export function freezeStaticGroups({ scene }: ExportedScene): void {
 	for (const node of [...scene.transformNodes, ...scene.meshes]) {
-		if (node.metadata?.isStaticGroup) {
+		if (node.metadata?.isStaticGroup && !canMove(node)) {
 			freezeBelow(node);
 		}
 	}
