@@ -17,6 +17,7 @@ import {
 import { tmpdir } from "node:os";
 import { basename, dirname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
+import { getBuildNumber, projectSources } from "./build-number.mjs";
 
 const top = join(fileURLToPath(import.meta.url), "../..");
 
@@ -129,7 +130,8 @@ function writePages(folder) {
 
 async function buildPages(folder) {
 	const { build } = await import("vite");
-	await build({ configFile: join(top, "vite.config.ts"), build: { outDir: folder } });
+	const define = { KORVALE_BUILD_NUMBER: String(getBuildNumber()) };
+	await build({ configFile: join(top, "vite.config.ts"), define, build: { outDir: folder } });
 	await buildScriptReader(folder);
 	writePages(folder);
 }
@@ -174,6 +176,11 @@ async function packShared(folder) {
 	await bundleOperations("korvale-editor-cli", packer);
 	writeFileSync(join(packer, "package.json"), '{ "type": "module" }');
 	cpSync(join(top, "templates/shared"), shared, { recursive: true });
+	const project = join(shared, "project.kvleditor");
+	writeFileSync(
+		project,
+		readFileSync(project, "utf8").replace(/"version": .*,\n/, (line) => `${line}    "build": ${getBuildNumber()},\n`),
+	);
 	execFileSync(process.execPath, [join(packer, "dist/command.js"), "pack", shared], { stdio: ["ignore", "ignore", "inherit"] });
 	return shared;
 }
@@ -199,9 +206,6 @@ async function buildTemplates(folder) {
 	}
 }
 
-/** The packer for projects contains code of the editor. */
-const packerSources = ["packages", "scripts/pack-korvale-packages.mjs", "src/assets/index.ts", "src/kinds", "src/project", "src/tools"];
-
 const parts = [
 	{
 		name: "main",
@@ -212,8 +216,8 @@ const parts = [
 	{ name: "assistant", build: buildAssistant, sources: ["assets/assistant"] },
 	{ name: "pages", build: buildPages, sources: ["src", "packages", "assets"] },
 	// The engine and its companion packages, as projects install them.
-	{ name: "korvale-packages", build: buildKorvalePackages, sources: packerSources },
-	{ name: "templates", build: buildTemplates, sources: ["templates", ...packerSources] },
+	{ name: "korvale-packages", build: buildKorvalePackages, sources: projectSources },
+	{ name: "templates", build: buildTemplates, sources: ["templates", ...projectSources] },
 ];
 
 const usualFolder = join(top, "build");

@@ -9,6 +9,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { build, buildSync } from "esbuild";
 import { create } from "tar";
+import { getBuildNumber } from "./build-number.mjs";
 
 const readJson = (path) => JSON.parse(readFileSync(path, "utf8"));
 const writeJson = (path, value) => writeFileSync(path, `${JSON.stringify(value, null, "\t")}\n`);
@@ -126,7 +127,7 @@ export async function bundleOperations(name, target) {
 		// Packages of the project that the command uses.
 		external: ["three", "three/*", "sharp", "node-pty"],
 		alias: { "desktop-shell/page": resolve(folder, "page.ts") },
-		define: { "process.env.NODE_ENV": '"production"' },
+		define: { "process.env.NODE_ENV": '"production"', KORVALE_BUILD_NUMBER: String(getBuildNumber()) },
 		loader: { ".svg": "text", ".css": "empty" },
 		jsx: "automatic",
 		minify: true,
@@ -189,8 +190,9 @@ function layOutSecondName(name, target, version, license, folder) {
 }
 
 /**
- * The archives are reproducible: the same sources result in the same bytes. Their names contain a digest, because package
- * managers never install an archive with the same name again, and refuse one whose content differs from their lock file.
+ * The archives are reproducible: the same sources result in the same bytes. Their names contain the build's number, by which an
+ * editor leaves those of newer ones in a project, and a digest, because package managers never install an archive with the same name
+ * again, and refuse one whose content differs from their lock file.
  */
 async function pack(folder, out, name) {
 	const mtime = new Date("2000-01-01T00:00:00Z");
@@ -236,12 +238,13 @@ export async function packKorvalePackages(outFolder) {
 				laidOut.set(second, thin);
 			}
 		}
+		const build = getBuildNumber();
 		const digests = {};
 		for (const [name, packed] of [...laidOut].sort(([a], [b]) => a.localeCompare(b))) {
 			const { version, peerDependencies } = readJson(join(packed, "package.json"));
 			const companions = Object.fromEntries(Object.entries(peerDependencies ?? {}).filter(([peer]) => !laidOut.has(peer)));
 			// "@korvale/loaders" and "korvale-loaders" are two packages.
-			const archive = await pack(packed, out, `${name.replace("@korvale/", "alias-korvale-")}-${version}`);
+			const archive = await pack(packed, out, `${name.replace("@korvale/", "alias-korvale-")}-${version}-${build}`);
 			digests[name] = { version, ...archive, ...(Object.keys(companions).length > 0 && { companions }) };
 		}
 		writeJson(join(out, "digests.json"), digests);

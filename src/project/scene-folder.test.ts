@@ -33,7 +33,6 @@ import {
 	writeFolder,
 } from "../../tests/support/scene-folder.ts";
 import { changeValues, showSceneValues, showValues } from "../../tests/support/values.ts";
-import { registerKind } from "../kinds/index.ts";
 import { isClusteredLightContainer, isEditorCamera, isLight } from "../tools/guards/nodes.ts";
 import { isNodeParticleSystemSetMesh } from "../tools/guards/particles.ts";
 import { raiseLightCount } from "../tools/material/lights.ts";
@@ -347,14 +346,11 @@ test("a save while the user looks through a mesh at its collider changes nothing
 });
 
 test("files of kinds that can't be read here stay as they are", async () => {
-	registerKind({
-		classNames: ["Hedge"],
-		file: { folders: ["hedges"], load: async () => {}, startSaving: () => ({ save: async () => {} }) },
-	});
 	await createScene();
 	const unknown: Folder = {
 		"splats/fire.json": '{ "name": "Fire" }',
 		"hedges/ground.json": '{"name":"Ground","uniqueId":77}',
+		"hedges/ground.korvalebinaryhedgedata": "bytes",
 		"meshes/splat.json": '{"type":"GaussianSplattingMesh","id":"splat"}',
 		"splats/splat.korvalebinarysplatdata": "bytes",
 	};

@@ -1,6 +1,7 @@
 import { application, type FileInfo, files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { findAssetFacts, isAsset } from "../../assets/index.ts";
+import { buildNumber } from "../../tools/build-number.ts";
 import { digestText } from "../../tools/digest.ts";
 import { listFiles } from "../list-files.ts";
 import { listMaterialFiles } from "../material-files.ts";
@@ -73,7 +74,11 @@ export class FileStates {
 	async describe(scenePath: string): Promise<SourceStates> {
 		const parts = await this.findParts(scenePath);
 		return {
-			scenes: digestStates([application.version, ...parts.flatMap((part) => this._list(part).map((entry) => entry.join(" ")))]),
+			scenes: digestStates([
+				application.version,
+				String(buildNumber),
+				...parts.flatMap((part) => this._list(part).map((entry) => entry.join(" "))),
+			]),
 			shared: this._list("shared").map(([, state]) => state),
 			images: digestStates(this._list("images").map(([, state]) => state)),
 		};

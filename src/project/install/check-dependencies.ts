@@ -1,4 +1,4 @@
-import { application, files, paths } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import { createElement } from "react";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isPackageManagerAvailable } from "../../tools/process.ts";
@@ -85,19 +85,19 @@ async function install({ layout }: EditorWindow, directory: string, packageManag
 	const isInstalled = await attempt(installDependencies(packageManager, directory), "Dependencies will not be updated.");
 	/** Usually it is there: the first installation includes it, since the manifest lists it. After a failure, this fails for the same reason. */
 	const provide = async (name: string, add: typeof installKorvaleEditorTools): Promise<boolean> =>
-		(await isPackageInstalled(directory, name)) ||
+		(await isPackageInstalled(directory, name, getSpecifier(name))) ||
 		attempt(add(packageManager, directory, getSpecifier(name)), `Can't install "${name}" package dependency.`, !isInstalled);
 	const hasTools = await provide(toolsPackage, installKorvaleEditorTools);
 	void provide(commandLinePackage, installKorvaleEditorCLI);
 	return isInstalled && hasTools;
 }
 
-/** At this editor's version. Workspaces keep packages above their projects: the nearest folder that has the package decides. */
-async function isPackageInstalled(folder: string, name: string): Promise<boolean> {
+/** At the version of the archive. Workspaces keep packages above their projects: the nearest folder that has the package decides. */
+async function isPackageInstalled(folder: string, name: string, specifier: string): Promise<boolean> {
 	const manifest = await files.readJson<{ version?: string }>(paths.join(folder, "node_modules", name, "package.json")).catch(() => null);
 	if (manifest) {
-		return manifest.version === application.version;
+		return specifier.includes(`-${manifest.version}-`);
 	}
 	const parent = paths.dirname(folder);
-	return parent !== folder && isPackageInstalled(parent, name);
+	return parent !== folder && isPackageInstalled(parent, name, specifier);
 }

@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -27,12 +27,14 @@ async function packArchives(build: string): Promise<string> {
 	];
 	const digests: Record<string, object> = {};
 	for (const manifest of manifests) {
-		const file = `${manifest.name.replace("@korvale/", "alias-korvale-")}-5.5.3-${build}.tgz`;
+		const packed = join(target, "packed.tgz");
 		await writeFile(join(folder, "package.json"), JSON.stringify({ ...manifest, version: "5.5.3", description: build }));
-		await create({ cwd: folder, file: join(target, file), gzip: true, prefix: "package" }, ["package.json"]);
+		await create({ cwd: folder, file: packed, gzip: true, prefix: "package" }, ["package.json"]);
 		const sha256 = createHash("sha256")
-			.update(await readFile(join(target, file)))
+			.update(await readFile(packed))
 			.digest("hex");
+		const file = `${manifest.name.replace("@korvale/", "alias-korvale-")}-5.5.3-${build}-${sha256.slice(0, 8)}.tgz`;
+		await rename(packed, join(target, file));
 		digests[manifest.name] = { version: "5.5.3", file, sha256 };
 	}
 	await writeFile(join(target, "digests.json"), JSON.stringify(digests));
@@ -54,7 +56,8 @@ test("projects always get the korvale packages from the application, and never f
 	const plugin = join(folder, "plugin");
 	await mkdir(join(project, "korvale-packages"), { recursive: true });
 	await writeFile(join(project, "korvale-packages/korvale-5.0.0.tgz"), "of an older editor");
-	await writeFile(join(project, "korvale-packages/korvale-5.5.3-0a.tgz"), "not what it says");
+	const [damaged = ""] = (await readdir(archives)).filter((name) => name.startsWith("korvale-5"));
+	await writeFile(join(project, "korvale-packages", damaged), "not what it says");
 	await mkdir(plugin);
 	await writeFile(
 		join(plugin, "package.json"),
@@ -64,10 +67,13 @@ test("projects always get the korvale packages from the application, and never f
 	await writeFile(join(project, "package.json"), JSON.stringify(manifest, null, 2));
 
 	const getSpecifier = await provideKorvalePackages(project, "npm", archives);
-	expect(getSpecifier("korvale-editor-tools")).toBe("korvale-editor-tools@file:korvale-packages/korvale-editor-tools-5.5.3-0a.tgz");
-	expect(await readdir(join(project, "korvale-packages"))).toEqual(
-		await readdir(archives).then((names) => names.filter((name) => name !== "digests.json")),
+	expect(getSpecifier("korvale-editor-tools")).toMatch(
+		/^korvale-editor-tools@file:korvale-packages\/korvale-editor-tools-5\.5\.3-0a-\w+\.tgz$/,
 	);
+	expect(await readdir(join(project, "korvale-packages"))).toEqual([
+		".gitignore",
+		...(await readdir(archives)).filter((name) => name !== "digests.json"),
+	]);
 	const text = await readFile(join(project, "package.json"), "utf8");
 	expect(text).toMatch(/^ {2}"name"/m);
 	await provideKorvalePackages(project, "npm", archives);
@@ -95,4 +101,25 @@ test("projects always get the korvale packages from the application, and never f
 
 	await writeFile(join(project, "package.json"), `<<<<<<< HEAD\n${text}=======\n${text}>>>>>>> main\n`);
 	await expect(provideKorvalePackages(project, "npm", archives)).rejects.toThrow(/package\.json .*git could not merge/);
+});
+
+test("of two editors that open one project, the newer one's archives stay, and git may have met both", async () => {
+	const project = join(folder, "shared");
+	const [older, newer] = [await packArchives("1767000000"), await packArchives("1768000000")];
+	const open = async (archives: string) => {
+		const getSpecifier = await provideKorvalePackages(project, "npm", archives);
+		const files = await readdir(join(project, "korvale-packages"));
+		return [getSpecifier("korvale"), files.length, await readFile(join(project, "package.json"), "utf8")];
+	};
+	await mkdir(project);
+	await writeFile(join(project, "package.json"), '{\n\t"name": "shared",\n\t"dependencies": {}\n}\n');
+	const [, , olderManifest] = await open(older);
+	const state = await open(newer);
+	expect(state.slice(0, 2)).toEqual([expect.stringContaining("-1768000000-"), 6]);
+	expect(await open(older)).toEqual(state);
+
+	const lines = (text: unknown) => String(text).match(/^\t\t"korvale": .*\n/m)![0];
+	const conflict = `<<<<<<< HEAD\n${lines(olderManifest)}=======\n${lines(state[2])}>>>>>>> main\n`;
+	await writeFile(join(project, "package.json"), String(state[2]).replace(lines(state[2]), conflict));
+	expect(await open(older)).toEqual(state);
 });

@@ -51,6 +51,10 @@ type Manifest = Record<string, unknown> & {
 
 const getSpecifier = ({ file }: Archive) => `file:${archiveFolder}/${file}`;
 
+/** An archive is called "korvale-5.5.3-1767139200-0f3c2a1b.tgz": version, number of the build, digest. */
+const archiveName = /^(.+?)-(\d+\.[\w.]+)(?:-(\d+))?-([\da-f]+)\.tgz$/;
+const getBuild = (file: string) => Number(archiveName.exec(file)?.[3] ?? 0);
+
 /** Links to sources beside the project, as developers of the packages use them. */
 const isLocal = (specifier: string | undefined) => specifier !== undefined && /^(workspace|link|portal):/.test(specifier);
 
@@ -63,8 +67,14 @@ export async function provideKorvalePackages(
 	packageManager: string,
 	source = getApplicationFolder("korvale-packages"),
 ): Promise<(name: string) => string> {
-	const archives = await files.readJson<Archives>(paths.join(source, "digests.json"));
-	await copyArchives(archives, source, paths.join(projectFolder, archiveFolder));
+	const carried = await files.readJson<Archives>(paths.join(source, "digests.json"));
+	const target = paths.join(projectFolder, archiveFolder);
+	await files.createFolder(target);
+	const archives = (await findNewer(carried, target)) ?? carried;
+	if (archives === carried) {
+		await copyArchives(carried, source, target);
+	}
+	await removeOthers(archives, target);
 	const overrides = await pointManifest(projectFolder, packageManager, archives);
 	if (packageManager === "pnpm") {
 		await pointPnpmWorkspace(projectFolder, overrides);
@@ -72,8 +82,28 @@ export async function provideKorvalePackages(
 	return (name) => `${name}@${getSpecifier(archives[name]!)}`; // the application carries all of them
 }
 
+/**
+ * The archives of a colleague's newer editor, if the project has all of them. Those of the same build stay, too: another version of
+ * Node.js packs the same sources into other bytes.
+ */
+async function findNewer(carried: Archives, target: string): Promise<Archives | null> {
+	const present = (await files.list(target)).map(({ name }) => name).sort((a, b) => getBuild(b) - getBuild(a));
+	const found = await Promise.all(
+		Object.entries(carried).map(async ([name, { file }]) => {
+			const newest = present.find((other) => archiveName.exec(other)?.[1] === archiveName.exec(file)?.[1]);
+			if (!newest || getBuild(newest) === 0 || getBuild(newest) < getBuild(file)) {
+				return null;
+			}
+			const [, , version, , digest] = archiveName.exec(newest)!; // it has a build's number
+			const sha256 = await digests.sha256(await files.read(paths.join(target, newest)));
+			return sha256.startsWith(digest!) ? ([name, { version: version!, file: newest, sha256 }] as const) : null;
+		}),
+	);
+	const builds = new Set(found.map((entry) => entry && getBuild(entry[1].file)));
+	return builds.size === 1 && !builds.has(null) ? Object.fromEntries(found as [string, Archive][]) : null; // none is null
+}
+
 async function copyArchives(archives: Archives, source: string, target: string): Promise<void> {
-	await files.createFolder(target);
 	for (const { file, sha256 } of Object.values(archives)) {
 		const path = paths.join(target, file);
 		const present = await files.read(path).catch(() => null);
@@ -86,7 +116,15 @@ async function copyArchives(archives: Archives, source: string, target: string):
 		}
 		await files.write(path, content);
 	}
-	// Archives of other versions of the editor; nothing names them any more.
+	// Many projects ignore archives, and nobody else could install them.
+	const exception = paths.join(target, ".gitignore");
+	if (!(await files.exists(exception))) {
+		await files.write(exception, "!*.tgz\n");
+	}
+}
+
+/** Archives of other builds of the editor; nothing names them any more. */
+async function removeOthers(archives: Archives, target: string): Promise<void> {
 	const wanted = new Set(Object.values(archives).map(({ file }) => file));
 	for (const { name, isFolder } of await files.list(target)) {
 		if (!isFolder && /^(alias-)?korvale[\w-]*-\d[\w.-]*\.tgz$/.test(name) && !wanted.has(name)) {
@@ -95,11 +133,18 @@ async function copyArchives(archives: Archives, source: string, target: string):
 	}
 }
 
+/** Two builds of the editor have each named their archives, and git could not merge that. Which ones stay is decided here anyway. */
+const chooseOwnLines = (text: string): string =>
+	text.replace(/^<{7}.*\n([\s\S]*?)^={7}\n([\s\S]*?)^>{7}.*\n?/gm, (conflict: string, ours: string, theirs: string) => {
+		const isOwn = (ours + theirs).split("\n").every((line) => /^(\|{7}.*|\s*|\s*"@?korvale[^"]*":.*)$/.test(line));
+		return isOwn ? ours.replace(/^\|{7}[\s\S]*/m, "") : conflict;
+	});
+
 /** Makes the manifest use the archives. Returns the overrides that it has got, by package name. */
 async function pointManifest(projectFolder: string, packageManager: string, archives: Archives): Promise<Record<string, string>> {
 	const path = paths.join(projectFolder, "package.json");
 	const text = (await files.exists(path)) ? await files.readText(path) : "{}";
-	const manifest = parseJsonFile(path, text) as Manifest;
+	const manifest = parseJsonFile(path, chooseOwnLines(text)) as Manifest;
 	pointDependencies(manifest, archives);
 	const overrides = getOverrides(manifest, archives);
 	const key = getPackageManager(packageManager).overridesKey;

@@ -8,6 +8,7 @@ import { getDecalSource, hangOnLink, isDecal } from "../../tools/mesh/decal.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { byAge, findOwn, listOwn, listRootNodes, listShown } from "../../tools/scene/contents.ts";
 import { enumerate } from "../report-external-changes.ts";
+import { findObjects } from "../save/orphaned-files.ts";
 import { isMergedDecalFile, isObjectFile } from "../scene-folder.ts";
 import type { SceneReader } from "./scene-reader.ts";
 
@@ -141,7 +142,7 @@ export async function refreshBounds({ lists, yielder }: SceneReader): Promise<vo
 }
 
 /** Tells later saves which files this scene owns, and which they must leave alone. */
-export function rememberFiles(scene: Scene, { claimed, files }: SceneReader): void {
+export async function rememberFiles(scene: Scene, { claimed, files, scenePath }: SceneReader): Promise<void> {
 	const usedSkeletons = new Set(listOwn(scene, "meshes").map((mesh) => mesh.skeleton));
 	for (const skeleton of listOwn(scene, "skeletons")) {
 		if (!usedSkeletons.has(skeleton)) {
@@ -151,9 +152,14 @@ export function rememberFiles(scene: Scene, { claimed, files }: SceneReader): vo
 	for (const name of claimed) {
 		files.own.add(name);
 	}
-	// A file without an object may belong to one that is damaged, or to one that is only missing for now.
-	for (const name of files.seen?.keys() ?? []) {
-		if (isObjectFile(name) && !claimed.has(name) && !isMergedDecalFile(name)) {
+	const others = [...(files.seen?.keys() ?? [])].filter((name) => !claimed.has(name) && !isMergedDecalFile(name));
+	const isUnknownObject = await findObjects(
+		scenePath,
+		others.filter((name) => !isObjectFile(name)),
+	);
+	// A file without an object may belong to one that is damaged, that is only missing for now, or that only a newer editor knows.
+	for (const name of others) {
+		if (isObjectFile(name) || isUnknownObject(name)) {
 			files.kept.add(name);
 		}
 	}

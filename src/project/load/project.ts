@@ -10,7 +10,7 @@ import { type CheckDependenciesOptions, checkDependencies, installingReason } fr
 import { findNotedScene, findScene, noteOpenScene } from "../open-scene.ts";
 import { pickProjectSettings } from "../project-settings.ts";
 import { listPlugins, readProjectFile } from "../read-project-file.ts";
-import { noteStoredSettings } from "../save/project-file.ts";
+import { isOfNewerEditor, noteStoredSettings } from "../save/project-file.ts";
 import { loadProjectPlugins } from "./plugins.ts";
 import { loadScene } from "./scene.ts";
 import { askForTrust, prepareOnceTrusted } from "./trust.ts";
@@ -43,7 +43,12 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 			resolve,
 		),
 	);
-	noteStoredSettings(editor, { version: project.version, gizmoSnap });
+	noteStoredSettings(editor, { version: project.version, build: project.build ?? 0, gizmoSnap });
+	if (isOfNewerEditor()) {
+		const message = "A newer version of the editor has saved this project. What this one doesn't know stays as it is.";
+		toast.warning(message);
+		editor.layout.console.warn(message);
+	}
 	editor.layout.forceUpdate();
 	// The previous project may have been trusted, unlike this one.
 	editor.layout.preview?.setState({ playEnabled: false, playDisabledReason: installingReason });

@@ -122,7 +122,7 @@ async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: Scene
 	fillClusteredLights(editor, scene, valid.clusteredLight);
 	separateIdentities(scene);
 	await refreshBounds(reader);
-	rememberFiles(scene, reader);
+	await rememberFiles(scene, reader);
 	rememberMaterials(scene, reader.materials);
 	return settings;
 }

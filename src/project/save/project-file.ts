@@ -4,6 +4,7 @@ import type { PlainRecord } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isSame, type Merged, merge, nameValues } from "../../kinds/files/merge/merge.ts";
 import { toTextAsRead } from "../../kinds/files/unread-values.ts";
+import { buildNumber } from "../../tools/build-number.ts";
 import { ifMissing } from "../../tools/reason.ts";
 import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
 import { toast } from "../../ui/toaster.tsx";
@@ -19,6 +20,8 @@ export interface ProjectFile extends Partial<ProjectSettings> {
 	/** Package names, or paths of plug-in folders: those in the project begin with "./", others are absolute. */
 	plugins: { nameOrPath: string }[];
 	version?: string;
+	/** The highest number of a build that has saved the project. */
+	build?: number;
 	packageManager?: string;
 	/** In the project, beginning with "/". */
 	lastOpenedScene?: string;
@@ -42,6 +45,7 @@ function getSettings({ state, layout }: EditorWindow): ProjectFile {
 	return {
 		plugins: namePluginsInProject(plugins, state.projectPath!),
 		version: application.version,
+		build: Math.max(buildNumber, knownSettings.build ?? 0) || undefined,
 		packageManager: state.packageManager,
 		lastOpenedScene: undefined, // added by each save, if the scene still exists
 		...pickProjectSettings(state),
@@ -57,9 +61,12 @@ export function noteStoredSettings(editor: EditorWindow, stored: Partial<Project
 	knownSettings = { ...getSettings(editor), ...stored };
 }
 
+/** Then what this one doesn't know may well mean something. */
+export const isOfNewerEditor = (): boolean => (knownSettings.build ?? 0) > buildNumber;
+
 /** Whether the user has chosen other plug-ins or textures since. What the editor notes by itself doesn't count. */
 export const hasUnsavedSettings = (editor: EditorWindow): boolean =>
-	!isSame(getSettings(editor), knownSettings, new Set(["version", "gizmoSnap"]));
+	!isSame(getSettings(editor), knownSettings, new Set(["version", "build", "gizmoSnap"]));
 
 /**
  * Writes the settings that were changed in this window to the project file. Changes by others stay in the file, and take effect
@@ -103,7 +110,8 @@ async function mergeSettings({ state }: EditorWindow, stored: PlainRecord, setti
 	const projectFolder = paths.dirname(state.projectPath!);
 	const { lastOpenedScene, plugins } = stored;
 	const firstScene = (lastOpenedScene && (await findScene(projectFolder, lastOpenedScene))) || state.lastOpenedScenePath;
-	const ours = { ...settings, lastOpenedScene: firstScene ? `/${paths.relative(projectFolder, firstScene)}` : lastOpenedScene };
+	const build = Math.max(settings.build ?? 0, stored.build ?? 0) || undefined;
+	const ours = { ...settings, build, lastOpenedScene: firstScene ? `/${paths.relative(projectFolder, firstScene)}` : lastOpenedScene };
 	const theirs = { ...stored, ...(plugins && { plugins: namePluginsInProject(listPlugins(stored), state.projectPath!) }) };
 	// Settings that the file doesn't contain yet are new, and weren't removed by others.
 	const before = Object.entries({ ...knownSettings, lastOpenedScene }).filter(([key]) => key in stored);

@@ -145,7 +145,8 @@ class Merger {
 			return theirs;
 		}
 		if (derived.has(key)) {
-			return ours;
+			// The newest build of the editor that has saved the project.
+			return key === "build" ? Math.max(Number(theirs), Number(ours)) : ours;
 		}
 		if (fileNames.has(key) && typeof ours === "string") {
 			const [nameBefore, theirName, ownName] = [before, theirs, ours].map(getFileName);

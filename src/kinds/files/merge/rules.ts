@@ -28,7 +28,7 @@ const transforms = [["position"], ["rotation", "rotationQuaternion"], ["scaling"
 export const mergeRules: MergeRules = {
 	unordered: new Set(["renderList", "includedOnlyMeshesIds", "excludedMeshesIds", "lights", "rendering"]),
 	derived: new Set([
-		...["base64String", "editorCamera", "boundingBoxMinimum", "boundingBoxMaximum", "gizmoSnap", "lastOpenedScene", "version"],
+		...["base64String", "editorCamera", "boundingBoxMinimum", "boundingBoxMaximum", "gizmoSnap", "lastOpenedScene", "version", "build"],
 		// A copy of an asset, which has a file of its own.
 		"nodeParticleSystemSet",
 	]),
