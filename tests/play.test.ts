@@ -575,7 +575,9 @@ export default class {
 			localStorage.setItem("round", String(round));
 			location.reload();
 		} else {
-			localStorage.clear();
+			for (const key of Object.keys(localStorage)) {
+				localStorage.removeItem(key);
+			}
 			location.href = "credits.html";
 			window.close();
 		}

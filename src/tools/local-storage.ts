@@ -14,9 +14,6 @@ const keys = {
 	assistantPath: (agent: string) => `korvale-editor-assistant-${agent}-path`,
 };
 
-/** Whatever the application keeps in the local storage has a name that begins like one of these. */
-export const isEditorSetting = (key: string): boolean => /^(korvale-editor|editor|marketplace|shell)-/.test(key);
-
 /** One project of the dashboard's list. */
 export interface DashboardProjectEntry {
 	/** Absolute path of the project file; it identifies the entry. */

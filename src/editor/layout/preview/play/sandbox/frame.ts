@@ -1,5 +1,5 @@
 import { adoptFrame, listenIn, paths } from "desktop-shell/page";
-import { isEditorSetting } from "../../../../../tools/local-storage.ts";
+import { createOwnStorage } from "./own-storage.ts";
 import emptyPage from "./page.html?url";
 import { replace, type Sandbox } from "./replace.ts";
 import { findRequested } from "./requests.ts";
@@ -154,21 +154,9 @@ export function giveHelpers({ page }: Sandbox): void {
 	});
 }
 
-/** The editor's own, of which the application keeps a copy. A game that forgets its saves must not forget the editor's settings. */
-export function shareStorage(sandbox: Sandbox): void {
+/** All pages share one storage, with the editor's settings in it. */
+export function giveStorage({ page, projectFolder }: Sandbox): void {
 	for (const name of ["localStorage", "sessionStorage"] as const) {
-		Object.defineProperty(sandbox.page, name, { value: window[name] });
+		Object.defineProperty(page, name, { value: createOwnStorage(window[name], `${projectFolder}:`) });
 	}
-	replace(
-		sandbox,
-		Storage.prototype,
-		"clear",
-		() =>
-			function (this: unknown) {
-				const storage = this as Storage;
-				for (const key of Object.keys(storage).filter((key) => !isEditorSetting(key))) {
-					storage.removeItem(key);
-				}
-			},
-	);
 }

@@ -4,7 +4,7 @@ import type { GameSources } from "../game-sources.ts";
 import { recognizeAsyncFunctions } from "./async-functions.ts";
 import { echoConsole, echoUncaughtErrors, tellRefusals } from "./console.tsx";
 import { keepClasses, keepEngine, keepObservers, watchLoops } from "./engine.ts";
-import { giveHelpers, keepWindow, openFrame, passEvents, shareClasses, shareStorage, showInFrame } from "./frame.ts";
+import { giveHelpers, giveStorage, keepWindow, openFrame, passEvents, shareClasses, showInFrame } from "./frame.ts";
 import type { EarlyFile, GameControl, Sandbox } from "./replace.ts";
 import { leadRequests, leadTextures } from "./requests.ts";
 
@@ -38,7 +38,7 @@ export async function applyOverrides(
 		giveHelpers,
 		recognizeAsyncFunctions,
 		shareClasses,
-		shareStorage,
+		giveStorage,
 		keepClasses,
 		keepObservers,
 		keepEngine,
