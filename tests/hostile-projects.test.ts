@@ -27,6 +27,21 @@ test.each(hostileProjects)("a project with %s changes nothing of the user's", as
 	expect(read()).toEqual(before);
 });
 
+test("a question of trust that is still open ends with its project", async () => {
+	const application = new TestApplication();
+	const [first, second] = ["every-kind", "empty"].map((name) => application.copyFixture(name)) as [string, string];
+	await application.start({ args: [first] });
+	const editor = await application.window("editor");
+	await editor.sees('Do you trust the project "every-kind"?');
+	void application.dialogs.answerNext(second);
+	await editor.keys("Control+O");
+	await editor.click("Continue");
+	await editor.sees('Do you trust the project "empty"?');
+	expect(await editor.page.getByRole("alertdialog").count()).toBe(1);
+	await editor.click("Not now");
+	await editor.page.getByRole("alertdialog").waitFor({ state: "detached" });
+});
+
 test("a project with pipes, files without an end, scripts and foreign addresses opens, and nobody hears of it", async () => {
 	const heard: string[] = [];
 	const stranger = createServer((request, response) => {

@@ -26,24 +26,25 @@ test("another project waits for the save of the open one, and for the export of 
 	const other = join(project(), "other.kvleditor");
 	await writeFile(other, "{}");
 	Object.assign(editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: scenePath() });
-	const openProject = vi.fn();
-	Object.assign(editor, { openProject });
-	Object.assign(editor.layout.preview, { reset: async () => scene.dispose() });
 
 	// From then on the window may write nothing into the project that it leaves.
-	const { request } = messages;
 	const game = join(project(), "public/scene/main.korvale");
 	let wasExported = false;
-	vi.spyOn(messages, "request").mockImplementation(async () => {
-		wasExported = existsSync(game);
-		return request();
+	const replaced = new Promise<unknown>((resolve) => {
+		vi.spyOn(messages, "request").mockImplementation((async (name: string, path: string) => {
+			if (name === "main:replace-project") {
+				wasExported = existsSync(game);
+				resolve(path);
+			}
+			return false;
+		}) as typeof messages.request);
 	});
 	onProjectSavedObservable.addOnce(() => void exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true }));
 
 	const save = saveProject(editor);
-	await openProjectFile(editor, other);
+	void openProjectFile(editor, other);
 	expect(await save).toBe(true);
-	expect(openProject).toHaveBeenCalledWith(other);
+	expect(await replaced).toBe(other);
 	expect(wasExported).toBe(true);
 	expect(await readFile(game, "utf8")).toContain("Edited box");
 	expect(Object.keys(await readFolder())).toEqual(Object.keys(saved));

@@ -2,16 +2,14 @@ import { files } from "desktop-shell/page";
 import { endImports } from "../marketplace/import-asset.ts";
 import { waitForRunningExport } from "../project/export/export.ts";
 import { readProjectFile } from "../project/read-project-file.ts";
-import { stopProjectDevProcess } from "../project/run-project.tsx";
 import { waitForRunningSave } from "../project/save/save.ts";
 import { setLeavingScene } from "../tools/activity.ts";
 import { closeAllPlugins } from "../tools/plugin.ts";
 import { followProjectLink } from "../tools/project-link.ts";
-import { clearUndoRedo } from "../tools/undoredo.ts";
 import { askMainProcess } from "../tools/window-messages.ts";
 import { showConfirm } from "../ui/dialog.tsx";
 import type { EditorWindow } from "./editor-window.ts";
-import { closeTabsWithWork, offerToSave, updateUnsavedWork } from "./unsaved-work.ts";
+import { offerToSave } from "./unsaved-work.ts";
 
 /** Opens another project in this window. Its file is read first: if that fails, the open scene stays. */
 export async function openProjectFile(editor: EditorWindow, chosenPath: string): Promise<void> {
@@ -46,16 +44,12 @@ async function showProject(editor: EditorWindow, path: string): Promise<void> {
 	}
 	// Its files can only be written as long as the window belongs to their project.
 	await waitForRunningExport();
-	if (!(await askMainProcess("main:replace-project", path))) {
+	if (await askMainProcess("main:is-project-open", path)) {
 		throw new Error(`${path} is open in another window. Two windows would save over each other's work.`);
 	}
-	// Nothing of the old project may affect the new one.
 	await endImports();
-	clearUndoRedo();
-	closeTabsWithWork(editor);
-	void updateUnsavedWork();
-	stopProjectDevProcess();
 	await closeAllPlugins(editor);
-	await editor.layout.preview.reset();
-	await editor.openProject(path);
+	await askMainProcess("main:replace-project", path);
+	// A new page shows it. Open questions, scripts and agents end with this one.
+	await new Promise(() => {});
 }

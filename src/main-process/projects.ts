@@ -1,3 +1,4 @@
+import { realpath } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { chooseFirstVersion, parseJson } from "desktop-shell/json";
 import { readRegularText, type ShellWindow } from "desktop-shell/main";
@@ -57,21 +58,25 @@ export async function openProject(application: Application, filePath: string): P
 	}
 }
 
-/** Shows another project in the same window. Refused when another window already shows it. */
-export async function replaceProject(application: Application, window: ShellWindow, filePath: string): Promise<boolean> {
+/** Shows another project in the same window, in a new page: nothing of the previous project may affect it. */
+export async function replaceProject(application: Application, window: ShellWindow, filePath: string): Promise<void> {
 	const { openedProjects, shownProjects } = application;
 	const previous = shownProjects.get(window);
-	if (filePath === previous) {
-		return true;
-	}
-	if (openedProjects.includes(filePath)) {
-		return false;
-	}
 	application.openedProjects = openedProjects.map((path) => (path === previous ? filePath : path));
 	shownProjects.set(window, filePath);
 	await window.setProject(dirname(filePath));
+	window.setTitle(basename(dirname(filePath)));
 	announceProjects(application);
-	return true;
+	await window.reload();
+}
+
+/** The user's yes holds for one project. By the time it comes, the window may show another. */
+export async function trustProject({ shownProjects }: Application, window: ShellWindow, folder: string): Promise<void> {
+	const shown = shownProjects.get(window);
+	if (shown && (await realpath(dirname(shown))) !== (await realpath(folder))) {
+		throw new Error(`${folder} is not open in this window.`);
+	}
+	await window.trustProject();
 }
 
 async function readProjectFile(filePath: string): Promise<{ isWebGPU: boolean }> {

@@ -1,8 +1,10 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import type { Shell } from "desktop-shell/main";
+import { tmpdir } from "node:os";
+import type { Shell, ShellWindow } from "desktop-shell/main";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { type Application, createApplication } from "./application.ts";
+import { trustProject } from "./projects.ts";
 import { announceUpdate } from "./updates.ts";
 import { sendUsageHook } from "./usage-hooks.ts";
 
@@ -55,4 +57,14 @@ test("a newer release is announced, and its page opened when the user wants it",
 	release = { ...release, version: "5.9.3" };
 	await announceUpdate(install({ updateFeed: url }));
 	expect(showMessageBox).toHaveBeenCalledTimes(1);
+});
+
+test("a yes to one project isn't one to the project that the window shows meanwhile", async () => {
+	const application = install({});
+	const window = { trustProject: vi.fn() } as unknown as ShellWindow;
+	application.shownProjects.set(window, `${tmpdir()}/project.kvleditor`);
+	await expect(trustProject(application, window, process.cwd())).rejects.toThrow("is not open in this window");
+	expect(window.trustProject).not.toHaveBeenCalled();
+	await trustProject(application, window, tmpdir());
+	expect(window.trustProject).toHaveBeenCalled();
 });

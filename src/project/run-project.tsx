@@ -89,13 +89,6 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 	}
 }
 
-/** Ends the server; the next request starts another. */
-export function stopProjectDevProcess(): void {
-	const stopping = server;
-	server = null;
-	stopping?.terminal?.kill();
-}
-
 function forget(started: DevelopmentServer) {
 	if (server === started) {
 		server = null;

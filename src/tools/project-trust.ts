@@ -28,7 +28,7 @@ export async function isNewlyTrusted({ key, oldValue, newValue }: StorageEvent, 
 /** Call this before any file of a project is read, since the main process restricts untrusted projects. */
 export async function announceTrust(projectFolder: string): Promise<void> {
 	if (await isProjectTrusted(projectFolder)) {
-		await askMainProcess("main:trust-project");
+		await askMainProcess("main:trust-project", projectFolder);
 	}
 }
 

@@ -72,6 +72,17 @@ export const hostileProjects: [name: string, prepare: (project: string, home: st
 		/Project saved/,
 	],
 	[
+		"an interrupted import, which takes back files of the user's",
+		(project, home) => {
+			const staging = "assets/polyhaven/.wood-00000000-0000-0000-0000-000000000000";
+			mkdirSync(join(project, "assets/polyhaven/wood"), { recursive: true });
+			link(project, `${staging}/former`, home);
+			writeFileSync(join(project, staging, "journal.json"), JSON.stringify({ "notes.txt": { size: 0, modified: 0, isReplaced: true } }));
+		},
+		/interrupted import has left can't be removed: .*outside the project/,
+		/Project saved/,
+	],
+	[
 		"assets that lead out of it",
 		(project, home) => {
 			link(project, "assets/private.json", join(home, "notes.txt"));

@@ -36,19 +36,15 @@ export async function provideDependencies(editor: EditorWindow): Promise<boolean
 	return (await last!.hasSucceeded) || checkDependencies(editor, last!.options);
 }
 
-async function installAll(editor: EditorWindow, { directory, path, packageManager }: CheckDependenciesOptions): Promise<boolean> {
-	const setDisabledReason = (playDisabledReason: string, playEnabled = false) => {
-		// The user may have opened another project.
-		if (editor.state.projectPath === path) {
-			editor.layout.preview.setState({ playEnabled, playDisabledReason });
-		}
-	};
+async function installAll(editor: EditorWindow, { directory, packageManager }: CheckDependenciesOptions): Promise<boolean> {
+	const setDisabledReason = (playDisabledReason: string, playEnabled = false) =>
+		editor.layout.preview.setState({ playEnabled, playDisabledReason });
 	const tellFailure = () => setDisabledReason("The project's packages could not be installed. Play tries it again.", true);
 	setDisabledReason(installingReason);
 	const notice = toast(createElement(LoadScenePrepareComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	try {
 		const isReady = await install(editor, directory, packageManager);
-		if (isReady && editor.state.projectPath === path) {
+		if (isReady) {
 			setDisabledReason("", true);
 			toast.success("Dependencies successfully updated");
 			return true;

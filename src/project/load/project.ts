@@ -50,7 +50,6 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 		editor.layout.console.warn(message);
 	}
 	editor.layout.forceUpdate();
-	// The previous project may have been trusted, unlike this one.
 	editor.layout.preview?.setState({ playEnabled: false, playDisabledReason: installingReason });
 	editor.layout.preview?.updateGizmoSnapPreferences(gizmoSnap);
 	projectConfiguration.compressedTexturesEnabled = settings.compressedTexturesEnabled;
@@ -71,17 +70,13 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 
 /** Installs packages and loads plug-ins. Both run programs of the project, so the user must trust it first. */
 async function prepareToRun(editor: EditorWindow, options: CheckDependenciesOptions) {
-	const isOpen = () => editor.state.projectPath === options.path;
 	const prepare = async () => {
-		if (isOpen()) {
-			await checkDependencies(editor, options);
-			void loadProjectPlugins(editor, options.path);
-		}
+		await checkDependencies(editor, options);
+		void loadProjectPlugins(editor, options.path);
 	};
-	prepareOnceTrusted(null);
 	if (await askForTrust(options.directory)) {
 		await prepare();
-	} else if (isOpen()) {
+	} else {
 		const playDisabledReason = "Can't play the scene: you have not trusted the project. The Terminal tab asks again.";
 		editor.layout.preview.setState({ playEnabled: false, playDisabledReason });
 		prepareOnceTrusted(prepare);

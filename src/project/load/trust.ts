@@ -45,7 +45,7 @@ async function ask(projectFolder: string): Promise<boolean> {
 }
 
 async function beginToTrust(projectFolder: string): Promise<void> {
-	await askMainProcess("main:trust-project");
+	await askMainProcess("main:trust-project", projectFolder);
 	onProjectTrustedObservable.notify(projectFolder);
 	const next = prepare;
 	prepare = null;

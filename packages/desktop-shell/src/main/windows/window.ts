@@ -210,9 +210,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	async setProject(folder: string): Promise<void> {
 		if (this.fileAccess.project !== "" && this.fileAccess.project !== folder) {
 			// Windows that were opened for the previous project still use that one.
-			const { chosen } = this.fileAccess.state();
 			this.worksOn = this.claimFileAccess();
-			await this.fileAccess.choose(chosen);
 			this.followFileAccess();
 		}
 		await this.fileAccess.setProject(folder);
