@@ -316,6 +316,21 @@ test("a folder is saved as one: all of its files or none", async () => {
 	expect(await readFile(inFolder("trash/config.json"), "utf8")).toBe(torn);
 });
 
+test("of a folder that others have changed, too, the notice says that a save replaces their version", async () => {
+	await mkdir(inFolder("level.navmesh"));
+	await write({ cells: 1 }, "level.navmesh/config.json");
+	let cells = 1;
+	const collect = () => ({ "config.json": { cells } });
+	const file = new AssetFile({ path: inFolder("level.navmesh"), format: packageFolder, show: () => {}, collect, savedNotice: "Saved" });
+	await file.open();
+	cells = 2;
+	await write({ cells: 3000 }, "level.navmesh/config.json");
+	watches.get(file.path)!();
+	await expect.poll(() => notices.at(-1)).toMatch(/Others have changed .*replaces their version, which goes to the trash/);
+	expect(await file.save()).toBe(true);
+	expect(await read("trash/config.json")).toEqual({ cells: 3000 });
+});
+
 test.each([
 	["a GUI", "menu.gui", "menu.gui", jsonFile(4)],
 	["a navigation mesh", "level.navmesh", "level.navmesh/config.json", packageFolder],

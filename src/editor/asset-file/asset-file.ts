@@ -312,7 +312,9 @@ export class AssetFile<C extends object> {
 		if (this.isUnsaved()) {
 			this._warn(
 				`Others have changed "${this.name}"`,
-				"A save here keeps the changes of both. Where these are of the same, yours stay, and their version goes to the trash.",
+				this._options.format.merge
+					? "A save here keeps the changes of both. Where these are of the same, yours stay, and their version goes to the trash."
+					: "A save here replaces their version, which goes to the trash.",
 			);
 			return;
 		}
