@@ -1,6 +1,7 @@
 import { paths, system } from "desktop-shell/page";
 import { provideKorvalePackages } from "../../project/install/korvale-packages.ts";
 import { readPackageManager, startPackageManager } from "../../project/install/package-managers.ts";
+import { installWhole } from "../../project/install/whole-installation.ts";
 import { askForTrust } from "../../project/load/trust.ts";
 import type { NodePtyInstance } from "../../tools/node-pty.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -67,12 +68,14 @@ export class ProjectRun {
 	}
 
 	private async _install(packageManager: string, folder: string) {
-		const installation = await startPackageManager(packageManager, "install", folder);
-		this._progress?.setProcess(installation);
-		this._progress?.setMessage("Installing dependencies...");
 		const output = new ServerOutput();
-		installation.onGetDataObservable.add((text) => output.read(text));
-		const code = await installation.wait();
+		const code = await installWhole(folder, async () => {
+			const installation = await startPackageManager(packageManager, "install", folder);
+			this._progress?.setProcess(installation);
+			this._progress?.setMessage("Installing dependencies...");
+			installation.onGetDataObservable.add((text) => output.read(text));
+			return installation.wait();
+		});
 		if (code !== 0) {
 			throw new Error(`The packages could not be installed.\n${output.lastLines}`);
 		}

@@ -2,6 +2,7 @@ import { execNodePty, type NodePtyInstance } from "../../tools/node-pty.ts";
 import { ProgramFailure } from "../../tools/process.ts";
 import { ServerOutput } from "../../tools/server-output.ts";
 import { readProjectFile } from "../read-project-file.ts";
+import { installWhole } from "./whole-installation.ts";
 
 /** How a package manager is called. Names and paths are arguments of their own: no shell reads them. */
 interface PackageManager {
@@ -71,10 +72,12 @@ export function startPackageManager(name: string, work: "install" | "serve", cwd
 /** In a terminal, as package managers expect it. Rejects with what it printed last when it fails. */
 async function run(name: string, args: string[], workingFolder: string): Promise<void> {
 	const { program } = getPackageManager(name);
-	const terminal = await execNodePty("", { file: program, args, cwd: workingFolder });
 	const output = new ServerOutput();
-	terminal.onGetDataObservable.add((text) => output.read(text));
-	const code = await terminal.wait();
+	const code = await installWhole(workingFolder, async () => {
+		const terminal = await execNodePty("", { file: program, args, cwd: workingFolder });
+		terminal.onGetDataObservable.add((text) => output.read(text));
+		return terminal.wait();
+	});
 	if (code !== 0) {
 		throw new ProgramFailure(program, code, output.lastLines);
 	}
