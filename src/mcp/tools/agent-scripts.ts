@@ -8,8 +8,8 @@ import {
 	getAgentDataDirectory,
 	getAgentScriptsBuildDirectory,
 } from "../../project/agent-data.ts";
-import { createLimiter } from "../../tools/limiter.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { withProjectLock } from "../../tools/project-lock.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { compileScript } from "../../tools/scripts/compile-script.ts";
 import { createOwnPromise } from "../../tools/scripts/own-promise.ts";
@@ -130,9 +130,6 @@ async function guard<T>(compiled: string, signal: AbortSignal | undefined, work:
 	}
 }
 
-/** Scripts are compiled and loaded one after another, because all scripts without a name share one file. They run at the same time. */
-const limit = createLimiter(1);
-
 export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 	get_editor_api: () => ({ reference: editorReference }),
 
@@ -152,7 +149,8 @@ export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 			throw new Error(`Agent script not found: ${path}. Write it first with write_agent_script.`);
 		}
 		await requireTrust();
-		const { compiled, main } = await limit(async () => {
+		// One after another, in all windows: scripts without a name share one file. They run at the same time.
+		const { compiled, main } = await withProjectLock(getProjectFolder(), "agents' scripts", async () => {
 			signal?.throwIfAborted();
 			if (content !== undefined) {
 				await write(path, content);

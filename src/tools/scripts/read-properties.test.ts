@@ -3,7 +3,11 @@ import { readScriptProperties, type ScriptWorkerMessage } from "./read-propertie
 
 const log: string[] = [];
 
-vi.mock("desktop-shell/page", () => ({ workers: { start: () => ({ terminate: () => log.push("ended") }) } }));
+vi.mock("desktop-shell/page", async () => ({
+	...(await import("../../../tests/support/file-shell.ts")),
+	files: { realPath: async (path: string) => path }, // takes no time
+	workers: { start: () => ({ terminate: () => log.push("ended") }) },
+}));
 vi.mock("../worker.ts", () => ({
 	/** A script "loop.ts" never comes to an end. */
 	async executeSimpleWorker(_: object, message: ScriptWorkerMessage) {

@@ -1,4 +1,5 @@
-import { workers } from "desktop-shell/page";
+import { paths, workers } from "desktop-shell/page";
+import { withProjectLock } from "../project-lock.ts";
 import { reasonOf } from "../reason.ts";
 import { executeSimpleWorker } from "../worker.ts";
 import type { ScriptProperty } from "./extract-properties.ts";
@@ -35,9 +36,6 @@ function ask<T>(message: ScriptWorkerMessage): Promise<T> {
 	return waitForScript(executeSimpleWorker<T>(worker, message), () => worker.terminate());
 }
 
-/** Two scripts can have the same compiled file ("a/b.ts" and "a_b.ts"), which then holds one after the other. */
-const lastJobs = new Map<string, Promise<unknown>>();
-
 export interface ShownProperties {
 	/** Null: the script shows none. */
 	output: ScriptProperty[] | null;
@@ -60,7 +58,8 @@ export function readScriptProperties(
 	outputAbsolutePath: string,
 	read: ScriptReader = readInThread,
 ): Promise<ReadScript> {
-	const job = (lastJobs.get(outputAbsolutePath) ?? Promise.resolve()).then(async (): Promise<ReadScript> => {
+	// Two scripts can have the same compiled file ("a/b.ts" and "a_b.ts"), which then holds one after the other.
+	return withProjectLock(paths.dirname(outputAbsolutePath), paths.basename(outputAbsolutePath), async () => {
 		const compiled = await ask<CompileScriptReply>({ action: "compile", srcAbsolutePath, outputAbsolutePath });
 		if (!compiled.success) {
 			throw new Error(compiled.error);
@@ -68,9 +67,4 @@ export function readScriptProperties(
 		const shown = await read(outputAbsolutePath).catch((error): ShownProperties => ({ output: null, problem: reasonOf(error) }));
 		return { ...shown, sources: compiled.sources };
 	});
-	lastJobs.set(
-		outputAbsolutePath,
-		job.catch(() => {}),
-	);
-	return job;
 }
