@@ -121,8 +121,9 @@ async function installPackages() {
 	console.log("Installing packages…");
 	void tellIfRegistryIsSilent();
 	const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-	// Existing packages are kept, because another instance of the application may be using them.
-	const command = existsSync(join(top, "node_modules")) ? ["install", "--no-save"] : ["ci"];
+	// Existing packages are kept, because another instance of the application may be using them. Without npm's list of them, which it writes
+	// last, the first installation was cut off, and they are incomplete.
+	const command = existsSync(join(top, "node_modules/.package-lock.json")) ? ["install", "--no-save"] : ["ci"];
 	const status = await run(npm, [...command, "--no-audit", "--no-fund", "--loglevel=error"], {
 		stdio: ["inherit", "inherit", "pipe"],
 		env: { ...process.env, ...findNodeHeaders() },
