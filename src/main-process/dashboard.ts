@@ -5,6 +5,7 @@ import { createDashboardWindow } from "./windows/dashboard-window.ts";
 
 /** Shows the dashboard window, and creates it if necessary. There is only one. */
 export async function openDashboard(application: Application): Promise<void> {
+	setupDashboardMenu(application); // it may have the focus already
 	application.dashboard ??= createDashboard(application);
 	const window = await application.dashboard;
 	await window.show();
@@ -12,7 +13,6 @@ export async function openDashboard(application: Application): Promise<void> {
 }
 
 async function createDashboard(application: Application): Promise<ShellWindow> {
-	setupDashboardMenu(application);
 	try {
 		const window = await createDashboardWindow(application);
 		window.on("focused", () => setupDashboardMenu(application));
