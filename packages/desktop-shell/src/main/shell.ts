@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import { rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileUrl } from "../urls.ts";
-import { Browser, canHaveSandbox, endLeftOverBrowser } from "./browser/browser.ts";
+import { type Area, Browser, canHaveSandbox, endLeftOverBrowser } from "./browser/browser.ts";
 import { DebuggingPort } from "./browser/debugging-port.ts";
 import type { DevtoolsEvent } from "./browser/devtools.ts";
 import { Events } from "./events.ts";
@@ -305,7 +305,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		}
 	}
 
-	workArea(): Promise<{ width: number; height: number }> {
+	workArea(): Promise<Area> {
 		return this.browser.workArea();
 	}
 

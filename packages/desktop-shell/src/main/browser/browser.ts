@@ -24,8 +24,17 @@ export interface BrowserOptions {
 	reaper: ProcessReaper;
 }
 
+export interface Area {
+	left: number;
+	top: number;
+	width: number;
+	height: number;
+}
+
 interface Screen {
 	isPrimary: boolean;
+	availLeft: number;
+	availTop: number;
 	availWidth: number;
 	availHeight: number;
 }
@@ -179,10 +188,11 @@ export class Browser {
 	}
 
 	/** Of the primary display, without task bars. */
-	async workArea(): Promise<{ width: number; height: number }> {
+	async workArea(): Promise<Area> {
 		const { screenInfos } = await this.devtools.send<{ screenInfos: Screen[] }>("Emulation.getScreenInfos");
 		const screen = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0];
-		return { width: screen?.availWidth ?? 1280, height: screen?.availHeight ?? 800 };
+		const { availLeft: left = 0, availTop: top = 0, availWidth: width = 1280, availHeight: height = 800 } = screen ?? {};
+		return { left, top, width, height };
 	}
 
 	/** Opens another window: a second start with the same profile passes the URL to the running browser. */

@@ -36,6 +36,9 @@ const toStartFolder = (path: string) => (isFolder(path) && !path.endsWith("/") ?
 
 const patterns = (extensions: string[]) => extensions.map((extension) => (extension === "*" ? "*" : `*.${extension}`));
 
+/** zenity distinguishes "JPG" from "jpg". */
+const inAnyCase = (pattern: string) => pattern.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`);
+
 const zenity: DialogProgram = {
 	files(kind, { title, filters = [], defaultPath }) {
 		const args = ["--file-selection", "--separator=\n"];
@@ -48,7 +51,11 @@ const zenity: DialogProgram = {
 		args.push(
 			...{ openFile: [], openFiles: ["--multiple"], openFolder: ["--directory"], saveFile: ["--save", "--confirm-overwrite"] }[kind],
 		);
-		args.push(...filters.map(({ name, extensions }) => `--file-filter=${name.replaceAll("|", " ")} | ${patterns(extensions).join(" ")}`));
+		args.push(
+			...filters.map(
+				({ name, extensions }) => `--file-filter=${name.replaceAll("|", " ")} | ${patterns(extensions).map(inAnyCase).join(" ")}`,
+			),
+		);
 		return { program: "zenity", args };
 	},
 	question({ kind, title, message, buttons, icon }) {

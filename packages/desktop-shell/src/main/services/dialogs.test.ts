@@ -45,7 +45,9 @@ test("a dialog holds its page, while the others go on", async () => {
 	await other.window.close();
 	writeFileSync(join(bin, "answer"), "");
 	expect(await chosen).toBe("/a b/c.scene");
-	expect(asked("zenity")).toEqual(expect.arrayContaining(["--title=$(x)", "--file-filter=Scene | *.scene *.json"]));
+	expect(asked("zenity")).toEqual(
+		expect.arrayContaining(["--title=$(x)", "--file-filter=Scene | *.[sS][cC][eE][nN][eE] *.[jJ][sS][oO][nN]"]),
+	);
 });
 
 test("several files, a folder, and a cancelled dialog", async () => {

@@ -182,14 +182,17 @@ test("a link that leads out of what is copied leads to the same file from elsewh
 	expect(copies).toEqual(Array(2).fill(join(realpathSync(root), "sets/shared")));
 });
 
-test("a folder that nobody may change can be changed in its copy", async () => {
+test("folders and files that nobody may change can be changed in their copies", async () => {
 	const [from, to] = [join(root, "closed"), join(root, "opened")];
 	mkdirSync(join(from, "deep"), { recursive: true });
+	writeFileSync(join(from, "wood.material"), "{}", { mode: 0o444 });
 	for (const folder of [join(from, "deep"), from]) {
 		chmodSync(folder, 0o555);
 	}
 	await page.run(({ files }, from, to) => files.copy(from, to), from, to);
-	expect([to, join(to, "deep")].map((folder) => statSync(folder).mode & 0o777)).toEqual([0o755, 0o755]);
+	await page.run(({ files }, from, to) => files.copy(from, to), join(from, "wood.material"), join(to, "copy.material"));
+	const modes = ["", "deep", "wood.material", "copy.material"].map((name) => statSync(join(to, name)).mode & 0o777);
+	expect(modes).toEqual([0o755, 0o755, 0o644, 0o644]);
 	chmodSync(from, 0o755);
 	chmodSync(join(from, "deep"), 0o755);
 });

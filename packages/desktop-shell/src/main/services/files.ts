@@ -84,7 +84,7 @@ async function copyTree(fileAccess: FileAccess, from: string, to: string): Promi
 			// The target's folders and files may be links as well.
 			await fileAccess.resolveToWrite(target);
 			const stats = await fs.lstat(source);
-			if (stats.isDirectory() && !(stats.mode & constants.S_IWUSR)) {
+			if ((stats.isFile() || stats.isDirectory()) && !(stats.mode & constants.S_IWUSR)) {
 				closed.set(target, stats.mode | constants.S_IWUSR);
 			}
 			if (stats.isSymbolicLink()) {
@@ -96,9 +96,8 @@ async function copyTree(fileAccess: FileAccess, from: string, to: string): Promi
 			return stats.isFile() || stats.isDirectory() || stats.isSymbolicLink();
 		},
 	});
-	// Read-only folders, such as those of a read-only disk, become writable in the copy, so that the user can rename and remove
-	// files in them.
-	await Promise.all([...closed].map(([folder, mode]) => fs.chmod(folder, mode)));
+	// What is read-only, as on a DVD, becomes writable in the copy, so that the user can edit it.
+	await Promise.all([...closed].map(([path, mode]) => fs.chmod(path, mode)));
 	// "../wood.png" would be another file there, or none.
 	for (const [link, path] of leadingOut) {
 		await fs.unlink(link);

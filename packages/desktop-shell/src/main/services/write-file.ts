@@ -61,7 +61,13 @@ export function writeStream(path: string, content: Readable, mode?: number): Pro
 }
 
 export function copyFile(from: string, to: string): Promise<void> {
-	return replaceFile(to, undefined, (temporary) => fs.copyFile(from, temporary, constants.COPYFILE_EXCL));
+	return replaceFile(to, undefined, async (temporary) => {
+		await fs.copyFile(from, temporary, constants.COPYFILE_EXCL);
+		const { mode } = await fs.stat(temporary);
+		if (!(mode & constants.S_IWUSR)) {
+			await fs.chmod(temporary, mode | constants.S_IWUSR);
+		}
+	});
 }
 
 export interface ChangedText {

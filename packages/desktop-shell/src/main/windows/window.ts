@@ -1,7 +1,7 @@
 import { setTimeout } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import { fileUrl } from "../../urls.ts";
-import type { Browser } from "../browser/browser.ts";
+import type { Area, Browser } from "../browser/browser.ts";
 import type { DevtoolsEvent } from "../browser/devtools.ts";
 import { Events } from "../events.ts";
 import { FileAccess, type ResolvedPath } from "../file-access.ts";
@@ -23,7 +23,7 @@ export interface WindowBootstrapOptions extends WindowOptions {
 	/** Runs in every document of the window before its own scripts. */
 	bootstrapScript: string;
 	/** Used to centre a window. */
-	workArea: () => Promise<{ width: number; height: number }>;
+	workArea: () => Promise<Area>;
 	onClosed: (window: Window) => void;
 	onFocus: (window: Window) => void;
 }
@@ -273,8 +273,8 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 			const size = { width: Math.round(width), height: Math.round(height) };
 			const area = centred ? await this.options.workArea() : undefined;
 			const middle = area && {
-				left: Math.max(0, Math.round((area.width - width) / 2)),
-				top: Math.max(0, Math.round((area.height - height) / 2)),
+				left: area.left + Math.max(0, Math.round((area.width - width) / 2)),
+				top: area.top + Math.max(0, Math.round((area.height - height) / 2)),
 			};
 			await this.frame.set({ ...size, ...middle });
 		}

@@ -81,11 +81,21 @@ function execFileSync(program: string, ...rest: unknown[]): string {
 const shellOf = (command: string): [string, string[]] =>
 	application.platform === "win32" ? ["cmd.exe", ["/d", "/s", "/c", command]] : ["/bin/sh", ["-c", command]];
 
+/** `promisify(exec)` gives both outputs, while other functions have one result. */
+const withPromise = <T extends (program: string, ...rest: unknown[]) => ChildProcess>(run: T): T =>
+	Object.assign(run, {
+		[Symbol.for("nodejs.util.promisify.custom")]: (program: string, ...rest: unknown[]) =>
+			new Promise((resolve, reject) => {
+				const done: Callback = (error, stdout, stderr) => (error ? reject(error) : resolve({ stdout, stderr }));
+				run(program, ...rest, done);
+			}),
+	});
+
 export const childProcess = {
 	spawn: (program: string, ...rest: unknown[]) => new ChildProcess(program, sort(rest).args, sort(rest).options),
 	spawnSync,
-	execFile,
+	execFile: withPromise(execFile),
 	execFileSync,
-	exec: (command: string, ...rest: unknown[]) => execFile(...shellOf(command), ...rest),
+	exec: withPromise((command, ...rest) => execFile(...shellOf(command), ...rest)),
 	execSync: (command: string, ...rest: unknown[]) => execFileSync(...shellOf(command), ...rest),
 };

@@ -29,7 +29,8 @@ test("a plug-in works with the page's own objects, its packages and Node's modul
 			const { add } = require("./maths");
 			const { readFileSync } = require("node:fs");
 			const path = require("path");
-			exports.main = () => ({
+			const { promisify } = require("util");
+			exports.main = async () => ({
 				same: engine === globalThis.engine,
 				deep: require("engine/deep/part") === engine,
 				sum: add(1, 2),
@@ -41,6 +42,7 @@ test("a plug-in works with the page's own objects, its packages and Node's modul
 				missing: (() => { try { require("missing") } catch (error) { return error.code } })(),
 				hash: require("crypto").createHash("md5").update("a").digest("hex"),
 				ran: require("child_process").execFileSync("echo", ["a b"]),
+				awaited: await promisify(require("child_process").exec)("echo out; echo error >&2"),
 			});`,
 		"plugin/maths/index.js": "exports.add = (a, b) => a + b;",
 		"plugin/note.txt": "hé",
@@ -67,6 +69,7 @@ test("a plug-in works with the page's own objects, its packages and Node's modul
 		missing: "MODULE_NOT_FOUND",
 		hash: "0cc175b9c0f1b6a831c399e269772661",
 		ran: "a b\n",
+		awaited: { stdout: "out\n", stderr: "error\n" },
 	});
 });
 
