@@ -47,4 +47,13 @@ export function endWithStarter() {
 		}
 	}, 500);
 	timer.unref();
+	// Ctrl+C and the end of the terminal reach this process, too. The application then asks about unsaved work, and decides itself.
+	for (const signal of ["SIGINT", "SIGHUP"]) {
+		process.once(signal, () => {
+			clearInterval(timer);
+			if (process.listenerCount(signal) === 0) {
+				process.kill(process.pid, signal); // it hasn't started yet
+			}
+		});
+	}
 }

@@ -1,5 +1,5 @@
 // What differs when there is a display: real windows, which the window manager places and closes.
-import { readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, describe, expect, inject, onTestFinished, test } from "vitest";
@@ -40,6 +40,23 @@ describe.runIf(hasPrograms("Xvfb", "openbox", "xdotool"))("on a display", () => 
 
 		xdotool("search", "--onlyvisible", "--name", "^Dashboard$", "windowactivate", "--sync", "key", "alt+F4");
 		expect(await application.ended()).toBe(0);
+	});
+
+	test("Ctrl+C in the terminal asks about unsaved work, and saves it before the application ends", async () => {
+		const editor = await openFixture("every-kind", { env });
+		const { application, page, projectFolder } = editor;
+		await editor.sees("Scene loaded and editor is ready.");
+		await editor.click("Add", "Box Mesh");
+		await expect.poll(() => page.title()).toMatch(/^●/);
+		const question = page.getByRole("alertdialog");
+		for (const signal of ["SIGINT", "SIGHUP", "SIGINT"] as const) {
+			application.process.kill(signal);
+			await question.waitFor();
+		}
+		await editor.click(question.getByRole("button", { name: "Save", exact: true }));
+		expect(await application.ended()).toBe(0);
+		const folder = join(projectFolder, "assets/main.scene/meshes");
+		expect(readdirSync(folder).some((name) => readFileSync(join(folder, name), "utf8").includes('"New Box"'))).toBe(true);
 	});
 
 	test("with DEBUG set, an open project takes over newly built pages without asking whether to close", async () => {

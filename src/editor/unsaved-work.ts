@@ -5,7 +5,6 @@ import { onProjectSavedObservable } from "../tools/observables.ts";
 import { onEditedObservable } from "../tools/undoredo.ts";
 import { onWindowMessage, sendToMainProcess } from "../tools/window-messages.ts";
 import { showSaveQuestion } from "../ui/dialog.tsx";
-import type { EditorWindow } from "./editor-window.ts";
 
 /** Something that the user edits in this window, and that may not be saved yet. */
 export interface UnsavedWork {
@@ -170,14 +169,7 @@ export async function listUnsavedTabs(): Promise<string[]> {
 	return names;
 }
 
-/** Closes tabs that belong to the project which this window is leaving. The user was asked before. */
-export function closeTabsWithWork({ layout }: EditorWindow): void {
-	for (const { tab } of [...works]) {
-		if (tab !== undefined) {
-			layout.removeLayoutTab(tab);
-		}
-	}
-}
+onWindowMessage("window:stays", () => setLeavingScene(false));
 
 onWindowMessage("window:closing", async (isDecided) => {
 	sendToMainProcess("main:hears-closing");

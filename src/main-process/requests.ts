@@ -8,7 +8,7 @@ import { endAgentSession, findAgent, prepareAgent } from "./assistant/sessions.t
 import { closeDashboard, openDashboard } from "./dashboard.ts";
 import { allowDownloads } from "./download-folders.ts";
 import { setupEditorMenu } from "./editor-menu.ts";
-import { openProject, replaceProject } from "./projects.ts";
+import { openProject, replaceProject, trustProject } from "./projects.ts";
 import { quitApplication } from "./quit.ts";
 import { endSignIn, startSignInListener } from "./sign-in.ts";
 import { sendUsageHook } from "./usage-hooks.ts";
@@ -62,13 +62,14 @@ export function answerRequests(application: Application): void {
 	};
 	const replies: Replies = {
 		"main:page-fate": takePageFate,
+		"main:is-project-open": (_sender, projectFile) => application.openedProjects.includes(projectFile),
 		"main:replace-project": (sender, projectFile) => replaceProject(application, sender, projectFile),
 		"main:prepare-project": async (sender, projectFile) => {
 			if (sender.kind === "dashboard") {
 				await sender.allowFolder(dirname(projectFile));
 			}
 		},
-		"main:trust-project": (sender) => sender.trustProject(),
+		"main:trust-project": (sender, folder) => trustProject(application, sender, folder),
 		"main:find-agent": (sender, agent, customPath) => findAgent(application, sender, agent, customPath),
 		"main:prepare-agent": (sender, request) => prepareAgent(application, sender, request),
 		"main:end-agent": (sender) => endAgentSession(sender),

@@ -83,12 +83,14 @@ export interface MainProcessRequests {
 	/** Files that the agent needs outside the project exist until the page ends, or sends "main:end-agent". */
 	"main:prepare-agent": (request: AgentRequest) => PreparedAgent;
 	"main:end-agent": () => void;
-	/** The window opens another project. False if a window shows that one already. */
-	"main:replace-project": (projectFile: string) => boolean;
+	/** In any window. */
+	"main:is-project-open": (projectFile: string) => boolean;
+	/** The window opens another project, in a new page. */
+	"main:replace-project": (projectFile: string) => void;
 	/** Before anything is written into a project that the user runs from the dashboard or packs without the editor. */
 	"main:prepare-project": (projectFile: string) => void;
-	/** The user trusts the window's project. Until then, no link that leads out of it is followed. */
-	"main:trust-project": () => void;
+	/** The user trusts the window's project. Until then, no link that leads out of it is followed. Fails for any other project. */
+	"main:trust-project": (folder: string) => void;
 	/**
 	 * The URL to which the browser returns is sent to this window only, as "sign-in:callback", and only if it contains the
 	 * `state` of this sign-in. Fails when another program uses the listener's port: that would receive the token, so don't open
@@ -107,6 +109,8 @@ export interface MainProcessRequests {
 export interface WindowMessages {
 	/** To every window, whenever an editor window opens or has closed. */
 	"projects:opened": [projectFiles: string[]];
+	/** The user had let it close, but then cancelled in another window. */
+	"window:stays": [];
 	/** Where the system can't show it. */
 	"window:alert": [title: string, message: string];
 	/** A window changed an asset file; to all others, of whatever project. */

@@ -62,15 +62,33 @@ export function noteHearing(window: ShellWindow): void {
 	hearing.get(window)?.();
 }
 
-/** Whether the user lets the window close, after saving or discarding the work. Null when nothing is unsaved. "silent": the page hangs. */
+const open = new WeakMap<ShellWindow, Promise<Answer | "silent">>();
+
+/**
+ * Whether the user lets the window close, after saving or discarding the work. Null when nothing is unsaved. "silent": the page hangs.
+ * All who ask while the question is open get the same answer.
+ */
 export async function askAboutUnsavedWork(window: ShellWindow, isDecided = false): Promise<Answer | "silent"> {
-	if (!keepers.has(window)) {
+	if (window.closed || !keepers.has(window)) {
 		return null;
 	}
+	const answer = open.get(window) ?? ask(window, isDecided).finally(() => open.delete(window));
+	open.set(window, answer);
+	return answer;
+}
+
+async function ask(window: ShellWindow, isDecided: boolean): Promise<Answer | "silent"> {
 	await window.focus();
 	const answer = askPage(window, "window:closing", isDecided);
 	const heard = new Promise<void>((resolve) => hearing.set(window, resolve));
-	// A page that hangs would otherwise keep its window open for ever.
-	const silence = setTimeout(patience, "silent" as const, { ref: false });
-	return (await Promise.race([answer, heard, silence])) === "silent" ? "silent" : answer;
+	return (await Promise.race([answer, heard, waitForSilence(window)])) === "silent" ? "silent" : answer;
+}
+
+/** A page that hangs would otherwise keep its window open for ever. */
+async function waitForSilence(window: ShellWindow): Promise<"silent"> {
+	// It hears nothing while it shows a dialog of the system.
+	while (window.isWaiting) {
+		await setTimeout(200, undefined, { ref: false });
+	}
+	return setTimeout(patience, "silent", { ref: false });
 }

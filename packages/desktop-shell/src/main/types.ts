@@ -99,6 +99,8 @@ export interface ShellWindow {
 	hide(): Promise<void>;
 	show(): Promise<void>;
 	focus(): Promise<void>;
+	/** The page is blocked, because it shows a dialog. */
+	readonly isWaiting: boolean;
 	minimize(): Promise<void>;
 	maximize(): Promise<void>;
 	restore(): Promise<void>;

@@ -1,0 +1,37 @@
+import type { Shell, ShellWindow } from "desktop-shell/main";
+import { expect, test, vi } from "vitest";
+import { type Application, createApplication } from "./application.ts";
+import { quitApplication } from "./quit.ts";
+import { answerClosing, noteKeepingWork } from "./windows/close-question.ts";
+
+const quit = vi.fn(() => new Promise<void>(() => {})); // the process would end
+
+/** A window of a scene, whose page gives these answers, and that of its project. */
+function open(answers: (boolean | null)[], closeProject: () => boolean): { application: Application; send: ReturnType<typeof vi.fn> } {
+	const send = vi.fn((name: string) => void (name === "window:closing" && answerClosing(scene, answers.shift()!)));
+	const scene = { closed: false, isWaiting: false, focus() {}, once: () => new Promise(() => {}), send } as unknown as ShellWindow;
+	noteKeepingWork(scene, true);
+	const project = { close: async () => closeProject() } as unknown as ShellWindow;
+	const application = createApplication({ windows: () => [scene, project], quit } as unknown as Shell, {} as never, "");
+	application.editorWindows.push(project);
+	return { application, send };
+}
+
+test("what was built in a scene's window while the project's window asked is asked about, too", async () => {
+	const answers = [null, false];
+	const { application } = open(answers, () => true);
+	await quitApplication(application);
+	expect(answers).toEqual([]);
+	expect(quit).not.toHaveBeenCalled();
+});
+
+test("a scene's window goes on when the user changes their mind in the project's window, and is asked only once when not", async () => {
+	const { application, send } = open([true], () => false);
+	await quitApplication(application);
+	expect(send).toHaveBeenLastCalledWith("window:stays");
+	expect(quit).not.toHaveBeenCalled();
+
+	const { application: other } = open([true], () => true);
+	void quitApplication(other);
+	await vi.waitFor(() => expect(quit).toHaveBeenCalled());
+});
