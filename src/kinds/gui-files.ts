@@ -1,6 +1,7 @@
 import type { BaseTexture, PlainRecord, Scene } from "korvale";
 import { createGui } from "korvale-editor-tools";
-import type { AdvancedDynamicTexture } from "korvale-gui";
+import { AdvancedDynamicTexture } from "korvale-gui";
+import { listOwn } from "../tools/scene/contents.ts";
 import { readEach } from "./files/read-each.ts";
 import { toFileText } from "./files/records.ts";
 import type { AssetRecords, SceneFileKind } from "./files/scene-file-kind.ts";
@@ -30,8 +31,9 @@ function findLayoutPath(layouts: AssetRecords, uniqueId: number, previousPath: s
 export const guiFiles: SceneFileKind<BaseTexture> = {
 	folders: [folder],
 	async load(entries, loading) {
-		const names = entries.map((entry) => `${folder}/${entry}`);
+		const names = entries.toSorted((a, b) => Number.parseInt(a, 10) - Number.parseInt(b, 10)).map((entry) => `${folder}/${entry}`);
 		const layouts = names.length > 0 ? await loading.readAssets(".gui") : new Map<string, never>();
+		const places = new Map<BaseTexture | null, number>();
 		await readEach(names, "GUI", loading, (record, name) => {
 			const path = findLayoutPath(layouts, Number.parseInt(name.slice(folder.length + 1), 10), record.relativePath);
 			const layout = layouts.get(path ?? "") ?? new Error(`"assets/${record.relativePath}" is missing`);
@@ -45,11 +47,17 @@ export const guiFiles: SceneFileKind<BaseTexture> = {
 			if (gui) {
 				gui.name = record.name ?? gui.name;
 				paths.set(gui, path!);
+				places.set(gui, record.place ?? places.size);
 				loading.claim(name);
 			}
 		});
+		const getPlace = ({ texture }: { texture: BaseTexture | null }) => places.get(texture) ?? 0;
+		loading.lists.layers.sort((a, b) => getPlace(a) - getPlace(b));
 	},
-	startSaving(saving) {
+	startSaving(saving, scene) {
+		// Later ones lie on top. Without a place, they follow each other by their numbers.
+		const menus = listOwn(scene, "layers").flatMap(({ texture }) => (texture instanceof AdvancedDynamicTexture ? texture : []));
+		const isSorted = menus.every(({ uniqueId }, index) => index === 0 || menus[index - 1]!.uniqueId <= uniqueId);
 		let reading: Promise<AssetRecords> | undefined;
 		return {
 			async save(gui) {
@@ -58,7 +66,8 @@ export const guiFiles: SceneFileKind<BaseTexture> = {
 				const path = findLayoutPath(await reading, gui.uniqueId, paths.get(gui));
 				if (path !== undefined) {
 					paths.set(gui, path);
-					const getText = () => toFileText({ relativePath: path, name: gui.name });
+					const getText = () =>
+						toFileText({ relativePath: path, name: gui.name, ...(!isSorted && { place: menus.indexOf(gui as AdvancedDynamicTexture) }) });
 					await saving.save(folder, `${gui.uniqueId}.json`, `Failed to write gui node ${gui.name}`, getText);
 				}
 			},

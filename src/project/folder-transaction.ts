@@ -1,6 +1,7 @@
 import { type FileInfo, files, paths, system } from "desktop-shell/page";
 import { digestBytes, digestText } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
+import { ifMissing, reasonOf } from "../tools/reason.ts";
 import { Yielder } from "../tools/yielder.ts";
 import { toJsonBlob } from "./json-blob.ts";
 
@@ -111,6 +112,8 @@ export class FolderTransaction {
 			await removeStaging(this._folder);
 		}
 		await files.createFolder(this._staging);
+		// Where something could not be removed, other numbers are free.
+		this._count = Math.max(0, ...[...(await files.listTree(this._staging)).keys()].map((name) => Number.parseInt(name, 10) || 0));
 		// If a crash leaves the folder behind, it must not get into the user's next commit.
 		await files.claim(paths.join(this._staging, ".gitignore"), "*");
 	}
@@ -181,9 +184,12 @@ export async function carryOut(folder: string, changes: [name: string, change: F
 	return failures;
 }
 
-/** The journal is removed first, since it would be invalid without the files that it lists. */
+/**
+ * The journal is removed first, since it would be invalid without the files that it lists. Without a journal the rest means nothing:
+ * if another program holds on to it, the next save goes on in there.
+ */
 export async function removeStaging(folder: string): Promise<void> {
 	const staging = paths.join(folder, stagingName);
-	await files.remove(paths.join(staging, journalName)).catch(() => {}); // there may be none yet
-	await files.removeTree(staging, folder);
+	await files.remove(paths.join(staging, journalName)).catch(ifMissing(undefined));
+	await files.removeTree(staging, folder).catch((error) => console.warn(`"${staging}" stays for now: ${reasonOf(error)}`));
 }

@@ -31,7 +31,7 @@ export async function recoverInterruptedTransaction(folder: string, onFound: () 
 	onFound();
 	const text = await files.readText(paths.join(staging, journalName)).catch(ifMissing(null));
 	if (text === null) {
-		await files.removeTree(staging, folder); // nothing had been changed yet
+		await removeStaging(folder); // nothing had been changed yet
 		return null;
 	}
 	// Journals are written atomically, so a damaged one is by another program.

@@ -21,6 +21,7 @@ const messages = {
 	restored: "Removed by another program, but changed here, so it was saved again",
 	added: "Another window or program has added objects to this scene. They are kept; open the scene again to see them",
 	unreadable: "Could not be read, and was replaced by this save. The former file is in the trash",
+	misplaced: "These scenes lie in the folder of this one, where they can't be opened. Move them out of it",
 	dropped: "Not part of the scene, and moved to the trash",
 };
 

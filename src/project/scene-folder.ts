@@ -60,6 +60,9 @@ export const standingFiles: ReadonlySet<string> = new Set(["attributes.json", "p
 /** Whether the file was generated from decals for the game. The editor never reads these files, and each save replaces them. */
 export const isMergedDecalFile = (name: string) => name === "decals.json" || name.endsWith("_merged_decals.korvalebinarymeshdata");
 
+/** Whether somebody has put another scene folder into this one, by a slip. */
+export const isOfSceneInside = (name: string): boolean => /\.scene\//i.test(name);
+
 /** Whether the folder contains a scene. Git can leave the folders of removed scenes behind. */
 export const hasScene = (scenePath: string): Promise<boolean> => files.exists(paths.join(scenePath, "config.json"));
 

@@ -1,7 +1,9 @@
-import { GaussianSplattingMesh, type GaussianSplattingPartProxyMesh, type PlainRecord, readTransformRecord, type Scene } from "korvale";
+import { GaussianSplattingMesh, GaussianSplattingPartProxyMesh, type PlainRecord, type Scene } from "korvale";
 import { isGaussianSplattingPartProxyMesh } from "../../tools/guards/nodes.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
 import { getDataName, readData } from "../files/data-files.ts";
+import { createScratch } from "../files/file-for-each.ts";
+import { isSame } from "../files/merge/merge.ts";
 import { nameParent, toFileText } from "../files/records.ts";
 import type { SceneFileKind, SceneLoading, SceneSaving } from "../files/scene-file-kind.ts";
 import { findWrongValues, isRecord, leaveOut } from "../files/unread-values.ts";
@@ -82,11 +84,8 @@ function makeParts(record: PlainRecord, [splats, ...harmonics]: Uint8Array[], lo
 
 /** Lets a part take over what was saved of it. */
 export function configureGaussianSplattingMeshFromData(part: GaussianSplattingPartProxyMesh, record: PlainRecord): void {
-	const valid = leaveOut(record, findWrongValues(record, part.serialize()));
-	readTransformRecord(part, valid);
+	part._readRecord(leaveOut(record, findWrongValues(record, part.serialize())));
 	part.metadata ??= {};
-	part.isVisible = valid.isVisible ?? true;
-	part.visibility = valid.visibility ?? 1;
 }
 
 /** The first part of a splat mesh stands for all of them. */
@@ -111,9 +110,15 @@ async function saveParts(parts: GaussianSplattingPartProxyMesh[], saving: SceneS
 	});
 }
 
+/** The values of a new part, most of which files leave out. */
+let defaults: PlainRecord | undefined;
+
+const isAlwaysStored = (key: string) => /^(name|id|uniqueId|metadata|isEnabled|position|rotation|scaling)$/.test(key);
+
 function serializePart(part: GaussianSplattingPartProxyMesh): PlainRecord {
 	// These stand once, in the record of the splat mesh.
-	const { type: _type, splatsId: _splatsId, isVisible, visibility, ...record } = part.serialize();
+	const { type: _type, splatsId: _splatsId, ...record } = part.serialize();
 	nameParent(part, record);
-	return { ...record, ...(!isVisible && { isVisible }), ...(visibility !== 1 && { visibility }) };
+	defaults ??= new GaussianSplattingPartProxyMesh("", createScratch().scene).serialize();
+	return Object.fromEntries(Object.entries(record).filter(([key, value]) => isAlwaysStored(key) || !isSame(value, defaults![key])));
 }

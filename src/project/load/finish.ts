@@ -69,16 +69,17 @@ export function hangDecalsOnLinks({ waitingParents }: SceneReader): void {
 }
 
 /**
- * Sorts nodes by their creation. The light container and the editor's camera, which are created for each window, come first. The
+ * Sorts objects by their creation. The light container and the editor's camera, which are created for each window, come first. The
  * order also matters for rendering: only the first lights reach a surface, and a game starts with the first camera unless one is
- * chosen. Meshes stay in the order of reading: iterating over thousands of them takes half the time while they are adjacent in
- * memory.
+ * chosen. Of particles at the same place, later ones cover earlier ones. Meshes stay in the order of reading: iterating over
+ * thousands of them takes half the time while they are adjacent in memory.
  */
-export function sortNodes(editor: EditorWindow, scene: Scene): void {
+export function sortByAge(editor: EditorWindow, scene: Scene): void {
 	const { clusteredLightContainer, camera } = editor.layout.preview;
-	const isUsers = (node: Node) => Number(node !== clusteredLightContainer && node !== camera);
-	for (const nodes of [listRootNodes(scene), listShown(scene, "lights"), listShown(scene, "cameras")]) {
-		nodes.sort((a, b) => isUsers(a) - isUsers(b) || byAge(a, b));
+	const isUsers = (object: unknown) => Number(object !== clusteredLightContainer && object !== camera);
+	const lists = (["transformNodes", "lights", "cameras", "particleSystems"] as const).map((name) => listShown(scene, name));
+	for (const list of [listRootNodes(scene), ...lists] as { uniqueId: number }[][]) {
+		list.sort((a, b) => isUsers(a) - isUsers(b) || byAge(a, b));
 	}
 }
 

@@ -81,7 +81,12 @@ export async function readObjects(
 
 async function readKinds(reader: SceneReader, listings: ReturnType<typeof sortByFolder>): Promise<void> {
 	for (const { file } of kinds) {
-		await file?.load(listings.get(file.folders[0]) ?? [], reader);
+		// Other programs leave backups beside the files.
+		const entries = listings.get(file?.folders[0] ?? "") ?? [];
+		await file?.load(
+			entries.filter((entry) => entry.endsWith(".json")),
+			reader,
+		);
 	}
 }
 

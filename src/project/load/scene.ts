@@ -22,7 +22,7 @@ import { serializeSceneSettings, settingsName } from "../save/settings.ts";
 import { checkScenePath } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { readSceneView } from "../scene-view.ts";
-import { fillClusteredLights, refreshBounds, rememberFiles, reportFailedTextures, reportLostParents, sortNodes } from "./finish.ts";
+import { fillClusteredLights, refreshBounds, rememberFiles, reportFailedTextures, reportLostParents, sortByAge } from "./finish.ts";
 import { followLinks } from "./follow-links.ts";
 import { readObjects } from "./objects.ts";
 import { createSceneLoadResult, type SceneLoadResult } from "./result.ts";
@@ -118,7 +118,7 @@ async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: Scene
 		const editorCamera = view ? { ...view, id: settings.editorCamera?.id ?? view.id } : settings.editorCamera;
 		valid = applySceneSettings(editor, scene, { ...settings, editorCamera }, reader, report);
 	});
-	sortNodes(editor, scene);
+	sortByAge(editor, scene);
 	fillClusteredLights(editor, scene, valid.clusteredLight);
 	separateIdentities(scene);
 	await refreshBounds(reader);

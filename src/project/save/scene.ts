@@ -17,6 +17,7 @@ import { followNamed, followSavedMoves } from "../moves/follow-others.ts";
 import { recordMovesInGit } from "../moves/moves-in-git.ts";
 import { finishMoves } from "../moves/rewrite-references.ts";
 import { type SaveSceneProgressComponent, showSaveSceneProgressDialog } from "../progress.tsx";
+import { recoverInterruptedTransaction } from "../recover-transaction.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
 import { applySceneFields } from "../scene-fields.ts";
@@ -97,6 +98,12 @@ async function writeSceneFolder(
 	const writer = new SceneWriter(editor, projectPath, scenePath, getSceneFiles(scene));
 	try {
 		await ensureSceneFolders(scenePath);
+		// Of another window, which has crashed meanwhile.
+		const warning = await recoverInterruptedTransaction(scenePath, () => progress.setName("Finishing an interrupted save"));
+		if (warning) {
+			editor.layout.console.warn(warning);
+		}
+		progress.setName("Saving scene");
 		await writer.open();
 		await followSavedMoves(scene, projectPath, scenePath);
 		await writeScene(editor, scene, writer, progress);

@@ -29,14 +29,27 @@ const savedValues = [
 	"overlayAlpha",
 ] as const;
 
+export function serializeMeshValues(mesh: Mesh, record: PlainRecord): PlainRecord {
+	for (const name of savedValues) {
+		record[name] = mesh[name];
+	}
+	return record;
+}
+
+export function readMeshValues(mesh: Mesh, record: PlainRecord): void {
+	for (const name of savedValues) {
+		if (record[name] !== undefined) {
+			mesh[name] = record[name] as never; // of the type that the same key was written with
+		}
+	}
+}
+
 export function serializeMesh(mesh: Mesh, record: PlainRecord): PlainRecord {
 	const tags = Tools.GetTags(mesh);
 	if (tags) {
 		record.tags = tags;
 	}
-	for (const name of savedValues) {
-		record[name] = mesh[name];
-	}
+	serializeMeshValues(mesh, record);
 	record.overlayColor = mesh.overlayColor.asArray();
 	record.freezeWorldMatrix = mesh.isWorldMatrixFrozen || mesh._waitingFreezeWorldMatrix;
 	if (mesh.material) {
@@ -85,11 +98,7 @@ export function parseMesh(record: PlainRecord, scene: Scene, rootUrl: string): M
 export function ReadMeshRecord(mesh: Mesh, record: PlainRecord, rootUrl: string): void {
 	const scene = mesh.getScene();
 	readTransformRecord(mesh, record);
-	for (const name of savedValues) {
-		if (record[name] !== undefined) {
-			mesh[name] = record[name] as never; // of the type that the same key was written with
-		}
-	}
+	readMeshValues(mesh, record);
 	mesh.overlayColor = record.overlayColor ? Color3.FromArray(record.overlayColor) : mesh.overlayColor;
 	mesh._waitingFreezeWorldMatrix = record.freezeWorldMatrix === true;
 	if (record.tags) {

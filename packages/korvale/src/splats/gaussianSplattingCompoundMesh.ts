@@ -1,10 +1,11 @@
+import { readMeshValues, serializeMeshValues } from "../meshes/meshRecord.ts";
 import { fromBase64 } from "../misc/base64.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import { TellProblem } from "../misc/problems.ts";
 import { RegisterClass } from "../misc/registries.ts";
 import { LoadFile, ResolveUrl } from "../misc/webRequest.ts";
 import type { Scene } from "../scene/scene.ts";
-import { readTransformRecord } from "../scene/transformNode.ts";
+import { readTransformRecord, TransformNode } from "../scene/transformNode.ts";
 import { GaussianSplattingMesh, GaussianSplattingMeshBase } from "./gaussianSplattingMesh.ts";
 
 const source = Symbol("source");
@@ -40,30 +41,22 @@ export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 	 * files (`splatDataPath`, `shDataPaths`).
 	 */
 	override serialize(): PlainRecord {
-		const { name, id, uniqueId, metadata, parent, position, rotation, rotationQuaternion, scaling } = this;
-		return {
-			type: "GaussianSplattingPartProxyMesh",
-			name,
-			id,
-			uniqueId,
-			metadata: CopyRecord(metadata),
-			isEnabled: this.isEnabled(false),
-			...(parent && { parentId: parent.uniqueId }),
-			position: position.asArray(),
-			rotation: rotation.asArray(),
-			...(rotationQuaternion && { rotationQuaternion: rotationQuaternion.asArray() }),
-			scaling: scaling.asArray(),
-			isVisible: this.isVisible,
-			visibility: this.visibility,
-			splatsId: this[source]?.id ?? null,
-		};
+		const { name, id, uniqueId, metadata } = this;
+		const record = { type: "", name, id, uniqueId, metadata: CopyRecord(metadata), isEnabled: true };
+		// Only the transform node's own record, since that of a mesh contains its geometry.
+		TransformNode.prototype.serialize.call(this, record);
+		return { ...serializeMeshValues(this, record), splatsId: this[source]?.id ?? null };
+	}
+
+	/** All but the splats. */
+	override _readRecord(record: PlainRecord): void {
+		readTransformRecord(this, record);
+		readMeshValues(this, record);
 	}
 
 	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): GaussianSplattingPartProxyMesh {
 		const part = new GaussianSplattingPartProxyMesh(record.name ?? "", scene);
-		readTransformRecord(part, record);
-		part.isVisible = record.isVisible ?? true;
-		part.visibility = record.visibility ?? 1;
+		part._readRecord(record);
 		const known = splatMeshesOf(scene);
 		let splatMesh = known.get(record.splatsId)?.deref();
 		if (!splatMesh) {

@@ -60,7 +60,8 @@ async function removeTree(fileAccess: FileAccess, path: string, root: string): P
 	if (!isBelow(await realPath(root), join(await realPath(dirname(path)), basename(path)))) {
 		throw new Error(`${path} was not removed: it is not inside ${root}.`);
 	}
-	await fs.rm(await fileAccess.resolveToChange(path), { recursive: true, force: true });
+	// A virus scanner or a program that synchronizes folders may be reading in there for a moment.
+	await fs.rm(await fileAccess.resolveToChange(path), { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
 }
 
 /** Overwrites. Links are copied as links; devices, pipes and sockets are left out. */

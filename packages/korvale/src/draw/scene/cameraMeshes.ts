@@ -149,7 +149,8 @@ export class CameraMeshes {
 			}
 		}
 		parts.length = count;
-		parts.sort((a, b) => b.depth - a.depth);
+		// Of surfaces at the same depth, the later mesh lies on top, in whatever order they were read.
+		parts.sort((a, b) => b.depth - a.depth || a.copy.mesh.uniqueId - b.copy.mesh.uniqueId);
 
 		const otherDepths = Array.from(this.between, ({ x, y, z }) => view.depthOf({ x, y, z: -z })).sort((a, b) => b - a);
 		let passed = 0;
