@@ -9,6 +9,7 @@ import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
 import { withLineEndsOf } from "../tools/line-ends.ts";
 import { withNewIds } from "../tools/new-ids.ts";
 import { getProjectAssetsRootUrl } from "../tools/project-configuration.ts";
+import { withProjectLock } from "../tools/project-lock.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { readWithoutPreview } from "../tools/scene/animation-preview.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
@@ -16,11 +17,13 @@ import { findFirstCommits } from "./git/first-commits.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { findMovedPathsHere, nameByPresentPaths } from "./moves/asset-moves.ts";
 import { type MovedPath, replaceMovedPaths } from "./moves/rewrite/replace-paths.ts";
+import { readNote, writeNote } from "./notes.ts";
 import { replaceFile, replaceOthers } from "./replace-others.ts";
 import { describeNews, type FileNews, reportNews } from "./report-external-changes.ts";
 import { getSceneFiles } from "./scene-files.ts";
 
 // A material can have a file of its own, which several scenes share. Loading a scene reads these files, and saving it updates them.
+// This module knows which file has which number, what each material looked like when it was read, and writes the files.
 
 /** Folders without materials of the user: installed packages, build output and scenes. */
 const ignored = ["**/node_modules/**", "dist/**", "out/**", "build/**", "public/scene/**", "**/*.scene/**"];
@@ -48,17 +51,26 @@ export function withOwnNames({ mirroredMeshes: _, ...look }: PlainRecord, { id, 
 	return { ...look, id, uniqueId, ...(mirroredMeshes && { mirroredMeshes }) };
 }
 
-/** Puts the original of each material first. In a clone, the dates of files say nothing, but git knows when they were committed. */
-async function sortByAge(projectPath: string, materials: MaterialFile[][]): Promise<void> {
+/** By number: the name of the file that had it when this copy of the project was last read. */
+type Originals = Record<string, string>;
+
+const originalsNote = "materials";
+
+/**
+ * Puts the original of each material first. Git knows when files were committed, and else the one that was there before its copies
+ * counts. Dates come last: whatever writes a file anew makes it the youngest.
+ */
+async function sortByAge(projectPath: string, materials: MaterialFile[][], originals: Originals): Promise<void> {
 	const copies = materials.flat();
 	const nameOf = ({ path }: MaterialFile) => paths.relative(projectPath, path);
+	const wasCopied = (file: MaterialFile) => Number(originals[file.record.uniqueId] !== nameOf(file));
 	const commits = await findFirstCommits(projectPath, copies.map(nameOf));
 	const dates = new Map(await Promise.all(copies.map(async (file) => [file, (await files.stat(file.path))?.created ?? 0] as const)));
 	const commitOf = (file: MaterialFile) => commits.get(nameOf(file))!; // each was asked for
 	const compareTwins = (a: MaterialFile, b: MaterialFile) =>
 		Number.isFinite(commitOf(a)) ? a.path.length - b.path.length : dates.get(a)! - dates.get(b)!;
 	for (const own of materials) {
-		own.sort((a, b) => commitOf(a) - commitOf(b) || compareTwins(a, b));
+		own.sort((a, b) => commitOf(a) - commitOf(b) || wasCopied(a) - wasCopied(b) || compareTwins(a, b));
 	}
 }
 
@@ -86,10 +98,12 @@ async function readMaterialFiles(
 			fail(path, error);
 		}
 	}
-	await sortByAge(
-		projectPath,
-		[...filesByNumber.values()].filter(({ length }) => length > 1),
-	);
+	if (filesByNumber.size > 0) {
+		const several = [...filesByNumber.values()].filter(({ length }) => length > 1);
+		await sortByAge(projectPath, several, (await readNote<Originals>(projectPath, originalsNote)) ?? {});
+		const present = [...filesByNumber].map(([number, [original]]) => [number, paths.relative(projectPath, original!.path)]); // each has one
+		await writeNote(projectPath, originalsNote, Object.fromEntries(present)).catch(() => {}); // the disk may be read-only
+	}
 	return filesByNumber;
 }
 
@@ -110,14 +124,23 @@ async function separate({ path, record }: MaterialFile): Promise<PlainRecord> {
 	return separated;
 }
 
+/** Nobody else writes the project's materials meanwhile: two scenes that are saved at once would overwrite each other's edits. */
+export const whileMaterialsRest = <T>(projectPath: string, work: () => Promise<T>): Promise<T> =>
+	withProjectLock(projectPath, "materials", work);
+
 /** What a file of the open project holds. A copy that was made by hand becomes a material of its own with its first use. */
 export async function readMaterialFile(path: string): Promise<PlainRecord> {
 	const moves = await findMovedPathsHere();
 	const record = nameByPresentPaths(await files.readJson<PlainRecord>(path), moves);
 	const root = getProjectAssetsRootUrl();
-	const [, ...copies] = (root && (await readMaterialFiles(root, moves)).get(record?.uniqueId)) || [];
-	const copy = copies.find((file) => file.path === path);
-	return copy ? separate(copy) : record;
+	if (!root || !record?.uniqueId) {
+		return record;
+	}
+	return whileMaterialsRest(root, async () => {
+		const [, ...copies] = (await readMaterialFiles(root, moves)).get(record.uniqueId) ?? [];
+		const copy = copies.find((file) => file.path === path);
+		return copy ? separate(copy) : record;
+	});
 }
 
 /** Includes values of its file that this version doesn't know. */
@@ -153,9 +176,12 @@ export function rememberMaterial(material: Material, stored: PlainRecord): void 
 }
 
 /** Writes edited materials of the scene to their files. False if one could not be written. */
-export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, projectPath: string): Promise<boolean> {
+export const refreshMaterialFiles = (editor: EditorWindow, scene: Scene, projectPath: string): Promise<boolean> =>
+	whileMaterialsRest(projectPath, () => writeEditedMaterials(editor, scene, projectPath));
+
+async function writeEditedMaterials(editor: EditorWindow, scene: Scene, projectPath: string): Promise<boolean> {
 	const { console } = editor.layout;
-	const known = getSceneFiles(scene).materials;
+	const { materials: known, assetCopies } = getSceneFiles(scene);
 	const materials = new Map(listMaterials(scene).map((material) => [material.uniqueId, material]));
 	let isComplete = true;
 	const contested: FileNews[] = [];
@@ -166,7 +192,8 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 		const { path, text, record } = file!; // each number has one
 		const material = materials.get(uniqueId);
 		const ours = material && describeMaterial(material);
-		const before = known.get(uniqueId)?.ours;
+		// Others may have made the file while this scene was open.
+		const before = known.get(uniqueId)?.ours ?? assetCopies.get(uniqueId)?.ours;
 		if (!ours || isSame(before, ours)) {
 			continue; // it wasn't edited here
 		}

@@ -1,7 +1,9 @@
 import { paths } from "desktop-shell/page";
 import { Observable, type PlainRecord } from "korvale";
+import { isAsset } from "../../assets/index.ts";
 import { offerSaveAnyway, savePatience, waitForGit } from "../../project/git/git.ts";
 import { stageSaved } from "../../project/git/merged-files.ts";
+import { whileMaterialsRest } from "../../project/material-files.ts";
 import { findMovedPathsHere, writeAtPresentPath } from "../../project/moves/asset-moves.ts";
 import { followMoves, type Moves } from "../../project/moves/follow.ts";
 import { followPath, listMovedNames } from "../../project/moves/follow-in-window.ts";
@@ -203,10 +205,13 @@ export class AssetFile<C extends object> {
 			const content = (await complete?.(collected)) ?? collected;
 			this._saving.push(content);
 			await this._followGit();
-			const written = await writeAtPresentPath(this.path, (path) => {
-				this._goTo(path);
-				return this._write(collected, content);
-			});
+			const write = () =>
+				writeAtPresentPath(this.path, (path) => {
+					this._goTo(path);
+					return this._write(collected, content);
+				});
+			const project = projectConfiguration.path;
+			const written = await (project && isAsset(this.path, "material") ? whileMaterialsRest(paths.dirname(project), write) : write());
 			toast.success(savedNotice, written?.description ? { description: written.description } : undefined);
 			if (broadcast && written) {
 				broadcastAssetChange(broadcast, this.path, written.content);

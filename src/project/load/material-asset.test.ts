@@ -1,11 +1,12 @@
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { NullEngine, type PBRMaterial, Scene } from "korvale";
+import { NullEngine, type PBRMaterial, Scene, StandardMaterial } from "korvale";
 import { expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
-import { refreshMaterialFiles } from "../material-files.ts";
+import { findMaterialFile, findStoredMaterials, refreshMaterialFiles } from "../material-files.ts";
+import { getSceneFiles } from "../scene-files.ts";
 import { loadImportedMaterial } from "./material-asset.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -51,4 +52,33 @@ test("a file that was copied by hand is a material of its own once it is used, a
 	const stored = paths.map((path) => JSON.parse(readFileSync(path, "utf8")));
 	expect(stored).toMatchObject([{ uniqueId: 123_456, alpha: 0.5 }, { uniqueId: other!.uniqueId }]);
 	expect(await loadImportedMaterial(scene, copy)).toBe(other);
+});
+
+test("a backup never takes the place of the file from which it was copied, though that is written anew later", async () => {
+	const [original, backup] = ["assets/lava.material", "assets/a.material"].map((name) => join(folder, name)) as [string, string];
+	const write = (alpha: number) => {
+		rmSync(original, { force: true });
+		writeFileSync(original, JSON.stringify({ customType: "KORVALE.StandardMaterial", uniqueId: 4711, alpha }));
+	};
+	write(0.1);
+	await findStoredMaterials(folder, []);
+	copyFileSync(original, backup);
+	await new Promise((resolve) => setTimeout(resolve, 20));
+	write(0.2);
+	expect((await findStoredMaterials(folder, [])).get(4711)).toMatchObject({ alpha: 0.2 });
+	expect(await findMaterialFile(folder, 4711)).toBe(original);
+});
+
+test("a file that others have made of a material, and changed, isn't overwritten by a scene that still knows the former look", async () => {
+	const material = new StandardMaterial("Wall", scene);
+	const ours = material.serialize();
+	getSceneFiles(scene).assetCopies.set(material.uniqueId, { ours, stored: ours });
+	const path = join(folder, "assets/wall.material");
+	writeFileSync(path, JSON.stringify({ ...ours, diffuseColor: [1, 0, 0] }));
+	const { editor } = createSceneEditor();
+	expect(await refreshMaterialFiles(editor, scene, folder)).toBe(true);
+	expect(JSON.parse(readFileSync(path, "utf8"))).toMatchObject({ diffuseColor: [1, 0, 0], alpha: 1 });
+	material.alpha = 0.5;
+	expect(await refreshMaterialFiles(editor, scene, folder)).toBe(true);
+	expect(JSON.parse(readFileSync(path, "utf8"))).toMatchObject({ diffuseColor: [1, 0, 0], alpha: 0.5 });
 });
