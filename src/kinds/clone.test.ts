@@ -10,13 +10,17 @@ import {
 	MorphTarget,
 	MorphTargetManager,
 	MultiMaterial,
+	NodeMaterial,
+	NodeMaterialBlock,
 	NullEngine,
 	ParticleSystem,
+	PBRMaterial,
 	PointLight,
 	Scene,
 	ShadowGenerator,
 	Skeleton,
 	StandardMaterial,
+	Texture,
 	TransformNode,
 	Vector3,
 } from "korvale";
@@ -219,4 +223,28 @@ test("what is cloned along shines, smokes and sees as its source does", () => {
 		["Smoke", ownPost],
 	]);
 	expect(serializeCameraEffects(ownCamera)).toEqual({ ...serializeCameraEffects(camera), cameraId: ownCamera.id });
+});
+
+test("cloned walls have one material, whose tiling is their own, and show the same image", () => {
+	const house = new TransformNode("House", scene);
+	const bricks = new PBRMaterial("Bricks", scene);
+	bricks.albedoTexture = new Texture("assets/bricks.png", scene);
+	bricks.clearCoat.texture = bricks.albedoTexture;
+	const graph = new NodeMaterial("Graph", scene);
+	graph.setToDefault();
+	graph.attachedBlocks.push(Object.assign(new NodeMaterialBlock("TextureBlock", "Image"), { texture: bricks.albedoTexture }));
+	for (const material of [bricks, bricks, graph]) {
+		const wall = MeshBuilder.CreateBox("Wall", {}, scene);
+		wall.parent = house;
+		wall.material = material;
+	}
+	const clone = cloneNode(editor, house, { cloneMaterial: true })!;
+	const [first, second, third] = clone.getChildMeshes().map(({ material }) => material) as [PBRMaterial, PBRMaterial, NodeMaterial]; // of the same classes
+	expect(first).toBe(second);
+	expect(first.clearCoat.texture).toBe(first.albedoTexture);
+	for (const [texture] of [first, third].map((material) => material.getActiveTextures() as Texture[])) {
+		texture!.uScale = 7;
+		expect(texture!.internalTexture).toBe(bricks.albedoTexture.internalTexture);
+	}
+	expect((bricks.albedoTexture as Texture).uScale).toBe(1);
 });

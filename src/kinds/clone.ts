@@ -1,4 +1,14 @@
-import { type AbstractMesh, type Material, type Mesh, type MorphTargetManager, Node, type ObjectOf, type Skeleton } from "korvale";
+import {
+	type AbstractMesh,
+	BaseTexture,
+	type Material,
+	type Mesh,
+	type MorphTargetManager,
+	Node,
+	type ObjectOf,
+	type Skeleton,
+	type Texture,
+} from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isMultiMaterial } from "../tools/guards/material.ts";
 import { isAbstractMesh, isMesh } from "../tools/guards/nodes.ts";
@@ -124,7 +134,7 @@ function pairUp(source: Node, clone: Node): ClonePair[] {
 function separateMesh(editor: EditorWindow, mesh: Mesh, options: CloneNodeOptions, copies: Copies) {
 	const { cloneMaterial, shareSkeleton, shareGeometry } = options;
 	if (cloneMaterial && mesh.material) {
-		mesh.material = copyMaterial(editor, mesh.material);
+		mesh.material = copyMaterial(editor, mesh.material, copies);
 	}
 	if (!shareSkeleton && mesh.skeleton) {
 		// The meshes of a character share one skeleton.
@@ -139,23 +149,45 @@ function separateMesh(editor: EditorWindow, mesh: Mesh, options: CloneNodeOption
 	}
 }
 
-/** With the parts of a multi-material, each once. What can't be copied stays shared. */
-function copyMaterial(editor: EditorWindow, source: Material): Material {
-	const material = source.clone(getCloneName(source.name));
+/** Once for all meshes that wear it, with the parts of a multi-material. What can't be copied stays shared. */
+function copyMaterial(editor: EditorWindow, source: Material, copies: Copies): Material {
+	const known = copies.get(source) as Material | undefined;
+	const material = known ?? source.clone(getCloneName(source.name));
 	if (!material) {
 		editor.layout.console.warn(`Failed to clone material for the mesh being cloned ${source.name}`);
 		return source;
 	}
-	configureImportedMaterial(material);
+	if (known) {
+		return known;
+	}
+	copies.set(source, configureImportedMaterial(material));
 	if (isMultiMaterial(material)) {
-		const parts = new Map([...new Set(material.subMaterials)].map((part) => [part, part && copyMaterial(editor, part)]));
-		material.subMaterials = material.subMaterials.map((part) => parts.get(part)!); // made from the same list
+		material.subMaterials = material.subMaterials.map((part) => part && copyMaterial(editor, part, copies));
 	} else {
-		for (const texture of material.getActiveTextures().filter(isTexture)) {
-			configureImportedTexture(texture);
-		}
+		separateTextures(material);
 	}
 	return material;
+}
+
+/** Tiling and the like are values of a texture. The copies share its image; menus and other kinds of textures stay shared as a whole. */
+function separateTextures(material: Material) {
+	const copies = new Map<unknown, Texture>();
+	const copy = (texture: Texture): Texture => {
+		const own = copies.get(texture) ?? configureImportedTexture(texture.clone());
+		copies.set(texture, own);
+		return own;
+	};
+	// The parts of a material and the blocks of a graph hold some.
+	const parts = Object.values(material)
+		.flat()
+		.filter((value) => value instanceof Object && !(value instanceof BaseTexture));
+	for (const owner of [material, ...parts]) {
+		for (const [key, value] of Object.entries(owner)) {
+			if (isTexture(value)) {
+				Reflect.set(owner, key, copy(value));
+			}
+		}
+	}
 }
 
 function cloneSkeleton(source: Skeleton, copies: Copies): Skeleton {

@@ -1,11 +1,11 @@
-import { type AbstractMesh, type AnimationGroup, Bone, JoinClones, Node, type TransformNode } from "korvale";
+import { type AnimationGroup, Bone, JoinClones, Node, type TransformNode } from "korvale";
 import { isAbstractMesh } from "../tools/guards/nodes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { listOwn } from "../tools/scene/contents.ts";
 import { getKind } from "./index.ts";
 import { followObjects } from "./named-objects.ts";
 
-/** What was copied together, each with its copy: nodes, and the bones, morph targets and particle systems that came along. */
+/** What was copied together, each with its copy: nodes, and the bones, materials, morph targets and particle systems that came along. */
 export type Copies = Map<Identified, Identified>;
 
 interface Identified {
@@ -26,9 +26,7 @@ export function tieCopies(copies: Copies): void {
 	}
 	const nodes = [...copies.values()].filter((copy) => copy instanceof Node);
 	const held = nodes.flatMap((node) => getKind(node)?.getHeld?.(node) ?? []);
-	const shared = new Set([...copies.keys()].map((source) => (source as Partial<AbstractMesh>).material));
-	const materials = nodes.filter(isAbstractMesh).flatMap(({ material }) => (material && !shared.has(material) ? material : []));
-	followObjects([...copies.values(), ...held, ...materials], names);
+	followObjects([...copies.values(), ...held], names);
 }
 
 /** The bones of a cloned skeleton still follow the joints of the source, so moving the clone's joints would do nothing. */

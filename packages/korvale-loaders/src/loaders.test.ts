@@ -153,7 +153,7 @@ test("materials bring their values, textures and placements", async () => {
 	expect([albedo.wrapU, albedo.wrapV, albedo.samplingMode, albedo.mimeType, albedo.invertY]).toEqual([0, 1, 1, "image/png", false]);
 	expect(albedo.url).toMatch(/^data:/);
 	expect(albedo.isFromBuffer()).toBe(true);
-	expect(second.emissiveTexture).toBe(albedo);
+	expect([second.emissiveTexture === albedo, second.emissiveTexture!.internalTexture]).toEqual([false, albedo.internalTexture]);
 	const bump = first.bumpTexture as Texture;
 	expect(bump).toMatchObject({ url: "/t/my wood.png", level: 0.5, uOffset: 0.5, wAng: 0.25, uScale: 2, vScale: 3, coordinatesIndex: 1 });
 	expect(asked).toEqual(["/m/../t/my wood.png"]);

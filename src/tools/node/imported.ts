@@ -17,9 +17,7 @@ export function configureImportedNodeIds(object: { id: string; uniqueId: number 
 	}
 }
 
-export function configureImportedMaterial(material: Material): void {
-	giveNewIds(material);
-}
+export const configureImportedMaterial = <T extends Material>(material: T): T => giveNewIds(material);
 
 /**
  * Renames a texture that was loaded from the disk to its path in the project, so that project folders can be moved. Images are

@@ -119,6 +119,7 @@ export class MaterialReader {
 	}
 
 	private _make(record: GltfMaterial, index = 0): PBRMaterial {
+		this._textures.startMaterial();
 		const read: ReadTexture = (info, level) => (info ? this._textures.read(info, number(level, 1, "a texture's strength")) : null);
 		const material = new PBRMaterial(record.name || `material${index}`, this._scene);
 		const values = record.pbrMetallicRoughness ?? {};

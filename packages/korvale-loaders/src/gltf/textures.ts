@@ -20,7 +20,7 @@ function samplingModeOf(magFilter: number | undefined, minFilter: number | undef
 	return bilinearKinds.includes(minFilter ?? 0) ? BaseTexture.BILINEAR_SAMPLINGMODE : BaseTexture.TRILINEAR_SAMPLINGMODE;
 }
 
-/** Makes each texture once, however many materials use it with the same settings. */
+/** Makes each texture once for a material: a change of its tiling must not reach others. */
 export class TextureReader {
 	private readonly _textures = new Map<string, Texture>();
 	/** The first texture of each image; others share its internal texture. */
@@ -31,6 +31,10 @@ export class TextureReader {
 		private readonly _resources: GltfResources,
 		private readonly _scene: Scene,
 	) {}
+
+	startMaterial(): void {
+		this._textures.clear();
+	}
 
 	read(info: GltfTextureInfo, level = 1): Texture {
 		const key = JSON.stringify([info, level]);
