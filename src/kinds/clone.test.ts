@@ -185,13 +185,13 @@ test("a group is cloned with its captures, and without the scenes that it links 
 	expect(editor.layout.console.warn).toHaveBeenCalledWith(expect.stringContaining('"House" and what hangs below it'));
 });
 
-test("a cinematic still moves the second copy of a figure when it is opened again", () => {
+test.each(["Walk (Clone)", "Walk"])("a cinematic still moves the second copy of a figure, by its \"%s\", when it is opened again", (name) => {
 	const guard = new TransformNode("Guard", scene);
 	new AnimationGroup("Walk", scene).addTargetedAnimation(new Animation("x", "position.x", 30, Animation.ANIMATIONTYPE_FLOAT), guard);
 	const [, second] = [cloneNode(editor, guard), cloneNode(editor, guard)];
 	const context = { getSound: () => null, tell() {} };
 	const document = readCinematic({ tracks: [{ animationGroup: "Walk", animationGroups: [] }] }, scene, context);
-	document.cinematic.tracks[0]!.animationGroup = scene.animationGroups.at(-1)!;
+	document.cinematic.tracks[0]!.animationGroup = Object.assign(scene.animationGroups.at(-1)!, { name });
 	const { tracks } = readCinematic(serializeCinematic(document), scene, context).cinematic;
 	expect(tracks[0]!.animationGroup!.targetedAnimations[0]!.target).toBe(second);
 });

@@ -28,7 +28,7 @@ export function takeOut(editor: EditorWindow, objects: readonly GraphObject[], t
 
 	leaveCameras(editor, removed);
 	const putBack = [
-		takeOutAnimations(scene, [...nodes, ...others, ...shapes.flatMap(listTargets)], new Set(skeletons)),
+		takeOutAnimations(scene, [...nodes, ...others, ...shapes.flatMap(listTargets)], new Set(skeletons), taken),
 		takeOutNodes(editor, nodes),
 		leaveSkeletons(scene, new Set(skeletons)),
 		takeOutOf(listShown(scene, "skeletons"), new Set(skeletons)),
@@ -113,7 +113,7 @@ function leaveSkeletons(scene: Scene, skeletons: ReadonlySet<unknown>): () => vo
  * Animation groups lose the animations of these objects, and are removed when none is left. Bones stay animated as long as
  * another mesh uses their skeleton.
  */
-function takeOutAnimations(scene: Scene, objects: object[], skeletons: ReadonlySet<Skeleton>): () => void {
+function takeOutAnimations(scene: Scene, objects: object[], skeletons: ReadonlySet<Skeleton>, taken: object[]): () => void {
 	const linked = getLinkedAnimationGroupsFor(objects, scene);
 	const used = new Set<object>(
 		listShown(scene, "skeletons")
@@ -124,6 +124,7 @@ function takeOutAnimations(scene: Scene, objects: object[], skeletons: ReadonlyS
 		takeOutOf(group.targetedAnimations, new Set(animations.filter(({ target }) => !used.has(target)))),
 	);
 	const emptied = [...linked.keys()].filter((group) => group.targetedAnimations.length === 0 && !hasMissingElements(group));
+	taken.push(...emptied);
 	putBack.push(takeOutOf(listShown(scene, "animationGroups"), new Set(emptied)));
 	return () => {
 		for (const step of putBack) {

@@ -196,7 +196,7 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, context: 
 		context.tell("It isn't a JSON object.");
 		return null;
 	}
-	const { node: id, propertyPath, animationGroup: groupName, animationGroupLink, sound: soundId } = record;
+	const { node: id, propertyPath, animationGroup: groupName, animationGroupLink, animationGroupId, sound: soundId } = record;
 	const flag = isText(id) ? null : (["defaultRenderingPipeline", "volumetricLightScattering"] as const).find((name) => record[name]);
 	const node = flag ? getCinematicTarget({ [flag]: true }) : findCinematicObject(scene, id, context);
 	if (isText(propertyPath) && !node) {
@@ -212,7 +212,9 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, context: 
 	}
 	const soundNode = findCinematicObject(scene, soundId, context);
 	const sound = soundNode instanceof Node ? context.getSound(soundNode) : null;
-	const group = isText(groupName) ? findAnimationGroup(scene, groupName, animationGroupLink, context.link) : null;
+	const group = isText(groupName)
+		? findAnimationGroup(scene, { name: groupName, link: animationGroupLink, uniqueId: animationGroupId }, context.link)
+		: null;
 	if (isText(soundId) && !sound) {
 		context.tell("Its sound isn't in the scene.");
 	}

@@ -1,4 +1,4 @@
-import type { PlainRecord, Scene } from "korvale";
+import type { AnimationGroup, PlainRecord, Scene } from "korvale";
 import {
 	type Cinematic,
 	type CinematicContext,
@@ -17,7 +17,7 @@ import { keepUnread } from "../../../kinds/files/merge/merge.ts";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
 import { getAllLights } from "../../../tools/light/cluster.ts";
-import { listShown, listShownNodes } from "../../../tools/scene/contents.ts";
+import { listShown, listShownNodes, listUndone } from "../../../tools/scene/contents.ts";
 import { findByPath, getObjectPath } from "../../../tools/scene/object-path.ts";
 import { findTarget, getEffectName } from "./target.ts";
 
@@ -104,12 +104,16 @@ export function listWithoutEffect({ cinematic: { tracks }, unread }: CinematicDo
 	return lacking.map((track) => `${getEffectName(track)}: ${track.propertyPath?.split(".").at(-1) ?? "No property"}`);
 }
 
+/** What an undo can bring back isn't gone: another group of the same name would take its place. */
+const isGone = (group: AnimationGroup): boolean =>
+	!listShown(group.getScene(), "animationGroups").includes(group) && !listUndone().includes(group);
+
 /** After models or linked scenes were loaded again, finds the new objects in place of the old ones. Returns whether the scene has them. */
-export const hasEnded = ({ cinematic: { tracks } }: CinematicDocument, scene: Scene): boolean =>
+export const hasEnded = ({ cinematic: { tracks } }: CinematicDocument): boolean =>
 	tracks.some(
 		({ node, sound, animationGroup, keyFrameEvents = [] }) =>
 			[node, sound, ...keyFrameEvents.map(getHeld)].some((object) => object && isDisposed(object)) ||
-			(animationGroup && !listShown(scene, "animationGroups").includes(animationGroup)),
+			(animationGroup != null && isGone(animationGroup)),
 	);
 
 /** Tells whether the scene has them. */
@@ -118,8 +122,10 @@ function findSuccessors(track: CinematicTrack, scene: Scene, { getSound }: Cinem
 	const object = node && isDisposed(node) ? findAtPath(scene, pathOf(node)) : null;
 	const soundNode = sound && isDisposed(sound) ? findAtPath(scene, pathOf(sound)) : null;
 	const heard = isNode(soundNode) ? getSound(soundNode) : null;
-	const isLost = animationGroup && !listShown(scene, "animationGroups").includes(animationGroup);
-	const group = isLost ? findAnimationGroup(scene, animationGroup.name, getLinkOfAnimationGroup(animationGroup)) : null;
+	const group =
+		animationGroup && isGone(animationGroup)
+			? findAnimationGroup(scene, { ...animationGroup, link: getLinkOfAnimationGroup(animationGroup) })
+			: null;
 	Object.assign(track, object && { node: object }, heard && { sound: heard }, group && { animationGroup: group });
 	return Boolean(object || heard || group);
 }
@@ -234,6 +240,7 @@ function serializeTrack(track: CinematicTrack, { record: stored = {}, missing = 
 		animationGroups: track.animationGroups,
 		animationGroup: track.animationGroup ? track.animationGroup.name : stored.animationGroup,
 		animationGroupLink: track.animationGroup ? getLinkOfAnimationGroup(track.animationGroup) : stored.animationGroupLink,
+		animationGroupId: track.animationGroup ? track.animationGroup.uniqueId : stored.animationGroupId,
 		animationGroupWeight: serializeKeyFrameAnimations(track.animationGroupWeight),
 		defaultRenderingPipeline,
 		volumetricLightScattering,

@@ -116,7 +116,7 @@ export class CinematicSession implements Clock {
 	/** After an edit or a change of camera, objects may exist that were missing when the cinematic was read. */
 	complete(): void {
 		const { scene } = this;
-		if (scene && !isPlaying() && !this.view.playing && (!this._isWhole || lacksParts(this._document) || hasEnded(this._document, scene))) {
+		if (scene && !isPlaying() && !this.view.playing && (!this._isWhole || lacksParts(this._document) || hasEnded(this._document))) {
 			shareEditedEffects();
 			if (findMissing(this._document, scene, { getSound, tell() {} })) {
 				this.change();
