@@ -185,7 +185,7 @@ test("a group is cloned with its captures, and without the scenes that it links 
 	expect(editor.layout.console.warn).toHaveBeenCalledWith(expect.stringContaining('"House" and what hangs below it'));
 });
 
-test.each(["Walk (Clone)", "Walk"])("a cinematic still moves the second copy of a figure, by its \"%s\", when it is opened again", (name) => {
+test.each(["Walk (Clone)", "Walk"])('a cinematic still moves the second copy of a figure, by its "%s", when it is opened again', (name) => {
 	const guard = new TransformNode("Guard", scene);
 	new AnimationGroup("Walk", scene).addTargetedAnimation(new Animation("x", "position.x", 30, Animation.ANIMATIONTYPE_FLOAT), guard);
 	const [, second] = [cloneNode(editor, guard), cloneNode(editor, guard)];

@@ -4,9 +4,10 @@ import { Box, File, type LucideIcon, Plus, SquareTerminal } from "lucide-react";
 import { Component } from "react";
 import { isGameRunning } from "../../../tools/activity.ts";
 import { isMesh } from "../../../tools/guards/nodes.ts";
+import { getAllLights } from "../../../tools/light/cluster.ts";
 import { isNodeVisibleInGraph } from "../../../tools/node/metadata.ts";
 import { onSelectedAssetChanged } from "../../../tools/observables.ts";
-import { listOwn } from "../../../tools/scene/contents.ts";
+import { keepOwn, listOwn } from "../../../tools/scene/contents.ts";
 import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "../../../ui/command.tsx";
 import { addObject, getAddGroups } from "../../commands/add.ts";
 import { getCommands, isCommandEnabled } from "../../commands.ts";
@@ -114,7 +115,7 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 		const isListed = (node: Node) => isNodeVisibleInGraph(node) && !(isMesh(node) && node._masterMesh);
 		const objects: (Node | PlainRecord)[] = [
 			...listOwn(scene, "meshes").filter(isListed),
-			...listOwn(scene, "lights").filter(isListed),
+			...keepOwn(getAllLights(scene)).filter(isListed),
 			...listOwn(scene, "cameras").filter(isListed),
 			...listOwn(scene, "particleSystems").filter((system) => !system.isNodeGenerated),
 			...listOwn(scene, "transformNodes").filter(isListed),

@@ -18,9 +18,10 @@ import { type ReactElement, useSyncExternalStore } from "react";
 import { isAbstractMesh, isCamera, isLight, isNode, isTransformNode } from "../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem, isGPUParticleSystem, isParticleSystem } from "../../../tools/guards/particles.ts";
 import { isSoundNode } from "../../../tools/guards/sound.ts";
+import { getAllLights } from "../../../tools/light/cluster.ts";
 import { listen } from "../../../tools/listen.ts";
 import { defaultPipeline } from "../../../tools/rendering/edited-effects.ts";
-import { findOwn, findOwnNode, getFullName, listShown } from "../../../tools/scene/contents.ts";
+import { findOwn, findOwnNode, getFullName, keepOwn, listShown } from "../../../tools/scene/contents.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
@@ -137,7 +138,11 @@ function PropertyTrack({ session, track, isSelected }: TrackProps) {
 	const property = propertyPath?.split(".").at(-1) ?? "No property";
 	const drop = (dropped: string) => {
 		const { scene } = session;
-		const target = scene && (findOwnNode(scene, "id", dropped) ?? findOwn(scene, "particleSystems", "id", dropped));
+		const target =
+			scene &&
+			(findOwnNode(scene, "id", dropped) ??
+				keepOwn(getAllLights(scene)).find(({ id }) => id === dropped) ??
+				findOwn(scene, "particleSystems", "id", dropped));
 		// The object of an effect's track is the effect.
 		if (target && !effect) {
 			setTrackTarget(session, track, target);

@@ -1,8 +1,12 @@
+import { paths } from "desktop-shell/page";
 import { CircleHelp, Palette } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { isAsset } from "../../../../assets/index.ts";
 import { loadImportedMaterial } from "../../../../project/load/material-asset.ts";
+import { listen } from "../../../../tools/listen.ts";
+import { onSceneOpenedObservable } from "../../../../tools/observables.ts";
 import { isDarwin } from "../../../../tools/os.ts";
+import { getProjectAssetsRootUrl } from "../../../../tools/project-configuration.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import { EditorInspectorNumberField } from "../../../fields/number.tsx";
 import { EditorInspectorSectionField } from "../../../fields/section.tsx";
@@ -38,10 +42,19 @@ export function EditorDecalsInspector({ editor }: { editor: Editor }) {
 	useEffect(() => {
 		const mine = new DecalPainter(editor);
 		painter.current = mine;
-		if (decalsConfiguration.materialPath) {
-			void load(decalsConfiguration.materialPath);
-		}
+		// Each scene has its own material of a file, and each project its own files.
+		const choose = () => {
+			const { materialPath: path } = decalsConfiguration;
+			mine.material = null;
+			setName(null);
+			if (path && paths.isInside(getProjectAssetsRootUrl() ?? "", path)) {
+				void load(path);
+			}
+		};
+		choose();
+		const stop = listen(onSceneOpenedObservable, choose);
 		return () => {
+			stop();
 			painter.current = null;
 			mine.end();
 		};

@@ -1,6 +1,8 @@
 import { type AbstractMesh, type Material, type Mesh, PreparePicking, Vector3 } from "korvale";
 import { isClick } from "korvale/click";
+import { followPath } from "../../../../project/moves/follow-in-window.ts";
 import { isGameRunning } from "../../../../tools/activity.ts";
+import { onAssetsMovedObservable } from "../../../../tools/asset-broadcasts.ts";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../../tools/guards/nodes.ts";
 import { createDecalMesh, defaultDecalSize, isDecal } from "../../../../tools/mesh/decal.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../../../../tools/node/metadata.ts";
@@ -13,6 +15,10 @@ import type { Editor } from "../../../main.tsx";
 
 /** The settings for new decals. They are kept until the window closes. */
 export const decalsConfiguration = { angle: 0, size: Vector3.One().scale(defaultDecalSize), materialPath: "" };
+
+onAssetsMovedObservable.add((news) => {
+	decalsConfiguration.materialPath = followPath(decalsConfiguration.materialPath, news);
+});
 
 interface Spot {
 	mesh: AbstractMesh;
