@@ -4,16 +4,18 @@ import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { isApplicationBuilt } from "./build.mjs";
 import { installMissing } from "./install.mjs";
-import { endWithStarter } from "./starter.mjs";
+import { endWithStarter, takeTurn } from "./starter.mjs";
 
 const top = join(fileURLToPath(import.meta.url), "../..");
 
 endWithStarter();
+const endTurn = await takeTurn(join(top, "build/.starting"));
 await installMissing();
 // Runs in a separate process, whose memory is freed before the application starts.
 if (!isApplicationBuilt() && spawnSync(process.execPath, [join(top, "scripts/build.mjs")], { stdio: "inherit" }).status !== 0) {
 	process.exit(1);
 }
+endTurn();
 
 // npm changes the working folder, but files on the command line are relative to the user's.
 process.chdir(process.env.INIT_CWD ?? process.cwd());

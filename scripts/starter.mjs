@@ -1,6 +1,8 @@
 // Terminating `npm start` should end the application, but npm only forwards some signals.
 import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { setTimeout } from "node:timers/promises";
 
 /** The parent's process id and the name of a process. */
 function look(id) {
@@ -56,4 +58,38 @@ export function endWithStarter() {
 			}
 		});
 	}
+}
+
+/** Only one start at a time installs and builds. The next one waits, and finds everything done. Returns a function that ends the turn. */
+export async function takeTurn(file) {
+	for (let isTold = false; ; isTold = true) {
+		try {
+			mkdirSync(dirname(file), { recursive: true });
+			writeFileSync(file, String(process.pid), { flag: "wx" });
+			return () => rmSync(file, { force: true });
+		} catch (error) {
+			if (error.code !== "EEXIST") {
+				return () => {}; // where nothing can be written, everything is installed
+			}
+		}
+		if (!isTold) {
+			console.log("Another start is installing or building. Waiting for it…");
+		}
+		while (isHeld(file)) {
+			await setTimeout(200);
+		}
+	}
+}
+
+/** A start that was killed leaves its file behind. */
+function isHeld(file) {
+	try {
+		if (isAlive(Number(readFileSync(file, "utf8")))) {
+			return true;
+		}
+		rmSync(file);
+	} catch {
+		// It has just ended.
+	}
+	return false;
 }

@@ -1,6 +1,10 @@
+import { spawnSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 // @ts-expect-error: scripts have no types
-import { endWithStarter } from "./starter.mjs";
+import { endWithStarter, takeTurn } from "./starter.mjs";
 
 test.each(["SIGINT", "SIGHUP"] as const)("after %s, the application itself decides when it ends", (signal) => {
 	const hear = vi.fn();
@@ -16,4 +20,25 @@ test.each(["SIGINT", "SIGHUP"] as const)("after %s, the application itself decid
 	process.emit(signal === "SIGINT" ? "SIGHUP" : "SIGINT");
 	expect(hear).toHaveBeenCalledTimes(2);
 	forget.mockRestore();
+});
+
+test("a second start waits for the first, and not for one that was killed", async () => {
+	const folder = mkdtempSync(join(tmpdir(), "starts-"));
+	onTestFinished(() => rmSync(folder, { recursive: true }));
+	const file = join(folder, "build/.starting");
+	mkdirSync(join(folder, "build"));
+	writeFileSync(file, String(spawnSync("true").pid));
+	const log = vi.spyOn(console, "log").mockImplementation(() => {});
+	const endFirst = await takeTurn(file);
+	const turns: string[] = [];
+	const second = takeTurn(file).then((end: () => void) => {
+		turns.push("second");
+		end();
+	});
+	await vi.waitFor(() => expect(log).toHaveBeenCalledTimes(2));
+	turns.push("first ends");
+	endFirst();
+	await second;
+	expect(turns).toEqual(["first ends", "second"]);
+	log.mockRestore();
 });
