@@ -53,7 +53,9 @@ async function openProject(file: string) {
 	const asked = application.dialogs.answerNext(file);
 	await editor.click("File", "Open Project");
 	await asked;
+	const loaded = editor.page.waitForEvent("load"); // agents end with the page
 	await editor.click("Continue");
+	await loaded;
 }
 
 test("whatever the user does while an agent is looked for, prepared or started: the last request counts", async () => {
@@ -79,17 +81,19 @@ test("whatever the user does while an agent is looked for, prepared or started: 
 	await searchesAfter(() => assistant.choose("Antigravity CLI"));
 	await openProject(projects[1]);
 	await editor.click("Trust project");
+	await leaves(null);
+	await assistant.toggle();
 	await leaves("agy", projects[1]);
 
 	const server = assistant.facts().findLast(({ started }) => started)!.server!.env;
 	await searchesAfter(startAnew);
-	await openProject(projects[0]);
-	await leaves("agy");
+	await leaves("agy", projects[1]);
 	const next = assistant.facts().findLast(({ started }) => started)!.server!.env;
 	const same = ["URL", "TOKEN"].map((name) => next[`KORVALE_EDITOR_MCP_${name}`] === server[`KORVALE_EDITOR_MCP_${name}`]);
 	expect([...same, next["KORVALE_EDITOR_HOOKS_TOKEN"] === server["KORVALE_EDITOR_HOOKS_TOKEN"]]).toEqual([true, true, false]);
 
-	await searchesAfter(startAnew);
+	await openProject(projects[0]);
+	await searchesAfter(() => assistant.toggle());
 	await AssistantPanel.allow(editor, false);
 	await leaves(null);
 	await AssistantPanel.allow(editor);

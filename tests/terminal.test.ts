@@ -94,6 +94,7 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	await editor.click("Don't Save");
 	await editor.click("Not now");
 	await expect.poll(() => isRunning(shell)).toBe(false);
+	await editor.click("Terminal");
 	// A shell's prompt may run what the settings of a repository name.
 	await editor.sees("Project Not Trusted");
 	await editor.screenshot("terminal-untrusted");
