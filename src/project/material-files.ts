@@ -175,6 +175,18 @@ export function rememberMaterial(material: Material, stored: PlainRecord): void 
 	getSceneFiles(material.getScene()).materials.set(material.uniqueId, { ours: describeMaterial(material), stored });
 }
 
+/** Writes the files of the scene's materials again as this window has last read or written them, if `isTakenBack` says so. */
+export async function rewriteMaterialFiles(scene: Scene, projectPath: string, isTakenBack: (name: string) => boolean): Promise<void> {
+	const { materials } = getSceneFiles(scene);
+	for (const [uniqueId, [file]] of await readMaterialFiles(projectPath, [])) {
+		const { path, record } = file!; // each number has one
+		const stored = materials.get(uniqueId)?.stored;
+		if (stored && !isSame(record, stored) && isTakenBack(paths.relative(projectPath, path))) {
+			await replaceFile(path, toTextAsRead(stored, "\t"));
+		}
+	}
+}
+
 /** Writes edited materials of the scene to their files. False if one could not be written. */
 export const refreshMaterialFiles = (editor: EditorWindow, scene: Scene, projectPath: string): Promise<boolean> =>
 	whileMaterialsRest(projectPath, () => writeEditedMaterials(editor, scene, projectPath));

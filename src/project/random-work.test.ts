@@ -6,7 +6,7 @@ import { tryGitIn } from "../../tests/support/git.ts";
 import { createRandom } from "../../tests/support/random-edits.ts";
 import { addLists, editAtRandom, findLosses, listEdits, look, sceneEdits } from "../../tests/support/random-pairs.ts";
 import { numberIds, project, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
-import { pull, restart, startTwoClones } from "../../tests/support/two-clones.ts";
+import { pull, pullMeanwhile, restart, startTwoClones } from "../../tests/support/two-clones.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
@@ -55,7 +55,7 @@ test.each(seeds)(
 		const [mine, theirs] = await startTwoClones(addLists);
 		let number = 10;
 		for (let round = 0; round < 8; round++) {
-			const way = random.pick(["pull while open", ...Object.keys(joins)]);
+			const way = random.pick(["pull while open", "pull while a save runs", ...Object.keys(joins)]);
 			const before = look((await mine.open()).scene);
 			const done: string[] = [];
 			const work = async (clone: typeof mine, who: string) => {
@@ -73,11 +73,15 @@ test.each(seeds)(
 				expect(await own.save()).toBe(true);
 				await joins[way](mine, theirs);
 			} else {
-				pull(mine);
+				const isAtOnce = way === "pull while a save runs";
+				isAtOnce || pull(mine);
 				for (let save = 0; save < 2; save++) {
 					done.push(`I ${editAtRandom(sceneEdits, own.scene, random, ++number)}`);
 					own.look = look(own.scene);
+					const pulled = isAtOnce && save === 0 ? pullMeanwhile(mine) : true;
 					expect(await own.save(), done.join(", ")).toBe(true);
+					// Git refuses to pull over what was saved before.
+					(await pulled) || (await joins.merge!(mine, theirs));
 				}
 			}
 			const told = `round ${round}, ${way}: ${done.join(", ")}`;

@@ -5,6 +5,7 @@ import { ifMissing } from "../tools/reason.ts";
 import { carryOut, type FileChange, filesAtOnce, type Journal, journalName, removeStaging, stagingName } from "./folder-transaction.ts";
 import { parseRecord } from "./load/read-files.ts";
 import { listSceneFiles } from "./scene-folder.ts";
+import { canWriteIn } from "./scene-lock.ts";
 
 const rescueName = "Interrupted save";
 
@@ -28,8 +29,14 @@ export async function recoverInterruptedTransaction(folder: string, onFound: () 
 	if (!(await files.exists(staging))) {
 		return null;
 	}
-	onFound();
 	const text = await files.readText(paths.join(staging, journalName)).catch(ifMissing(null));
+	if (!(await canWriteIn(folder))) {
+		return (
+			text &&
+			"A save of this scene was interrupted. You can't write its folder, so it is shown as it is: some objects may not fit together."
+		);
+	}
+	onFound();
 	if (text === null) {
 		await removeStaging(folder); // nothing had been changed yet
 		return null;

@@ -43,6 +43,8 @@ export class SceneFiles implements SceneMemory {
 	/** Sections of a mesh's file that this version doesn't know, which are written back unchanged. */
 	readonly unknownSections = new WeakMap<object, PlainRecord>();
 	assetCopies: AssetCopies = new Map();
+	/** The last commit when this window has read or written the files; empty without git. */
+	commit = "";
 
 	rememberText(name: string, text: string): void {
 		const end = text.indexOf(materialsStart);

@@ -1,5 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { getProfileId } from "../tools/local-storage.ts";
+import { isMissing } from "../tools/reason.ts";
 
 /**
  * A file in the scene folder while an application reads or writes the scene. It is hidden, so that it isn't taken for a part of
@@ -56,7 +57,11 @@ async function markAsUsed(folder: string): Promise<() => Promise<void>> {
 	// If the folder can't be written, no lock is needed.
 	const tryClaim = () => files.claim(path, content).catch(() => true);
 	for (const end = Date.now() + patience; !(await tryClaim()); ) {
-		if (!(await removeLeftOver(path)) && Date.now() > end) {
+		const isRemoved = await removeLeftOver(path);
+		if (isRemoved === null && !(await canWriteIn(folder))) {
+			return async () => {};
+		}
+		if (!isRemoved && Date.now() > end) {
 			throw new Error(`Another application is using "${folder}". Try again when it is done.`);
 		}
 	}
@@ -79,8 +84,20 @@ async function renew(path: string, content: string) {
 	await files.write(path, content);
 }
 
-/** Removes the lock file of an application that has ended. False if the application is still running. */
-async function removeLeftOver(path: string): Promise<boolean> {
+/** False in folders that the user can only read. */
+export async function canWriteIn(folder: string): Promise<boolean> {
+	const path = paths.join(folder, `${lockFileName}-${crypto.randomUUID()}`);
+	try {
+		await files.claim(path, "");
+	} catch (error) {
+		return !/^(EACCES|EPERM|EROFS)$/.test((error as { code?: string }).code ?? "");
+	}
+	await files.remove(path).catch(() => {}); // nobody takes it for a lock
+	return true;
+}
+
+/** Removes the lock file of an application that has ended. False if the application is still running, null if it can't be removed. */
+async function removeLeftOver(path: string): Promise<boolean | null> {
 	const holder = await files.readText(path).catch(() => null);
 	// The browser has already waited for the other windows of this profile. Other applications renew their lock files.
 	const isLeftOver = holder?.startsWith(getProfileId()) || (holder !== null && !(await isRenewed(path)));
@@ -89,7 +106,13 @@ async function removeLeftOver(path: string): Promise<boolean> {
 	}
 	// Another application may have removed it first, and created its own.
 	const aside = `${path}-${crypto.randomUUID()}`;
-	await files.rename(path, aside).catch(() => {});
+	const isRefused = await files.rename(path, aside).then(
+		() => false,
+		(error) => !isMissing(error),
+	);
+	if (isRefused) {
+		return null;
+	}
 	const taken = await files.readText(aside).catch(() => null);
 	if (taken !== null && taken !== holder) {
 		await files.rename(aside, path);

@@ -700,6 +700,43 @@ test.each([
 	}
 });
 
+test("a wall keeps the tiles of a colleague who has painted all bricks, when these are painted here, too", async () => {
+	const [mine, theirs] = await startTwoClones((scene) => {
+		const bricks = Object.assign(new StandardMaterial("bricks", scene), { id: "bricks" });
+		const tiles = Object.assign(new StandardMaterial("tiles", scene), { id: "tiles" });
+		for (const [id, material] of Object.entries({ wall: bricks, tower: bricks, bath: tiles })) {
+			Object.assign(MeshBuilder.CreateBox(id, {}, scene), { id, material });
+		}
+	});
+	const getBricks = (scene: Scene) => scene.getMaterialById("bricks") as StandardMaterial;
+	const { scene, save } = await mine.open();
+	await theirs.edit((scene) => {
+		getBricks(scene).diffuseColor.set(1, 0, 0);
+		give("tiles", "wall")(scene);
+	});
+	pull(mine);
+	getBricks(scene).specularPower = 7;
+	expect(await save()).toBe(true);
+	const [wall, tower] = await Promise.all(["wall", "tower"].map(async (id) => (await mine.read(`meshes/${id}.json`)).materials[0]));
+	expect([wall.id, tower]).toEqual(["tiles", expect.objectContaining({ id: "bricks", diffuseColor: [1, 0, 0], specularPower: 7 })]);
+});
+
+test("a mesh that is removed here stays if a colleague has placed instances of it meanwhile, also with the next save", async () => {
+	const [mine, theirs] = await startTwoClones((scene) => {
+		Object.assign(MeshBuilder.CreateBox("bench", {}, scene), { id: "bench" }).geometry!.id = "bench";
+	});
+	const { scene, save, lines } = await mine.open();
+	await theirs.edit((scene) => void Object.assign((scene.getMeshById("bench") as Mesh).createInstance("seat"), { id: "seat" }));
+	pull(mine);
+	scene.getMeshById("bench")!.dispose();
+	for (let saves = 0; saves < 2; saves++) {
+		expect(await save()).toBe(true);
+		const opened = await mine.open();
+		expect([opened.scene.getMeshById("seat")?.getTotalVertices(), trouble(opened.lines)]).toEqual([24, []]);
+	}
+	expect(trouble(lines)).toEqual([expect.stringMatching(/added objects.*They are kept.*: bench/)]);
+});
+
 test("a window knows whether others have made something of its scene that it doesn't show, and its game is made anew", async () => {
 	const [mine, theirs] = await startTwoClones();
 	const first = await mine.open();

@@ -24,18 +24,19 @@ test("a project that can't be made leaves the folder as it was, and the next try
 	const folder = await mkdtemp(join(tmpdir(), "new-project-"));
 	onTestFinished(() => clean(folder));
 	await writeFile(join(folder, ".gitignore"), "notes\n");
+	await writeFile(join(folder, "README.md"), "As a new repository has it");
 	shell.beforeChange = (_, path) => {
 		if (path.endsWith("/src")) {
 			throw new Error("The disk is full.");
 		}
 	};
 	await expect(setupTemplate(folder, "vanillajs", "pnpm")).rejects.toThrow("The disk is full.");
-	expect(await readdir(folder)).toEqual([".gitignore"]);
+	expect(await readdir(folder)).toEqual([".gitignore", "README.md"]);
 	expect(await readFile(join(folder, ".gitignore"), "utf8")).toBe("notes\n");
 
 	shell.reset();
 	await setupTemplate(folder, "vanillajs", "pnpm");
-	expect((await readdir(folder)).sort()).toEqual([".gitignore", "package.json", "project.kvleditor", "src"]);
+	expect((await readdir(folder)).sort()).toEqual([".gitignore", "README.md", "package.json", "project.kvleditor", "src"]);
 	expect(await readFile(join(folder, ".gitignore"), "utf8")).toBe("notes\nnode_modules\n.env\n");
 	expect(JSON.parse(await readFile(join(folder, "project.kvleditor"), "utf8")).packageManager).toBe("pnpm");
 });

@@ -13,10 +13,13 @@ export type Template = (typeof templates)[number];
 
 export const projectFileName = "project.kvleditor";
 
-/** Creates a project in a folder that is empty except for dot files. If that fails, the folder is restored. */
+/** What a new repository comes with. */
+const mayStay = /^(\.|(readme|licen[cs]e)(\.|$))/i;
+
+/** Creates a project in a folder that is empty except for dot files, a readme and a licence, which stay. If that fails, the folder is restored. */
 export async function setupTemplate(destination: string, template: Template, packageManager: PackageManager): Promise<void> {
 	const present = await files.list(destination);
-	if (present.some(({ name }) => !name.startsWith("."))) {
+	if (present.some(({ name }) => !mayStay.test(name))) {
 		throw new Error(`The folder ${destination} holds files already. Choose an empty one.`);
 	}
 	const draft = paths.join(destination, `.new-${crypto.randomUUID()}`);

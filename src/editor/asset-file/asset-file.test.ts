@@ -4,6 +4,7 @@ import { basename, dirname, join } from "node:path";
 import type { PlainRecord } from "korvale";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
+import { gitIn } from "../../../tests/support/git.ts";
 import { recordMoves } from "../../project/moves/asset-moves.ts";
 import { onAssetRewrittenObservable, onAssetsMovedObservable } from "../../tools/asset-broadcasts.ts";
 import { onConsoleLineObservable } from "../../tools/console-lines.ts";
@@ -19,6 +20,7 @@ const watches = vi.hoisted(() => new Map<string, () => void>());
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../../tools/dom.ts", () => ({ commitTypedText() {} }));
+vi.mock("../../tools/project-trust.ts", () => ({ isProjectTrusted: async () => true }));
 vi.mock("../../ui/toaster.tsx", () => {
 	const tell = (text: string, options?: { description?: string }) =>
 		void notices.push([text, options?.description].filter(Boolean).join(". "));
@@ -360,3 +362,19 @@ test.each([
 		expect(await readFile(inFolder(`trash/${basename(stored)}`), "utf8")).toBe(text);
 	},
 );
+
+test("a menu that a pull has renamed while it was edited is saved under its new name", async () => {
+	await mkdir(inFolder("assets"));
+	const menu = await open({ title: "Start", image: "a.png" }, { name: "assets/menu.gui" });
+	projectConfiguration.path = inFolder("project.kvleditor");
+	gitIn(folder, "init", "-q");
+	gitIn(folder, "add", "assets");
+	gitIn(folder, "commit", "-q", "-m", "A menu");
+	menu.edited["title"] = "Begin";
+	gitIn(folder, "mv", "assets/menu.gui", "assets/main-menu.gui");
+	gitIn(folder, "commit", "-q", "-m", "A better name");
+	expect(await menu.file.save()).toBe(true);
+	expect(await readdir(inFolder("assets"))).toEqual(["main-menu.gui"]);
+	expect((await read("assets/main-menu.gui")).title).toBe("Begin");
+	expect(notices).toEqual(["GUI saved"]);
+});

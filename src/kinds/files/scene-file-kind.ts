@@ -131,4 +131,6 @@ export interface SceneSaving {
 	getFormer(name: string): PlainRecord | undefined;
 	/** Whether the folder has the file as it was last read or written here. */
 	isStored(name: string): boolean;
+	/** What others have made of a file. Null if they haven't changed it, or it can't be read. */
+	getOthers(name: string): PlainRecord | null;
 }

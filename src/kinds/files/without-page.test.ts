@@ -25,6 +25,7 @@ async function save(scene: Scene): Promise<Files> {
 		readAssets: async () => new Map(),
 		getName,
 		isStored: () => false,
+		getOthers: () => null,
 		getFormer: () => undefined,
 		async save(folder, entry, _, getText) {
 			const needed: Promise<void>[] = [];

@@ -45,7 +45,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	private readonly _ownRecords = new Map<Material, PlainRecord>();
 	private readonly _materialTexts = new Map<PlainRecord, string>();
 	private readonly _ends = new Map<Material | null, Uint8Array>();
-	/** Materials in files that others haven't changed. */
+	/** Materials in files that others haven't changed, or have left on their meshes. */
 	private readonly _safe: ReadonlySet<Material | null>;
 
 	constructor(
@@ -55,8 +55,12 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		this._geometries = new GeometryFiles(_writer);
 		const materials = listShownMaterials(scene).filter((material) => material !== scene.defaultMaterial);
 		this._materials = new Map(materials.map((material) => [material.uniqueId, material]));
-		const unchanged = findSavedMeshes(scene).filter((mesh) => !isCollisionMesh(mesh) && _writer.isStored(`meshes/${mesh.id}.json`));
-		this._safe = new Set(unchanged.map(({ material }) => material));
+		const isWorn = ({ id, material }: Mesh) => {
+			const name = `meshes/${id}.json`;
+			return _writer.isStored(name) || _writer.getOthers(name)?.meshes?.[0]?.materialUniqueId === material?.uniqueId;
+		};
+		const wearers = findSavedMeshes(scene).filter((mesh) => !isCollisionMesh(mesh) && isWorn(mesh));
+		this._safe = new Set(wearers.map(({ material }) => material));
 	}
 
 	async save(master: Mesh): Promise<void> {

@@ -15,7 +15,8 @@ export async function lacksOthersChanges({ layout: { preview, console } }: Edito
 	// application writes for too long.
 	const isBehind = (await look()) && (await withSceneLock(loadedScenePath, look).catch(() => true));
 	if (isBehind && isTold) {
-		const text = "Others have changed this scene. The game shows it as it is here; save and open the scene again to see their changes.";
+		const text =
+			"Others have changed this scene. Editor and game show it as it is here; save and open the scene again to see their changes.";
 		console.warn(text);
 		toast.warning(text);
 	}

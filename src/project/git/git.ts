@@ -2,7 +2,7 @@ import { application, files, paths, processes } from "desktop-shell/page";
 import type { ExternalToast } from "sonner";
 import { temporaryDirectoryName } from "../../tools/project.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
-import { ifMissing } from "../../tools/reason.ts";
+import { ifMissing, reasonOf } from "../../tools/reason.ts";
 import { splitArrayIntoChunks } from "../../tools/tools.ts";
 
 /** Git's own folder, found without running git. Empty outside git. */
@@ -35,6 +35,21 @@ export async function runGit(projectFolder: string, args: string[], input = "", 
 		throw new Error(result.stderr.trim() || `git ended with status ${result.code}`);
 	}
 	return result?.stdout ?? "";
+}
+
+/** How the user can make git answer in a project that uses it. Null if it does. */
+export async function findObstacle(projectFolder: string): Promise<string | null> {
+	if (!(await findGitFolder(projectFolder))) {
+		return null;
+	}
+	if (!(await isProjectTrusted(projectFolder))) {
+		return 'To keep both, trust this project, for which "Play" asks, and save again.';
+	}
+	const answer = await runGit(projectFolder, ["rev-parse", "--git-dir"]).catch(reasonOf);
+	if (!answer) {
+		return "To keep both, install git, and save again.";
+	}
+	return answer.startsWith("fatal:") ? `To keep both, let git work here, and save again. It says: ${answer}` : null;
 }
 
 /** What `parse` makes of the texts of files in git's object database, by their ids. */

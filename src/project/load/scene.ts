@@ -18,6 +18,7 @@ import { followMovesInScene } from "../moves/follow.ts";
 import { followPath, listMovedNames } from "../moves/follow-in-window.ts";
 import { recordMovesInGit } from "../moves/moves-in-git.ts";
 import { showLoadSceneProgressDialog } from "../progress.tsx";
+import { noteCommit } from "../save/discarded-changes.ts";
 import { serializeSceneSettings, settingsName } from "../save/settings.ts";
 import { checkScenePath } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
@@ -54,6 +55,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		await recordMovesInGit(projectPath);
 		const reader = new SceneReader(editor, scene, projectPath, scenePath, progress);
 		await fillScene(editor, reader);
+		await noteCommit(scene, projectPath);
 		reportLostParents(editor, reader);
 
 		progress.setName("Compiling materials");

@@ -100,7 +100,7 @@ async function readRenames(projectFolder: string, commits: string[]) {
 }
 
 /** During a merge with conflicts, the other branch isn't part of HEAD's history yet. */
-const readTips = (projectFolder: string) => runGit(projectFolder, ["rev-parse", "--revs-only", "HEAD", "MERGE_HEAD"]);
+export const readTips = (projectFolder: string) => runGit(projectFolder, ["rev-parse", "--revs-only", "HEAD", "MERGE_HEAD"]);
 
 /** Renamed assets that still exist, and whose old path isn't taken by another one. */
 export async function findMovesInGit(projectFolder: string, tips?: string): Promise<MovedPath[]> {

@@ -4,7 +4,7 @@ import type { PlainRecord } from "korvale";
 import { isDataFile } from "../../kinds/files/data-files.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, isPartFile, mayNameParts } from "../scene-folder.ts";
-
+import type { OthersVersions } from "./others-versions.ts";
 import { isOfNewerEditor } from "./project-file.ts";
 
 /** Files in the scene folder that the saved scene doesn't refer to, by what happens to them. */
@@ -15,7 +15,10 @@ export interface OrphanedFiles {
 	contested: string[];
 	/** Files by others that aren't part of a scene. They go to the trash. */
 	foreign: string[];
-	/** Objects that another window or program has added since the last check. Their files are kept. */
+	/**
+	 * Objects that another window or program has added since the last check, and those that were removed here, but of which others have
+	 * placed further instances. Their files are kept.
+	 */
 	added: string[];
 }
 
@@ -23,14 +26,14 @@ const isText = (name: string) => name.endsWith(".json");
 
 /**
  * Sorts the files that the saved scene doesn't refer to (`names`). Data is kept if a file that isn't removed refers to it,
- * including the previous versions of `staying` files. `isEdited` tells whether others have edited an object.
+ * including the previous versions of `staying` files. `others` tells what other people have made of the objects.
  */
 export async function findOrphanedFiles(
 	scenePath: string,
 	names: string[],
 	known: SceneFiles,
 	staying: string[],
-	isEdited: (name: string) => boolean,
+	others: Pick<OthersVersions, "hasEdited" | "hasMoreInstances">,
 ): Promise<OrphanedFiles> {
 	const orphaned: OrphanedFiles = { removed: [], contested: [], foreign: [], added: [] };
 	const kept: string[] = [];
@@ -45,7 +48,10 @@ export async function findOrphanedFiles(
 		if (!known.own.has(name)) {
 			return unknown;
 		}
-		return isEdited(name) ? orphaned.contested : orphaned.removed;
+		if (others.hasMoreInstances(name)) {
+			return orphaned.added;
+		}
+		return others.hasEdited(name) ? orphaned.contested : orphaned.removed;
 	};
 	for (const name of names) {
 		chooseGroup(name).push(name);

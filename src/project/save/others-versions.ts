@@ -78,8 +78,16 @@ export class OthersVersions {
 		}
 	}
 
-	getSettings(): PlainRecord | null {
-		return this._files.theirs.has(settingsName) ? (this._records.get(settingsName) ?? null) : null;
+	/** Null where nobody else has changed the file, or it can't be read. */
+	getRecord(name: string): PlainRecord | null {
+		return this._files.theirs.has(name) ? (this._records.get(name) ?? null) : null;
+	}
+
+	/** Whether others have placed instances of a mesh that this window doesn't show. */
+	hasMoreInstances(name: string): boolean {
+		const list = (file?: PlainRecord | null): PlainRecord[] => file?.meshes?.[0]?.instances ?? [];
+		const known = new Set(list(this._files.getFormer(name)).map(({ id }) => id));
+		return list(this.getRecord(name)).some(({ id }) => !known.has(id));
 	}
 
 	private _parse(name: string, content: Uint8Array | Error): PlainRecord | null {

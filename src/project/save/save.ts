@@ -17,11 +17,13 @@ import { offerSaveAnyway, savePatience, waitForGit } from "../git/git.ts";
 import { stageSaved } from "../git/merged-files.ts";
 import { EditorSaveProjectProgressComponent } from "../notices.tsx";
 import { updateDashboardRecord } from "./dashboard-record.ts";
+import { settleDiscarded } from "./discarded-changes.ts";
 import { openNewScene } from "./new-scene.ts";
 import { saveProjectConfiguration } from "./project-file.ts";
 import { settleRenamedScene } from "./renamed-scene.ts";
 import { saveScene } from "./scene.ts";
 import { saveScenePreview } from "./scene-preview.ts";
+import { settleTwoVersions } from "./two-versions.ts";
 
 let running: Promise<boolean> | null = null;
 let isWriting = false;
@@ -81,7 +83,7 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 		await held;
 		// It may be about to rename the scene, or to change its files.
 		await waitForGit(paths.dirname(editor.state.projectPath), savePatience);
-		if (!(await settleRenamedScene(editor))) {
+		if (!((await settleRenamedScene(editor)) && (await settleDiscarded(editor)) && (await settleTwoVersions(editor)))) {
 			toast.dismiss(id);
 			return null;
 		}

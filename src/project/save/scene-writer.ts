@@ -111,9 +111,8 @@ export class SceneWriter implements SceneSaving {
 		return this.files.getFormer(name);
 	}
 
-	/** Null where nobody else has changed them, or they can't be read. */
-	readOthersSettings(): PlainRecord | null {
-		return this._others.getSettings();
+	getOthers(name: string): PlainRecord | null {
+		return this._others.getRecord(name);
 	}
 
 	mergeMaterial(record: PlainRecord): PlainRecord {
@@ -286,7 +285,7 @@ export class SceneWriter implements SceneSaving {
 		const unwanted = [...present.keys()].filter((name) => !this.savedFiles.has(name) && !standingFiles.has(name) && !isOfSceneInside(name));
 		const hidden = [...this._saved].flatMap(([name, { hidden }]) => (hidden ? [name] : []));
 		const staying = [...hidden, ...this._failed];
-		const orphaned = await findOrphanedFiles(this.scenePath, unwanted, this.files, staying, (name) => this._others.hasEdited(name));
+		const orphaned = await findOrphanedFiles(this.scenePath, unwanted, this.files, staying, this._others);
 		const toNews = (kind: FileNews["kind"], names: string[]) => names.map((name): FileNews => ({ kind, name }));
 		const met = this._listNews();
 		const found = [
@@ -424,6 +423,7 @@ export class SceneWriter implements SceneSaving {
 			if (onDisk !== null) {
 				files.own.add(name);
 				files.kept.delete(name);
+				files.added.delete(name);
 			}
 			if (onDisk !== files.digests.get(name) || hidden) {
 				files.theirs.set(name, onDisk);

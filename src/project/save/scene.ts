@@ -25,6 +25,7 @@ import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, ensureSceneFolders } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { writeSceneView } from "../scene-view.ts";
+import { noteCommit } from "./discarded-changes.ts";
 import { saveMergedDecals } from "./merged-decals.ts";
 import { followRenamedGroups } from "./renamed-groups.ts";
 import { SceneWriter } from "./scene-writer.ts";
@@ -79,6 +80,7 @@ async function mergeAndWrite(
 		}
 		return writeSceneFolder(editor, scene, projectPath, scenePath, progress);
 	});
+	await noteCommit(scene, projectPath);
 	if (isComplete) {
 		await followRenamedGroups(editor, scene, projectPath);
 	}
@@ -152,7 +154,7 @@ async function writeScene(editor: EditorWindow, scene: Scene, writer: SceneWrite
 
 async function saveSettings(editor: EditorWindow, scene: Scene, writer: SceneWriter) {
 	const former = writer.getFormer(settingsName);
-	const theirs = writer.readOthersSettings();
+	const theirs = writer.getOthers(settingsName);
 	if (theirs) {
 		showOthersFields(editor, scene, { before: former, theirs, ours: serializeSceneSettings(editor, scene) });
 	}

@@ -1,5 +1,25 @@
-import { accessSync, constants, statSync } from "node:fs";
+import { accessSync, constants, existsSync, readdirSync, statSync } from "node:fs";
 import { delimiter, isAbsolute, join } from "node:path";
+
+/** Git programs with windows install git, too, but not where the system looks for programs. */
+export function findGit(env: NodeJS.ProcessEnv = process.env, platform = process.platform): string | undefined {
+	if (platform === "darwin") {
+		return ["/Applications/GitHub Desktop.app/Contents/Resources/app/git/bin/git"].find((path) => existsSync(path));
+	}
+	const { ProgramFiles = "", LOCALAPPDATA = "" } = env;
+	const desktop = join(LOCALAPPDATA, "GitHubDesktop");
+	const versions = LOCALAPPDATA && existsSync(desktop) ? readdirSync(desktop).filter((name) => name.startsWith("app-")) : [];
+	const newest = versions.sort((a, b) => b.localeCompare(a, "en", { numeric: true }));
+	const folders = [
+		ProgramFiles && join(ProgramFiles, "Git"),
+		LOCALAPPDATA && join(LOCALAPPDATA, "Programs/Git"),
+		...newest.map((name) => join(desktop, name, "resources/app/git")),
+	];
+	return folders
+		.filter(Boolean)
+		.map((folder) => join(folder, "cmd/git.exe"))
+		.find((path) => existsSync(path));
+}
 
 /**
  * The path of a program, found by its name as the system would do it. On Windows this includes batch files, which take precedence

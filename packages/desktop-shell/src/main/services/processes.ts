@@ -1,6 +1,6 @@
 import type { ProcessReaper } from "../process-reaper.ts";
 import { Child } from "./child.ts";
-import { findProgram } from "./find-program.ts";
+import { findGit, findProgram } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";
 
 export function createProcesses(reaper: ProcessReaper): HandlersOf<"processes"> {
@@ -9,7 +9,7 @@ export function createProcesses(reaper: ProcessReaper): HandlersOf<"processes"> 
 			const { timeout, input } = options;
 			const cwd = fileAccess.resolveToRun(options.cwd);
 			const env = options.env ?? process.env;
-			const found = findProgram(program, env);
+			const found = findProgram(program, env) ?? (program === "git" ? findGit(env) : undefined);
 			if (!found && !program.includes("/")) {
 				throw Object.assign(new Error(`${program} was not found.`), { code: "ENOENT" });
 			}
