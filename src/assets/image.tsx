@@ -1,9 +1,10 @@
-import { files, images, paths } from "desktop-shell/page";
+import { images, paths } from "desktop-shell/page";
 import { Globe, Image, Sun } from "lucide-react";
 import { applyTextureAssetToObject } from "../editor/edits/apply-texture.tsx";
 import { useFileThumbnail } from "../editor/fields/texture/thumbnails.ts";
 import type { Editor } from "../editor/main.tsx";
 import { reloadTextures } from "../project/reload/textures.ts";
+import { replaceOthers } from "../project/replace-others.ts";
 import { getPowerOfTwoUntil } from "../tools/maths/power-of-two.ts";
 import { runWebTask } from "../tools/web/ask-web.ts";
 import { EXRIcon } from "../ui/icons.tsx";
@@ -93,7 +94,7 @@ async function resizeSelected(editor: Editor, chosen: string): Promise<void> {
 					const { width, height } = await images.metadata(path);
 					const size = getOfferedSizes(width, height).find((size) => toText(size) === chosen);
 					if (size) {
-						await files.write(path, await images.resize(path, size.width, size.height, undefined, "cover"));
+						await replaceOthers(path, await images.resize(path, size.width, size.height, undefined, "cover"), "it would lose its size");
 						await reloadAsset(editor, path);
 					}
 					return size !== undefined;
@@ -104,7 +105,7 @@ async function resizeSelected(editor: Editor, chosen: string): Promise<void> {
 			}),
 	);
 	if (resized.includes(true)) {
-		toast.success("Image(s) resized successfully.");
+		toast.success("Image(s) resized successfully.", { description: "The originals are in the trash." });
 		await assets.refresh();
 	}
 }

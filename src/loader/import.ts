@@ -1,9 +1,10 @@
-import { paths } from "desktop-shell/page";
-import type { AbstractMesh, AssetContainer, GaussianSplattingMesh, Scene } from "korvale";
+import { images, paths } from "desktop-shell/page";
+import type { AbstractMesh, AssetContainer, BaseTexture, GaussianSplattingMesh, Scene } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { readBody } from "../kinds/mesh/body-records.ts";
 import { addGaussianSplattingMeshPartProxyMesh } from "../kinds/splat/add-part.ts";
 import { reportMissingImage } from "../tools/failed-assets.ts";
+import { isPBRMaterial, isStandardMaterial } from "../tools/guards/material.ts";
 import { isAnyGaussianSplattingMesh, isGaussianSplattingMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
 import { getOwnShadowLists, getShadowLists } from "../tools/light/casters.ts";
@@ -17,6 +18,7 @@ import { reasonOf } from "../tools/reason.ts";
 import { toast } from "../ui/toaster.tsx";
 import { configureEmbeddedTexture } from "./embedded-textures.ts";
 import { convertGltfToLeftHanded } from "./left-handed/convert.ts";
+import { convertedExtensions } from "./model-converter/convert.ts";
 import { giveOwnIdentity } from "./new-identity.ts";
 import { readModel } from "./read-model.ts";
 
@@ -65,6 +67,28 @@ export async function loadImportedSceneFile(
 	}
 }
 
+/** Their materials name pictures without saying what these hold. */
+const vagueFormats: readonly string[] = [".obj", ...convertedExtensions];
+
+/** A mask may be in the colours of its picture, and a relief may be heights, which no material takes for normals. */
+async function checkPictures({ materials }: AssetContainer): Promise<void> {
+	const getSource = (texture: BaseTexture | null) => (isTexture(texture) ? ((texture._buffer as Uint8Array | null) ?? texture.url) : null);
+	for (const material of materials) {
+		if (!isPBRMaterial(material) && !isStandardMaterial(material)) {
+			continue;
+		}
+		const [mask, relief] = [getSource(material.opacityTexture), getSource(material.bumpTexture)];
+		// A missing one is reported elsewhere.
+		if (mask && (await images.metadata(mask).catch(() => null))?.hasAlpha === false) {
+			material.opacityTexture!.getAlphaFromRGB = true;
+		}
+		const pixels = relief ? (await images.raw(relief, { width: 16, height: 16, channels: 4 }).catch(() => null))?.data : null;
+		if (pixels?.every((value, at) => at % 4 === 3 || Math.abs(value - pixels[at - (at % 4)]!) < 3)) {
+			material.bumpTexture = null;
+		}
+	}
+}
+
 /** The objects are added to the scene only when they are complete: a save in between would write half of them. */
 async function load(scene: Scene, path: string, editor: EditorWindow, onMissing?: OnMissing): Promise<AssetContainer> {
 	const extension = paths.extname(path).toLowerCase();
@@ -86,6 +110,9 @@ async function load(scene: Scene, path: string, editor: EditorWindow, onMissing?
 		if (!missing.includes((texture.url ?? "").replace(`${paths.dirname(path)}/`, ""))) {
 			reportMissingImage(texture, { name: paths.basename(path) });
 		}
+	}
+	if (vagueFormats.includes(extension)) {
+		await checkPictures(loaded);
 	}
 	const root = loaded.meshes.find(({ name }) => name === "__root__");
 	if (root) {

@@ -1,13 +1,14 @@
 import { paths } from "desktop-shell/page";
 import { findPackage, namesOthers } from "../assets/index.ts";
-import { listFiles } from "./list-files.ts";
+import { listProjectFiles } from "./list-files.ts";
 import { parseRecord, readFiles } from "./load/read-files.ts";
 import { findMovedPaths } from "./moves/asset-moves.ts";
+import { findCodeReferences } from "./moves/code-references.ts";
 import { replacePathsInFiles } from "./moves/rewrite/path-replacers.ts";
 import type { MovedPath } from "./moves/rewrite/replace-paths.ts";
 
-/** The assets of a project whose files name one of these files and folders, by their paths in the project. */
-export async function findReferencingAssets(projectFolder: string, named: readonly string[]): Promise<string[]> {
+/** What names one of these files and folders in the project: its assets and its code, by their paths in the project. */
+export async function findUsers(projectFolder: string, named: readonly string[]): Promise<string[]> {
 	const present = named.map((path) => paths.relative(projectFolder, path));
 	const isAmong = (names: string[], path: string) => names.some((name) => path === name || paths.isInside(name, path));
 	// Some files may still refer to moved assets by their old paths.
@@ -15,7 +16,7 @@ export async function findReferencingAssets(projectFolder: string, named: readon
 	const known = [...present, ...moved.flatMap(([oldPath, newPath]) => (isAmong(present, newPath) ? [oldPath] : []))];
 	// A file uses an asset if a move of the asset would change the file.
 	const moves = known.map((path): MovedPath => [path, `${path}.moved`]);
-	const names = [...(await listFiles(paths.join(projectFolder, "assets"))).keys()].map((name) => `assets/${name}`);
+	const names = [...(await listProjectFiles(projectFolder)).keys()];
 	const searched = names.filter(namesOthers).map((name) => paths.join(projectFolder, name));
 	const { rewritten } = await replacePathsInFiles({ projectFolder, moves, paths: searched, isTrial: true });
 	const users = rewritten.map(({ path }) => paths.relative(projectFolder, path));
@@ -26,5 +27,6 @@ export async function findReferencingAssets(projectFolder: string, named: readon
 			users.push(name);
 		}
 	}
-	return [...new Set(users.map((name) => findPackage(name) ?? name))].sort();
+	const code = await findCodeReferences(projectFolder, moves);
+	return [...new Set([...users.map((name) => findPackage(name) ?? name), ...code.map(({ source }) => source)])].sort();
 }

@@ -20,6 +20,23 @@ export const listFiles = (folder: string): Promise<Map<string, FileInfo>> =>
 		})
 		.catch(ifMissing(new Map()));
 
+/** Installed packages, build output and games. */
+const notOwn = /^(\.|(node_modules|dist|out|build|public)$)/;
+
+/** The user's files in the whole project, by their names in it: scenes and materials may lie beside "assets". */
+export async function listProjectFiles(projectFolder: string): Promise<Map<string, FileInfo>> {
+	const found = new Map<string, FileInfo>();
+	for (const { name, isFolder } of (await files.list(projectFolder)).filter(({ name }) => !notOwn.test(name))) {
+		const path = paths.join(projectFolder, name);
+		const inside = isFolder ? [...(await listFiles(path))].map(([file, info]) => [`${name}/${file}`, info] as const) : [];
+		const info = isFolder ? null : await files.stat(path);
+		for (const [file, facts] of info ? [[name, info] as const] : inside.filter(([file]) => !file.includes("/node_modules/"))) {
+			found.set(file, facts);
+		}
+	}
+	return found;
+}
+
 /** Whether `listFiles` may have left out something there. */
 export const mayBeUnread = (path: string): boolean =>
 	[...unreadable].some((folder) => folder === path || paths.isInside(folder, path) || paths.isInside(path, folder));

@@ -17,7 +17,7 @@ import type { NodeParticleSystemSetMesh } from "../kinds/particles/node-particle
 import type { SpriteManagerNode } from "../kinds/sprites/sprite-manager-node.ts";
 import type { SpriteMapNode } from "../kinds/sprites/sprite-map-node.ts";
 import { onConsoleLineObservable } from "../tools/console-lines.ts";
-import { findReferencingAssets } from "./asset-references.ts";
+import { findUsers } from "./asset-references.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
@@ -132,7 +132,7 @@ test("after removing an asset, users are told what uses it", async () => {
 	await writeFile(join(project(), "assets/board.material"), JSON.stringify(wood));
 	await writeFile(join(scenePath(), "gui/7.json"), JSON.stringify({ relativePath: "menus/pause.gui", name: "Pause" }));
 	const find = (...names: string[]) =>
-		findReferencingAssets(
+		findUsers(
 			project(),
 			names.map((name) => join(project(), name)),
 		);

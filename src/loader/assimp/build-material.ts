@@ -7,39 +7,28 @@ export type ImageFile = { path: string } | { bytes: Uint8Array; mimeType: string
 /** By the names that materials use. Missing images aren't included. */
 export type ImageFiles = ReadonlyMap<string, ImageFile>;
 
-type TextureSlot = "albedoTexture" | "reflectivityTexture" | "ambientTexture" | "bumpTexture" | "emissiveTexture";
-type ColorSlot = "albedoColor" | "reflectivityColor" | "ambientColor" | "emissiveColor";
+type Properties = ConvertedMaterial["properties"];
 
-const materialPropertyMap: Record<string, TextureSlot> = {
-	"$raw.DiffuseColor|file": "albedoTexture",
-	"$raw.SpecularColor|file": "reflectivityTexture",
-	"$raw.AmbientColor|file": "ambientTexture",
-	"$raw.Bump|file": "bumpTexture",
-	"$raw.NormalMap|file": "bumpTexture",
-};
+/** What a material has of one kind: a picture, a colour, or both. */
+interface Slot {
+	texture: "albedoTexture" | "reflectivityTexture" | "ambientTexture" | "bumpTexture" | "emissiveTexture" | "opacityTexture";
+	color?: "albedoColor" | "reflectivityColor" | "ambientColor" | "emissiveColor";
+	/** How files name the colour. */
+	colorName?: string;
+	/** How .fbx files name the picture's purpose. Only these lead to pictures inside the file. */
+	names: string[];
+	/** The same in all formats. */
+	semantics: number[];
+}
 
-/** How all formats except .fbx name the purpose of a texture. */
-const slotsBySemantic: Record<number, TextureSlot> = {
-	1: "albedoTexture",
-	2: "reflectivityTexture",
-	3: "ambientTexture",
-	4: "emissiveTexture",
-	5: "bumpTexture",
-	6: "bumpTexture",
-	12: "albedoTexture",
-};
-
-/** Colours in files are sRGB. Values above 1 are not, and converted like sRGB, a faint glow would become brighter than a street lamp. */
-const colors: Record<string, ColorSlot> = {
-	"$raw.Diffuse": "albedoColor",
-	"$clr.diffuse": "albedoColor",
-	"$raw.Specular": "reflectivityColor",
-	"$clr.specular": "reflectivityColor",
-	"$raw.Ambient": "ambientColor",
-	"$clr.ambient": "ambientColor",
-	"$raw.Emissive": "emissiveColor",
-	"$clr.emissive": "emissiveColor",
-};
+const slots: Slot[] = [
+	{ texture: "albedoTexture", color: "albedoColor", colorName: "diffuse", names: ["DiffuseColor"], semantics: [1, 12] },
+	{ texture: "reflectivityTexture", color: "reflectivityColor", colorName: "specular", names: ["SpecularColor"], semantics: [2] },
+	{ texture: "ambientTexture", color: "ambientColor", colorName: "ambient", names: ["AmbientColor"], semantics: [3] },
+	{ texture: "emissiveTexture", color: "emissiveColor", colorName: "emissive", names: ["EmissiveColor"], semantics: [4] },
+	{ texture: "bumpTexture", names: ["NormalMap", "Bump"], semantics: [6, 5] },
+	{ texture: "opacityTexture", names: ["TransparentColor"], semantics: [8] },
+];
 
 const numbers: Record<string, (material: PBRMaterial, value: number) => void> = {
 	"$mat.shininess": (material, value) => {
@@ -51,62 +40,102 @@ const numbers: Record<string, (material: PBRMaterial, value: number) => void> = 
 		}
 	},
 	"$mat.opacity": (material, value) => {
-		material.alpha = value;
+		material.alpha = material.transparencyMode === null ? value : 1; // a picture replaces it
+	},
+	"$mat.twosided": (material, value) => {
+		material.backFaceCulling = value === 0;
 	},
 };
 
-const own = <T>(table: Record<string, T>, key: string | number): T | undefined => (Object.hasOwn(table, key) ? table[key] : undefined);
+const edgeModes = [Texture.WRAP_ADDRESSMODE, Texture.CLAMP_ADDRESSMODE, Texture.MIRROR_ADDRESSMODE, Texture.CLAMP_ADDRESSMODE];
 
-/** The purpose of the texture in this property; undefined for all other properties. */
-const getTextureSlot = ({ key, semantic = 0 }: ConvertedMaterial["properties"][number]): TextureSlot | undefined =>
-	own(materialPropertyMap, key) ?? (key === "$tex.file" ? own(slotsBySemantic, semantic) : undefined);
+/** What a file says of a picture: its name as "file", its place as "uvtrafo", and so on. */
+type Picture = (kind: string) => unknown;
+
+const getName = (picture: Picture): string => {
+	const name = picture("file");
+	return typeof name === "string" ? name : "";
+};
+
+/** The pictures that a slot may show, the best first. */
+function listPictures({ names, semantics }: Slot, properties: Properties): Picture[] {
+	const pictures: Picture[] = [
+		...names.map((name) => (kind: string) => properties.find(({ key }) => key === `$raw.${name}|${kind}`)?.value),
+		...semantics.map(
+			(purpose) => (kind: string) => properties.find(({ key, semantic }) => key === `$tex.${kind}` && semantic === purpose)?.value,
+		),
+	].filter(getName);
+	const inside = pictures.filter((picture) => getName(picture).startsWith("*"));
+	return inside.length > 0 ? inside : pictures;
+}
 
 /** The names of all images that the materials use, as the file spells them. */
 export const listImageNames = (materials: readonly ConvertedMaterial[]): string[] => [
-	...new Set(
-		materials
-			.flatMap(({ properties }) => properties)
-			.flatMap((property) => (getTextureSlot(property) && typeof property.value === "string" && property.value ? property.value : [])),
-	),
+	...new Set(materials.flatMap(({ properties }) => slots.flatMap((slot) => listPictures(slot, properties).map(getName)))),
 ];
 
-export function parseMaterial({ properties }: ConvertedMaterial, images: ImageFiles, scene: Scene): PBRMaterial {
+/** `isColorReplaced`: a picture takes the place of its slot's colour, and isn't multiplied by it. */
+export function parseMaterial({ properties }: ConvertedMaterial, images: ImageFiles, scene: Scene, isColorReplaced: boolean): PBRMaterial {
 	const material = new PBRMaterial("material", scene);
 	material.metallic = 0;
 	material.roughness = 1;
-	const wear = (slot: TextureSlot, name: unknown) => {
-		const source = images.get(name as string); // other values aren't keys of the table
-		if (source) {
-			material[slot] = makeTexture(source, scene);
+	const shown = new Map<Slot["texture"], string>();
+	for (const slot of slots) {
+		const picture = listPictures(slot, properties).find((picture) => images.has(getName(picture)));
+		if (picture && slot.texture === "opacityTexture") {
+			material.transparencyMode = PBRMaterial.PBRMATERIAL_ALPHATEST;
 		}
-	};
-	for (const { key, value } of properties) {
-		const [slot, color, setNumber] = [own(materialPropertyMap, key), own(colors, key), own(numbers, key)];
-		if (key === "?mat.name" && typeof value === "string") {
-			material.name = value;
-		} else if (slot) {
-			wear(slot, value);
-		} else if (color && Array.isArray(value)) {
-			const [red, green, blue] = value;
-			const written = new Color3(number(red), number(green), number(blue));
-			material[color] = Math.max(written.r, written.g, written.b) > 1 ? written : written.toLinearSpace();
-		} else if (typeof value === "number" && Number.isFinite(value)) {
-			setNumber?.(material, value);
+		if (picture && slot.texture === "opacityTexture" && getName(picture) === shown.get("albedoTexture")) {
+			material.albedoTexture!.hasAlpha = material.useAlphaFromAlbedoTexture = true;
+		} else if (picture) {
+			shown.set(slot.texture, getName(picture));
+			material[slot.texture] = makeTexture(images.get(getName(picture))!, picture, scene);
+		}
+		const color = slot.color && readColor(slot, properties);
+		const isReplaced = isColorReplaced && picture && slot.texture !== "ambientTexture"; // that one is no colour
+		if (slot.color && (isReplaced || color)) {
+			material[slot.color] = isReplaced ? Color3.White() : color!;
 		}
 	}
-	for (const property of properties.filter(({ key }) => key === "$tex.file")) {
-		const slot = getTextureSlot(property);
-		if (slot && !material[slot]) {
-			wear(slot, property.value);
+	for (const { key, value } of properties) {
+		if (key === "?mat.name" && typeof value === "string") {
+			material.name = value;
+		} else if (typeof value === "number" && Number.isFinite(value) && Object.hasOwn(numbers, key)) {
+			numbers[key]!(material, value);
 		}
 	}
 	return material;
 }
 
-function makeTexture(source: ImageFile, scene: Scene): Texture {
-	if ("path" in source) {
-		return new Texture(source.path, scene);
+/** Colours in files are sRGB. Values above 1 are not, and converted like sRGB, a faint glow would become brighter than a street lamp. */
+function readColor({ colorName }: Slot, properties: Properties): Color3 | undefined {
+	const found = properties.findLast(
+		({ key, value }) => /^\$(clr|raw)\./.test(key) && key.slice(5).toLowerCase() === colorName && Array.isArray(value),
+	);
+	if (!found) {
+		return undefined;
 	}
-	const { bytes, mimeType, url } = source;
-	return new Texture(url, scene, { buffer: bytes, mimeType });
+	const [red, green, blue] = found.value as unknown[];
+	const written = new Color3(number(red), number(green), number(blue));
+	return Math.max(written.r, written.g, written.b) > 1 ? written : written.toLinearSpace();
+}
+
+function makeTexture(source: ImageFile, picture: Picture, scene: Scene): Texture {
+	const texture =
+		"path" in source
+			? new Texture(source.path, scene)
+			: new Texture(source.url, scene, { buffer: source.bytes, mimeType: source.mimeType });
+	const transform = picture("uvtrafo");
+	if (Array.isArray(transform) && transform.length === 5 && transform.every(Number.isFinite)) {
+		[texture.uOffset, texture.vOffset, texture.uScale, texture.vScale, texture.wAng] = transform as [
+			number,
+			number,
+			number,
+			number,
+			number,
+		];
+	}
+	texture.wrapU = edgeModes[number(picture("mapmodeu"))] ?? texture.wrapU;
+	texture.wrapV = edgeModes[number(picture("mapmodev"))] ?? texture.wrapV;
+	return texture;
 }

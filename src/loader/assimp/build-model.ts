@@ -19,7 +19,7 @@ import { findSkinSpace, SkinBuilder } from "./build-skin.ts";
 /** Makes the objects of a model, in one go. */
 export function buildModel(model: ConvertedModel, images: ImageFiles, scene: Scene): void {
 	const { nodes, animations } = model;
-	const materials = model.materials.map((material) => parseMaterial(material, images, scene));
+	const materials = model.materials.map((material) => parseMaterial(material, images, scene, model.isColorReplaced));
 	const joints = nodes.flatMap(({ geometry }) => geometry?.skin?.joints.map(({ node }) => node) ?? []);
 	const used = new Set([...nodes.map(({ parent }) => parent), ...joints]);
 	const spaces = nodes.map(({ geometry }, index) => (geometry?.skin ? findSkinSpace(nodes, index, geometry.skin) : index));

@@ -26,6 +26,7 @@ export function convertModel(assimp: Assimp, fileName: string, bytes: Uint8Array
 	return Array.from({ length: converted.FileCount() }, (_, index) => ({
 		...readDocument(parseDocument(decoder.decode(converted.GetFile(index).GetContent()))),
 		isOrderFinal,
+		isColorReplaced: /\.(fbx|3ds)$/i.test(fileName),
 		unit,
 	}));
 }
@@ -80,6 +81,7 @@ export function readDocument(document: AssimpDocument): ConvertedModel {
 		images: (document.textures ?? []).map(readImage),
 		animations: readAnimations(document, nodes),
 		isOrderFinal: false,
+		isColorReplaced: false,
 		unit: 1,
 	};
 }

@@ -8,6 +8,8 @@ export interface ConvertedModel {
 	animations: ConvertedAnimation[];
 	/** The winding order is correct for triangles as they are seen, even below nodes that mirror them. */
 	isOrderFinal: boolean;
+	/** Where a material has a picture, its colour doesn't count. In other formats, both are multiplied. */
+	isColorReplaced: boolean;
 	/** Its length in centimetres. */
 	unit: number;
 }

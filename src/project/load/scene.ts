@@ -17,6 +17,7 @@ import { rememberMaterials } from "../material-files.ts";
 import { followMovesInScene } from "../moves/follow.ts";
 import { followPath, listMovedNames } from "../moves/follow-in-window.ts";
 import { recordMovesInGit } from "../moves/moves-in-git.ts";
+import { recordMovesOutside } from "../moves/moves-outside.ts";
 import { showLoadSceneProgressDialog } from "../progress.tsx";
 import { noteCommit } from "../save/discarded-changes.ts";
 import { serializeSceneSettings, settingsName } from "../save/settings.ts";
@@ -53,6 +54,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		SceneLoader.ForceFullSceneLoadingForIncremental = true;
 		await mergeConflicts(projectPath, console);
 		await recordMovesInGit(projectPath);
+		await recordMovesOutside(projectPath);
 		const reader = new SceneReader(editor, scene, projectPath, scenePath, progress);
 		await fillScene(editor, reader);
 		await noteCommit(scene, projectPath);

@@ -14,6 +14,7 @@ import { findReturning, forgetOldPaths, hasRecorded, recordMoves } from "./asset
 import { followInProjectFile } from "./follow-in-project-file.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { readMovedModels } from "./moved-models.ts";
+import { noteOwnMoves } from "./moves-outside.ts";
 import { rewriteReferences, rewriteSoon } from "./rewrite-references.ts";
 
 /** A file or folder, by absolute paths. */
@@ -157,6 +158,9 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 	const projectFolder = paths.dirname(projectPath!);
 	const named = [...joinNamed(moves)];
 	const news: MovedAssets = { projectFolder, moves: moves.map(({ from, to }) => ({ from, to })), named };
+	await noteOwnMoves(projectFolder, new Map(named)).catch((error) =>
+		console.warn(`These moves will be found once more: ${reasonOf(error)}`),
+	);
 	await followInWindow(editor, news);
 	broadcastAssetChange("moved", projectFolder, news);
 	rewriteSoon(editor, projectFolder);

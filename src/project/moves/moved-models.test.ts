@@ -6,7 +6,7 @@ import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import { project, startWithOpenProject, trouble } from "../../../tests/support/scene-folder.ts";
 import { listNamedFiles } from "../../loader/named-files.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
-import { findReferencingAssets } from "../asset-references.ts";
+import { findUsers } from "../asset-references.ts";
 import { moveAssets } from "./move-assets.ts";
 import { waitForRewriting } from "./rewrite-references.ts";
 
@@ -159,6 +159,6 @@ test("a model that moves while files are updated isn't taken for one of the kit 
 });
 
 test("models count as users of their textures", async () => {
-	expect(await findReferencingAssets(project(), [inAssets("city/my colors")])).toEqual(["assets/city/cars/car.gltf"]);
-	expect(await findReferencingAssets(project(), [inAssets("farm")])).toEqual([]);
+	expect(await findUsers(project(), [inAssets("city/my colors")])).toEqual(["assets/city/cars/car.gltf"]);
+	expect(await findUsers(project(), [inAssets("farm")])).toEqual([]);
 });

@@ -3,7 +3,7 @@ import { findPackage, isAsset } from "../../assets/index.ts";
 import { isDataFile } from "../../kinds/files/data-files.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { runGit } from "../git/git.ts";
-import { listFiles, mayBeUnread } from "../list-files.ts";
+import { listFiles, listProjectFiles, mayBeUnread } from "../list-files.ts";
 import { readNote, writeNote } from "../notes.ts";
 import { isObjectFile, listObjects } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
@@ -127,7 +127,7 @@ async function findNamed(projectFolder: string, moves: MovedPath[]): Promise<Mov
 		return [];
 	}
 	const last = (await readNote<LastSearch>(projectFolder, "searched-renames")) ?? {};
-	const { rewritten } = await searchFiles(last, paths.join(projectFolder, "assets"), { projectFolder, moves }, replacePathsInFiles);
+	const { rewritten } = await searchFiles(last, await listProjectFiles(projectFolder), { projectFolder, moves }, replacePathsInFiles);
 	const texts = await Promise.all(
 		rewritten.map(async ({ path }) => readNames(paths.relative(projectFolder, path), await files.readText(path))),
 	);

@@ -1,4 +1,4 @@
-import { application, files, paths } from "desktop-shell/page";
+import { application, type FileInfo, files, paths } from "desktop-shell/page";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isStartingGame } from "../../tools/activity.ts";
@@ -7,6 +7,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { getExportFolder } from "../export/exported-scene.ts";
 import { toState } from "../export/file-states.ts";
 import { keepGames } from "../export/outdated-games.ts";
+import { listFiles, listProjectFiles } from "../list-files.ts";
 import { recoverInterruptedTransaction } from "../recover-transaction.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { findMovedPaths, forgetMoves, listRecordedMoves, withMovesLock } from "./asset-moves.ts";
@@ -100,8 +101,12 @@ class Rewriting {
 
 	async run(): Promise<boolean> {
 		try {
-			await this._rewriteFolder(paths.join(this._projectFolder, "assets"));
-			await this._rewriteFolder(getExportFolder(this._projectFolder));
+			await this._rewriteAll(() => listProjectFiles(this._projectFolder));
+			await this._rewriteAll(async () => {
+				const folder = getExportFolder(this._projectFolder);
+				const games = await listFiles(folder);
+				return new Map([...games].map(([name, info]) => [paths.relative(this._projectFolder, paths.join(folder, name)), info]));
+			});
 			for (const [path, message] of this._failures) {
 				// If the file was moved meanwhile, the next run updates it.
 				if (await files.exists(path)) {
@@ -124,12 +129,12 @@ class Rewriting {
 		return isPutOff;
 	}
 
-	private async _rewriteFolder(folder: string): Promise<void> {
+	private async _rewriteAll(list: () => Promise<Map<string, FileInfo>>): Promise<void> {
 		if (this._isPutOff()) {
 			return;
 		}
 		const request = { projectFolder: this._projectFolder, moves: this._moves };
-		const { rewritten: found, failures } = await searchFiles(lastSearch, folder, request, (trial) => this._replacers.run(trial));
+		const { rewritten: found, failures } = await searchFiles(lastSearch, await list(), request, (trial) => this._replacers.run(trial));
 		this._noteFailures(failures);
 		if (found.length === 0) {
 			return;
@@ -139,9 +144,9 @@ class Rewriting {
 		const others: string[] = [];
 		const scenes = new Map<string, string[]>();
 		for (const { path } of found) {
-			const name = findPackage(paths.relative(folder, path));
+			const name = findPackage(paths.relative(this._projectFolder, path));
 			if (name && isAsset(name, "scene")) {
-				const scenePath = paths.join(folder, name);
+				const scenePath = paths.join(this._projectFolder, name);
 				const members = scenes.get(scenePath) ?? [];
 				scenes.set(scenePath, members);
 				members.push(path);

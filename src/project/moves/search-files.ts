@@ -1,8 +1,7 @@
-import { paths } from "desktop-shell/page";
+import { type FileInfo, paths } from "desktop-shell/page";
 import { namesOthers } from "../../assets/index.ts";
 import { digestRecord } from "../../tools/digest.ts";
 import { toState } from "../export/file-states.ts";
-import { listFiles } from "../list-files.ts";
 import type { RewriteReply, RewriteRequest } from "./rewrite/rewrite-files.ts";
 
 /** What the last search has found out, so that the next one for the same moves only reads files that have changed. */
@@ -13,17 +12,17 @@ export interface LastSearch {
 	files?: Record<string, string>;
 }
 
-/** Finds files in a folder that refer to moved assets by old paths. */
+/** Of these files, by their names in the project, finds those that refer to moved assets by old paths. */
 export async function searchFiles(
 	last: LastSearch,
-	folder: string,
+	present: ReadonlyMap<string, FileInfo>,
 	{ projectFolder, moves }: Pick<RewriteRequest, "projectFolder" | "moves">,
 	run: (request: RewriteRequest) => Promise<RewriteReply>,
 ): Promise<RewriteReply> {
 	const digest = digestRecord(moves);
 	const known = (last.moves === digest && last.files) || {};
 	Object.assign(last, { moves: digest, files: known });
-	const listed = [...(await listFiles(folder))].map(([name, info]) => [paths.join(folder, name), toState(info)] as const);
+	const listed = [...present].map(([name, info]) => [paths.join(projectFolder, name), toState(info)] as const);
 	const changed = listed.filter(([path, state]) => known[path] !== state && namesOthers(paths.relative(projectFolder, path)));
 	if (changed.length === 0) {
 		return { rewritten: [], failures: [] };

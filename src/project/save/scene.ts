@@ -15,6 +15,7 @@ import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles } from "../material-files.ts";
 import { followNamed, followSavedMoves } from "../moves/follow-others.ts";
 import { recordMovesInGit } from "../moves/moves-in-git.ts";
+import { recordMovesOutside } from "../moves/moves-outside.ts";
 import { finishMoves } from "../moves/rewrite-references.ts";
 import { type SaveSceneProgressComponent, showSaveSceneProgressDialog } from "../progress.tsx";
 import { recoverInterruptedTransaction } from "../recover-transaction.ts";
@@ -67,7 +68,7 @@ async function mergeAndWrite(
 		return false;
 	}
 	await mergeConflicts(projectPath, editor.layout.console);
-	followNamed(scene, projectPath, await recordMovesInGit(projectPath));
+	followNamed(scene, projectPath, [...(await recordMovesInGit(projectPath)), ...(await recordMovesOutside(projectPath))]);
 	progress.setName("Updating assets links");
 	const areMovesFinished = await finishMoves(editor, projectPath);
 	progress.setName("Saving scene");

@@ -3,11 +3,14 @@ import {
 	type AnimationGroup,
 	AnimatorAvatar,
 	type AssetContainer,
+	type Bone,
 	type Geometry,
 	type Mesh,
+	type MorphTarget,
 	type MorphTargetManager,
 	type Node,
 	type Scene,
+	type Skeleton,
 	SubMesh,
 	type TransformNode,
 } from "korvale";
@@ -108,6 +111,37 @@ function assignGeometry(mesh: Mesh, { geometry, morphTargetManager, parts }: Sha
 	}
 }
 
+/** The file may have more joints than the scene, or another order. A joint that the scene lacks counts as the nearest one above it. */
+function renumberJoints(geometry: Geometry, from: Skeleton, to: Skeleton): void {
+	const known = new Map(to.bones.map(({ name }, index) => [name, index]));
+	const find = (bone: Bone | null): number => (bone ? (known.get(bone.name) ?? find(bone.getParent())) : 0);
+	const numbers = from.bones.map(find);
+	for (const kind of ["matricesIndices", "matricesIndicesExtra"]) {
+		const joints = geometry.getVerticesData(kind);
+		joints &&
+			geometry.setVerticesData(
+				kind,
+				Float32Array.from(joints, (joint) => numbers[joint] ?? to.bones.length),
+			); // no joint
+	}
+}
+
+const shapeKeys = ["positions", "normals", "tangents"] as const;
+type FaceShape = Pick<MorphTarget, (typeof shapeKeys)[number]>;
+
+const readShape = ({ positions, normals, tangents }: MorphTarget): FaceShape => ({ positions, normals, tangents });
+
+/** A mesh keeps its targets, with their animations, and each gets the shape that the file has under its name. */
+function pairTargets(present: MorphTargetManager | null, file: MorphTargetManager | null) {
+	const list = (manager: MorphTargetManager | null) =>
+		Array.from({ length: manager?.numTargets ?? 0 }, (_, index) => manager!.getTarget(index));
+	const shapes = new Map(list(file).map((target) => [target.name, target]));
+	return list(present).flatMap((target) => {
+		const shape = shapes.get(target.name);
+		return shape ? { target, before: readShape(target), after: readShape(shape) } : [];
+	});
+}
+
 function takeOut<T>(list: T[], object: T): boolean {
 	const index = list.indexOf(object);
 	return index >= 0 && list.splice(index, 1).length > 0;
@@ -115,12 +149,18 @@ function takeOut<T>(list: T[], object: T): boolean {
 
 /** Applies the marked geometry and animations to the hierarchy, as one undo step. Everything else stays. */
 export function updateResources(scene: Scene, { container, assetMeshes, assetAnimationGroups }: Resources): void {
+	const renumbered = new Set<Geometry>();
 	const shapes = assetMeshes.flatMap(({ object, matchedResource: mesh, update }) => {
 		const geometry = update && mesh ? object.geometry : null;
 		if (!geometry || !mesh) {
 			return [];
 		}
 		const isSameSize = geometry.getTotalVertices() === mesh.getTotalVertices();
+		if (object.skeleton && mesh.skeleton && !renumbered.has(geometry)) {
+			renumbered.add(geometry);
+			renumberJoints(geometry, object.skeleton, mesh.skeleton);
+		}
+		const targets = isSameSize ? pairTargets(mesh.morphTargetManager, object.morphTargetManager) : [];
 		const morphTargetManager = isSameSize ? mesh.morphTargetManager : object.morphTargetManager;
 		// What isn't listed any more is now in use, and isn't disposed with the rest of the file.
 		if (takeOut(container.geometries, geometry)) {
@@ -131,7 +171,7 @@ export function updateResources(scene: Scene, { container, assetMeshes, assetAni
 		}
 		const before: Shape = { geometry: mesh.geometry, morphTargetManager: mesh.morphTargetManager, parts: readParts(mesh) };
 		const parts = readParts(object).map((part, materialIndex) => ({ ...part, materialIndex }));
-		return [{ mesh, before, after: { geometry, morphTargetManager, parts } }];
+		return [{ mesh, targets, before, after: { geometry, morphTargetManager, parts } }];
 	});
 	const moved = assetAnimationGroups.filter(({ update, rootNode, matchedRootNode }) => update && rootNode && matchedRootNode);
 	const groups = moved.map(({ object, rootNode, matchedRootNode }) => {
@@ -144,8 +184,11 @@ export function updateResources(scene: Scene, { container, assetMeshes, assetAni
 	runEdit({
 		objects: [...shapes.map(({ mesh }) => mesh), ...groups],
 		redo: () => {
-			for (const { mesh, after } of shapes) {
+			for (const { mesh, targets, after } of shapes) {
 				assignGeometry(mesh, after);
+				for (const { target, after } of targets) {
+					Object.assign(target, after);
+				}
 			}
 			for (const group of groups) {
 				if (!listShown(scene, "animationGroups").includes(group)) {
@@ -154,8 +197,11 @@ export function updateResources(scene: Scene, { container, assetMeshes, assetAni
 			}
 		},
 		undo: () => {
-			for (const { mesh, before } of shapes) {
+			for (const { mesh, targets, before } of shapes) {
 				assignGeometry(mesh, before);
+				for (const { target, before } of targets) {
+					Object.assign(target, before);
+				}
 			}
 			stopAnimations(scene, groups);
 			for (const group of groups) {

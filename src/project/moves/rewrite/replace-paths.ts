@@ -42,17 +42,26 @@ interface Replacement {
 /** The same list of moves is applied to thousands of files. */
 const replacements = new WeakMap<MovedPath[], Replacement | null>();
 
+/** Scripts are referred to by their paths below the source folder, and so are the folders with them. No other file is. */
+const isScript = (path: string) => /^src\/.*\.tsx?$/.test(path);
+const isSourceFolder = (path: string) => /^src\/(.*\/)?[^/.]+$/.test(path);
+
 function prepare(moves: MovedPath[]): Replacement | null {
 	const targets: Replacement["targets"] = new Map();
+	const folders: string[] = [];
 	for (const move of moves) {
 		const [oldPath, newPath] = move;
 		targets.set(escapeForJson(oldPath), { text: escapeForJson(newPath), move });
-		// Scripts are referred to by their paths below the source folder.
-		if (oldPath.startsWith("src/") && newPath.startsWith("src/")) {
-			targets.set(escapeForJson(oldPath.slice(4)), { text: escapeForJson(newPath.slice(4)), move });
+		const short = escapeForJson(oldPath.slice(4));
+		if (newPath.startsWith("src/") && (isScript(oldPath) || isSourceFolder(oldPath))) {
+			targets.set(short, { text: escapeForJson(newPath.slice(4)), move });
+			isSourceFolder(oldPath) && folders.push(short);
 		}
 	}
-	const pattern = new RegExp(`(?<=["'\`(=,;|]|^)(?:${toPattern(targets.keys())})(?=["'\`)=,;|/?#\\\\]|$)`, "gm");
+	const whole = [...targets.keys()].filter((text) => !folders.includes(text));
+	// A folder's name alone may be that of an object.
+	const inFolder = folders.length > 0 ? `|(?:${toPattern(folders)})(?=/)` : "";
+	const pattern = new RegExp(`(?<=["'\`(=,;|]|^)(?:(?:${toPattern(whole)})(?=["'\`)=,;|/?#\\\\]|$)${inFolder})`, "gm");
 	return targets.size > 0 ? { pattern, targets } : null;
 }
 

@@ -1,6 +1,9 @@
-import { paths } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
+import { isPackage } from "../../../../assets/index.ts";
+import { handleExportScripts } from "../../../../project/export/scripts.ts";
 import { findCodeReferences } from "../../../../project/moves/code-references.ts";
 import { type AssetMove, moveAssets } from "../../../../project/moves/move-assets.ts";
+import { waitForRewriting } from "../../../../project/moves/rewrite-references.ts";
 import { isPlainName } from "../../../../tools/assets/file-name.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
 import { toast } from "../../../../ui/toaster.tsx";
@@ -19,17 +22,18 @@ export async function moveSelectedTo(browser: EditorAssetsBrowser, folder: strin
 	);
 }
 
-/** The new name for a typed text: the extension stays. Null if nothing changes. */
-export function getNewName(name: string, typed: string): string | null {
+/** The new name for a typed text: the extension stays, which plain folders don't have. Null if nothing changes. */
+export function getNewName(name: string, typed: string, isPlainFolder = false): string | null {
 	if (typed.trim() === "" || typed === name) {
 		return null;
 	}
-	const extension = paths.extname(name);
-	return paths.extname(typed) === extension ? typed : typed + extension;
+	const extension = isPlainFolder ? "" : paths.extname(name);
+	return isPlainFolder || paths.extname(typed) === extension ? typed : typed + extension;
 }
 
 export async function renameAsset(browser: EditorAssetsBrowser, from: string, typed: string): Promise<void> {
-	const name = getNewName(paths.basename(from), typed);
+	const isPlainFolder = !isPackage(from) && (await files.stat(from))?.isFolder;
+	const name = getNewName(paths.basename(from), typed, isPlainFolder);
 	if (name === null || name === paths.basename(from)) {
 		return;
 	}
@@ -83,7 +87,15 @@ function describeMoves([first, ...others]: readonly AssetMove[]): string {
 
 /** References in scenes and assets are updated automatically, but a game whose code contains the old name would show nothing. */
 async function tellCodeThatNames(editor: EditorWindow, moves: readonly AssetMove[]) {
-	const findings = await findCodeReferences(paths.dirname(editor.state.projectPath!), moves);
+	const projectFolder = paths.dirname(editor.state.projectPath!); // what was moved lies in it
+	const named = moves.map(({ from, to }): [string, string] => [paths.relative(projectFolder, from), paths.relative(projectFolder, to)]);
+	if (named.some(([path]) => path.startsWith("src/")) && (await files.exists(paths.join(projectFolder, "src/scripts.ts")))) {
+		// A game that runs imports the scripts from there.
+		await waitForRewriting(projectFolder);
+		await handleExportScripts(editor);
+	}
+	const references = await findCodeReferences(projectFolder, named);
+	const findings = references.map(({ source, text, present }) => `"${source}" says "${text}", which is "${present}" now.`);
 	for (const finding of findings) {
 		editor.layout.console.warn(finding);
 	}

@@ -1,5 +1,5 @@
 import { paths, system } from "desktop-shell/page";
-import { findReferencingAssets } from "../../../../project/asset-references.ts";
+import { findUsers } from "../../../../project/asset-references.ts";
 import { isNamedInScene } from "../../../../project/moves/follow.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
@@ -9,6 +9,19 @@ import { noteFileWork } from "./refuse-undo.ts";
 /** Moves the selection to the system's trash. */
 export async function removeSelected(browser: EditorAssetsBrowser): Promise<void> {
 	const removed = browser.state.selectedKeys;
+	const { state } = browser.props.editor;
+	const needed = [
+		state.projectPath,
+		state.lastOpenedScenePath,
+		state.projectPath && paths.join(paths.dirname(state.projectPath), "assets"),
+	];
+	const kept = removed.find((path) => needed.some((own) => own && (own === path || paths.isInside(path, own))));
+	if (kept) {
+		toast.error(`"${paths.basename(kept)}" was not removed`, {
+			description: "The open project needs it. Open another scene first to remove this one.",
+		});
+		return;
+	}
 	const isRemoved = removed.length > 0 && system.trash(removed);
 	if (isRemoved) {
 		const title = removed.length === 1 ? `"${paths.basename(removed[0]!)}" is` : `${removed.length} files are`;
@@ -26,7 +39,7 @@ export async function removeSelected(browser: EditorAssetsBrowser): Promise<void
 
 /** References to them work again once they are restored from the trash. */
 async function tellUsers({ layout: { preview } }: EditorWindow, projectFolder: string, removed: readonly string[]) {
-	const users = await findReferencingAssets(projectFolder, removed);
+	const users = await findUsers(projectFolder, removed);
 	const { scene, loadedScenePath } = preview;
 	const openScene = loadedScenePath && paths.relative(projectFolder, loadedScenePath);
 	const names = removed.map((path) => paths.relative(projectFolder, path));

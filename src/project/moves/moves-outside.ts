@@ -1,0 +1,65 @@
+import { paths } from "desktop-shell/page";
+import { findPackage } from "../../assets/index.ts";
+import { reasonOf } from "../../tools/reason.ts";
+import { toState } from "../export/file-states.ts";
+import { listProjectFiles } from "../list-files.ts";
+import { readNote, writeNote } from "../notes.ts";
+import { recordMoves } from "./asset-moves.ts";
+import type { Moves } from "./follow.ts";
+import type { MovedPath } from "./rewrite/replace-paths.ts";
+
+// File managers and scripts move assets, too, and nothing tells of it. But a moved file keeps its size and date.
+
+const noteName = "assets";
+
+/** Ending, size and date, by the path in the project. A scene is known by its settings. */
+async function listAssets(projectFolder: string): Promise<Record<string, string>> {
+	const found: Record<string, string> = {};
+	for (const [path, info] of await listProjectFiles(projectFolder)) {
+		const name = findPackage(path) ?? path;
+		if (name === path || path === `${name}/config.json`) {
+			found[name] = `${paths.extname(name)} ${toState(info)}`;
+		}
+	}
+	return found;
+}
+
+/** By what they hold, those of which there is only one; null for the others. */
+function indexSingle(files: [name: string, state: string][]): ReadonlyMap<string, string | null> {
+	const names = new Map<string, string | null>();
+	for (const [name, state] of files) {
+		names.set(state, names.has(state) ? null : name);
+	}
+	return names;
+}
+
+/** Adds what other programs have moved since the last call to the project's list of moves, and returns it. */
+export async function recordMovesOutside(projectFolder: string): Promise<MovedPath[]> {
+	try {
+		const last = (await readNote<Record<string, string>>(projectFolder, noteName)) ?? {};
+		const present = await listAssets(projectFolder);
+		const gone = indexSingle(Object.entries(last).filter(([name]) => !Object.hasOwn(present, name)));
+		const added = indexSingle(Object.entries(present).filter(([name]) => !Object.hasOwn(last, name)));
+		const moves = [...gone].flatMap(([state, name]): MovedPath[] => (name && added.get(state) ? [[name, added.get(state)!]] : []));
+		if (moves.length > 0) {
+			await recordMoves(projectFolder, new Map(moves), async () => []);
+		}
+		await writeNote(projectFolder, noteName, present);
+		return moves;
+	} catch (error) {
+		console.warn(`It is unknown what other programs have moved in this project: ${reasonOf(error)}`);
+		return [];
+	}
+}
+
+/** The editor's own moves are listed already. */
+export async function noteOwnMoves(projectFolder: string, moves: Moves): Promise<void> {
+	const known = await readNote<Record<string, string>>(projectFolder, noteName);
+	if (known) {
+		await writeNote(
+			projectFolder,
+			noteName,
+			Object.fromEntries(Object.entries(known).map(([name, state]) => [moves.get(name) ?? name, state])),
+		);
+	}
+}
