@@ -112,6 +112,8 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 				)?.height,
 		)
 		.toBe(128);
+	const original = join(application.folder, "home/data/Trash/files/wide.png");
+	expect((await sharp(readFileSync(original)).metadata()).height).toBe(600);
 	await browser.cell("wide.png").dblclick();
 	await expect.poll(() => inspector.getByText("128px").count()).toBe(2);
 

@@ -446,6 +446,8 @@ test("scenes are added, opened, duplicated, and keep their work", async () => {
 	await window.click("Continue");
 	await window.click("Don't Save");
 	await isOpen("Level.scene");
+	await window.choose(browser.cell("Level.scene"), "Remove");
+	await window.page.getByText('"Level.scene" was not removed').waitFor();
 	await window.choose(browser.cell("main.scene"), "Remove");
 	await browser.cell("main 1.scene").dblclick();
 	await window.click("Continue");

@@ -20,3 +20,8 @@ test.each([
 ])('a scene file of the engine finds "%s" beside itself or in its project', async (name, [found, ...others]) => {
 	expect(await findNamedFile(model, name, listFrom([found, ...others].filter((file) => file !== null) as string[]))).toBe(found);
 });
+
+test("a picture is found whose name an archive has written in another notation", async () => {
+	const found = `${dirname(model)}/Bäume.png`.normalize("NFD");
+	expect(await findNamedFile(model, "Bäume.png".normalize("NFC"), listFrom([found]))).toBe(found);
+});

@@ -1,4 +1,4 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { FileReading, type PlainRecord, type TransformNode } from "korvale";
 import sharp from "sharp";
@@ -131,12 +131,17 @@ test("after removing an asset, users are told what uses it", async () => {
 	const wood = { diffuseTexture: { name: "assets/wood.png" } };
 	await writeFile(join(project(), "assets/board.material"), JSON.stringify(wood));
 	await writeFile(join(scenePath(), "gui/7.json"), JSON.stringify({ relativePath: "menus/pause.gui", name: "Pause" }));
+	await mkdir(join(project(), "materials"));
+	await writeFile(join(project(), "materials/floor.material"), JSON.stringify({ diffuseTexture: { name: "assets/floor.png" } }));
+	await mkdir(join(project(), "src"));
+	await writeFile(join(project(), "src/menu.ts"), 'show("assets/logo.png")');
 	const find = (...names: string[]) =>
 		findUsers(
 			project(),
 			names.map((name) => join(project(), name)),
 		);
 	expect(await find("assets/wood.png", "assets/sky.env")).toEqual(["assets/board.material", "assets/main.scene"]);
+	expect(await find("assets/floor.png", "assets/logo.png")).toEqual(["materials/floor.material", "src/menu.ts"]);
 	expect(await find("src/turn.ts")).toEqual(["assets/main.scene"]);
 	expect(await find("assets/wood", "assets/board.material")).toEqual([]);
 	expect(await find("assets/menus/pause.gui")).toEqual(["assets/main.scene"]);

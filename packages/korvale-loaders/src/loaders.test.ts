@@ -159,6 +159,20 @@ test("materials bring their values, textures and placements", async () => {
 	expect(asked).toEqual(["/m/../t/my wood.png"]);
 });
 
+test("a metal with both material models shows the older one alone, and a texture without an image leaves its slot empty", async () => {
+	const material = {
+		pbrMetallicRoughness: { metallicRoughnessTexture: { index: 0 } },
+		emissiveTexture: { index: 1 },
+		extensions: { KHR_materials_pbrSpecularGlossiness: { specularFactor: [1, 1, 1] } },
+	};
+	const primitives = [{ attributes: { POSITION: 0 }, indices: 1, material: 0 }];
+	const textures = [{ source: 0 }, { extensions: { UNKNOWN_format: { source: 0 } } }];
+	files["/a.gltf"] = JSON.stringify(triangle({ meshes: [{ primitives }], images: [{ uri: "a.png" }], textures, materials: [material] }));
+	const { meshes } = await ImportMeshAsync("/a.gltf", scene);
+	const shown = meshes.find((mesh) => mesh.material)!.material as PBRMaterial;
+	expect([shown.metallicTexture, shown.emissiveTexture]).toEqual([null, null]);
+});
+
 test("a skin moves with the nodes that its bones are linked to", async () => {
 	files["/skin.gltf"] = await readFile("packages/korvale-loaders/src/fixtures/simple-skin.gltf", "utf8");
 	const { meshes, skeletons, animationGroups } = await ImportMeshAsync("/skin.gltf", scene);
@@ -224,12 +238,14 @@ test("geometry packed with Draco is unpacked, once its decoder is set up", async
 	const [encoder, builder, mesh, bytes] = [new draco.Encoder(), new draco.MeshBuilder(), new draco.Mesh(), new draco.DracoInt8Array()];
 	builder.AddFacesToMesh(mesh, 1, new Uint32Array([0, 1, 2]));
 	builder.AddFloatAttributeToMesh(mesh, draco.POSITION, 3, 3, new Float32Array([0, 0, 0, 2, 0, 0, 0, 2, 0]));
+	builder.AddUInt8Attribute(mesh, draco.COLOR, 3, 4, new Uint8Array([255, 0, 51, 255, 255, 0, 51, 255, 255, 0, 51, 255]));
 	const length = encoder.EncodeMeshToDracoBuffer(mesh, bytes);
 	const packed = Uint8Array.from({ length }, (_, index) => bytes.GetValue(index));
-	const attributes = { POSITION: 0 };
-	const primitive = { attributes, indices: 1, extensions: { KHR_draco_mesh_compression: { bufferView: 0, attributes } } };
+	const extensions = { KHR_draco_mesh_compression: { bufferView: 0, attributes: { POSITION: 0, COLOR_0: 1 } } };
+	const primitive = { attributes: { POSITION: 0, COLOR_0: 2 }, indices: 1, extensions };
 	const record = triangle({ extensionsRequired: ["KHR_draco_mesh_compression"], meshes: [{ primitives: [primitive] }] });
 	Object.assign(record, { bufferViews: [{ buffer: 0, byteLength: length }], buffers: [{ byteLength: length, uri: dataUrl(packed) }] });
+	record.accessors.push({ componentType: 5121, normalized: true, count: 3, type: "VEC4" });
 	for (const accessor of record.accessors) {
 		delete accessor.bufferView;
 	}
@@ -244,6 +260,8 @@ test("geometry packed with Draco is unpacked, once its decoder is set up", async
 	const { max } = meshes[0]!.getHierarchyBoundingVectors();
 	// Two units wide and high, at (1, 2, 3) in the file.
 	expect(max.asArray().map((value) => Math.round(value * 100) / 100)).toEqual([3, 4, -3]);
+	const colors = meshes.flatMap((mesh) => [...(mesh.getVerticesData("color") ?? [])]);
+	expect(colors.slice(0, 4)).toEqual([1, 0, expect.closeTo(0.2, 5), 1]);
 });
 
 test("cameras look the way they do in the file", async () => {

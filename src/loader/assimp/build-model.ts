@@ -1,6 +1,7 @@
 import {
 	Animation,
 	AnimationGroup,
+	Color3,
 	Matrix,
 	Mesh,
 	MultiMaterial,
@@ -68,9 +69,20 @@ function flipWinding(indices: Uint32Array): void {
 	}
 }
 
+/** Beside a picture, vertices often hold masks, for the wind or for dirt, and no colours. */
+function toSurfaceColors(colors: Float32Array, material: PBRMaterial | null): void {
+	if (material?.albedoTexture) {
+		colors.fill(1);
+	}
+	for (let at = 0; at < colors.length; at += 4) {
+		const { r, g, b } = new Color3(colors[at], colors[at + 1], colors[at + 2]).toLinearSpace();
+		colors.set([r, g, b], at);
+	}
+}
+
 function fillMesh(
 	mesh: Mesh,
-	{ positions, normals, uvs, indices, parts }: ConvertedGeometry,
+	{ positions, normals, uvs, colors, indices, parts }: ConvertedGeometry,
 	materials: readonly PBRMaterial[],
 	scene: Scene,
 ): void {
@@ -78,9 +90,15 @@ function fillMesh(
 	for (const [set, coordinates] of uvs.entries()) {
 		Object.assign(data, { [set === 0 ? "uvs" : `uvs${set + 1}`]: coordinates });
 	}
+	const ownMaterials = parts.map(({ material }) => materials[material ?? -1] ?? null);
+	if (colors) {
+		for (const [index, { verticesStart, verticesCount }] of parts.entries()) {
+			toSurfaceColors(colors.subarray(verticesStart * 4, (verticesStart + verticesCount) * 4), ownMaterials[index]!);
+		}
+		data.colors = colors;
+	}
 	data.applyToMesh(mesh);
 	mesh.useFlatShading = normals === null;
-	const ownMaterials = parts.map(({ material }) => materials[material ?? -1] ?? null);
 	if (parts.length === 1) {
 		mesh.material = ownMaterials[0]!;
 		return;

@@ -126,6 +126,25 @@ test("the colours of a file are those that a screen shows", async () => {
 	}
 });
 
+test("vertices have the colours of the file, but for those of a part with a picture, which may be masks", () => {
+	const mesh = (materialindex: number) => ({
+		vertices: [0, 0, 0, 1, 0, 0, 0, 1, 0],
+		faces: [[0, 1, 2]],
+		colors: [[1, 0, 0.5, 1, 1, 0, 0.5, 1, 1, 0, 0.5, 1]],
+		materialindex,
+	});
+	const picture = { properties: [{ key: "$tex.file", semantic: 1, value: "wood.png" }] };
+	const model = readDocument({
+		rootnode: { name: "box", meshes: [0, 1] },
+		meshes: [mesh(0), mesh(1)],
+		materials: [{ properties: [] }, picture],
+	});
+	const { meshes } = BuildInContainer(scene, () => buildModel(model, new Map([["wood.png", { path: "/wood.png" }]]), scene));
+	const colors = [...meshes[0]!.getVerticesData("color")!];
+	expect(colors.slice(0, 4)).toEqual([1, 0, expect.closeTo(0.214, 2), 1]);
+	expect(colors.slice(12)).toEqual(Array(12).fill(1));
+});
+
 test("a .stl file with empty normals is lit by its triangles", async () => {
 	writeFileSync(join(folder, "empty.stl"), letterAsStl(100));
 	const [mesh] = (await load("empty.stl")).meshes as Mesh[];

@@ -20,6 +20,8 @@ export interface AssimpMesh {
 	/** How many numbers a vertex has in each set of texture coordinates. */
 	numuvcomponents?: number[];
 	texturecoords?: number[][];
+	/** Four numbers a vertex, in each set. */
+	colors?: number[][];
 	faces: number[][];
 	materialindex?: number;
 	bones?: { name: string; offsetmatrix?: number[]; weights?: [vertex: number, weight: number][] }[];

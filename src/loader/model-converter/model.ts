@@ -28,6 +28,8 @@ export interface ConvertedGeometry {
 	normals: Float32Array | null;
 	/** Two numbers a vertex. */
 	uvs: Float32Array[];
+	/** Four numbers a vertex, as a screen shows them. */
+	colors: Float32Array | null;
 	indices: Uint32Array;
 	parts: ConvertedPart[];
 	skin: ConvertedSkin | null;

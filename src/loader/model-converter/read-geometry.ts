@@ -18,6 +18,7 @@ export function readGeometry(meshes: readonly AssimpMesh[], findNode: (name: str
 		{ length: Math.max(0, ...meshes.map(({ texturecoords }) => texturecoords?.length ?? 0)) },
 		() => new Float32Array(vertexCount * 2),
 	);
+	const colors = meshes.some((mesh) => mesh.colors?.[0]) ? new Float32Array(vertexCount * 4).fill(1) : null;
 	const parts: ConvertedPart[] = [];
 	let [verticesStart, indexStart] = [0, 0];
 	for (const [part, mesh] of meshes.entries()) {
@@ -25,6 +26,7 @@ export function readGeometry(meshes: readonly AssimpMesh[], findNode: (name: str
 		if (normals) {
 			copyMirrored(mesh.normals!, normals, verticesStart * 3); // all have some
 		}
+		colors?.set((mesh.colors?.[0] ?? []).slice(0, (mesh.vertices.length / 3) * 4).map(number), verticesStart * 4);
 		for (const [set, coordinates] of (mesh.texturecoords ?? []).entries()) {
 			const size = mesh.numuvcomponents?.[set] || 2;
 			const uv = uvs[set]!;
@@ -45,7 +47,7 @@ export function readGeometry(meshes: readonly AssimpMesh[], findNode: (name: str
 		verticesStart += verticesCount;
 		indexStart = at;
 	}
-	return { positions, normals, uvs, indices, parts, skin: readSkin(meshes, parts, vertexCount, findNode) };
+	return { positions, normals, uvs, colors, indices, parts, skin: readSkin(meshes, parts, vertexCount, findNode) };
 }
 
 /** Many programs leave the normals of .stl files empty. They are then computed from the triangles. */

@@ -14,6 +14,7 @@ import { findReturning, forgetOldPaths, hasRecorded, recordMoves } from "./asset
 import { followInProjectFile } from "./follow-in-project-file.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { readMovedModels } from "./moved-models.ts";
+import { tellGitCapitals } from "./moves-in-git.ts";
 import { noteOwnMoves } from "./moves-outside.ts";
 import { rewriteReferences, rewriteSoon } from "./rewrite-references.ts";
 
@@ -160,6 +161,9 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 	const news: MovedAssets = { projectFolder, moves: moves.map(({ from, to }) => ({ from, to })), named };
 	await noteOwnMoves(projectFolder, new Map(named)).catch((error) =>
 		console.warn(`These moves will be found once more: ${reasonOf(error)}`),
+	);
+	await tellGitCapitals(projectFolder, new Map(named)).catch((error) =>
+		editor.layout.console.warn(`Git keeps the old capitals of what was renamed: ${reasonOf(error)}`),
 	);
 	await followInWindow(editor, news);
 	broadcastAssetChange("moved", projectFolder, news);

@@ -6,7 +6,7 @@ import { gitIn } from "../../../tests/support/git.ts";
 import { project, readFolder, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { findMovedPaths } from "./asset-moves.ts";
-import { recordMovesInGit } from "./moves-in-git.ts";
+import { recordMovesInGit, tellGitCapitals } from "./moves-in-git.ts";
 import { PathReplacers } from "./rewrite/path-replacers.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -240,4 +240,14 @@ test("what can't be recorded for a moment is found by the next save", async () =
 	await recordMovesInGit(project());
 	expect(await findMovedPaths(project())).toHaveLength(3);
 	vi.restoreAllMocks();
+});
+
+test("a picture renamed by its capitals has the new ones in git, too, where that ignores them", async () => {
+	git("init", "-q");
+	await write("assets/art/wood.png", "wood");
+	commit();
+	git("config", "core.ignorecase", "true");
+	await rename(join(project(), "assets/art/wood.png"), join(project(), "assets/art/Wood.png"));
+	await tellGitCapitals(project(), new Map([["assets/art/wood.png", "assets/art/Wood.png"]]));
+	expect(git("diff", "--cached", "--name-status", "-M")).toBe("R100\tassets/art/wood.png\tassets/art/Wood.png");
 });

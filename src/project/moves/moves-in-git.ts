@@ -2,7 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import { isDataFile } from "../../kinds/files/data-files.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { runGit } from "../git/git.ts";
+import { runGit, toIndexEntries, updateIndex } from "../git/git.ts";
 import { listFiles, listProjectFiles, mayBeUnread } from "../list-files.ts";
 import { readNote, writeNote } from "../notes.ts";
 import { isObjectFile, listObjects } from "../scene-folder.ts";
@@ -163,6 +163,27 @@ let known: ReadonlyMap<string, string> = new Map();
 
 /** The paths from which an asset was renamed, as far as the last search has found them. */
 export const listFormerPaths = (path: string): string[] => [...known].flatMap(([oldPath, newPath]) => (newPath === path ? oldPath : []));
+
+/** Where the disk ignores capitals, so does git, and would commit a renamed file under its old name: other systems wouldn't find it. */
+export async function tellGitCapitals(projectFolder: string, moves: ReadonlyMap<string, string>): Promise<void> {
+	const respelt = [...moves].filter(([oldPath, newPath]) => oldPath !== newPath && oldPath.toLowerCase() === newPath.toLowerCase());
+	const isIgnored = async () =>
+		(await runGit(projectFolder, ["config", "--type=bool", "--default=false", "core.ignorecase"])).trim() === "true";
+	if (respelt.length === 0 || !(await isIgnored())) {
+		return;
+	}
+	const former = new Map<string, string>();
+	const present = new Map<string, string>();
+	for (const [oldPath, newPath] of respelt) {
+		const list = await runGit(projectFolder, ["ls-files", "--stage", "-z", "--", oldPath]);
+		for (const [, id, name] of list.matchAll(/ (\w+) 0\t([^\0]+)/g)) {
+			former.set(name!, "0".repeat(id!.length));
+			present.set(newPath + name!.slice(oldPath.length), id!);
+		}
+	}
+	const removed = (await toIndexEntries(projectFolder, former)).replaceAll(/(^|\0)100644/g, "$10");
+	await updateIndex(projectFolder, ["--index-info"], removed + (await toIndexEntries(projectFolder, present)));
+}
 
 /** Where a file of the project is that others may have renamed. Both paths are absolute. */
 export async function findInGit(projectFolder: string, path: string): Promise<string> {

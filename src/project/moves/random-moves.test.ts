@@ -66,6 +66,10 @@ async function createProject() {
 	}
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	cpSync(scenePath(), inAssets("other.scene"), { recursive: true });
+	// The website's own pictures have the same names, and a material lies beside the assets.
+	cpSync(inAssets("pictures"), join(project(), "src/assets/pictures"), { recursive: true });
+	mkdirSync(join(project(), "materials"));
+	writeFileSync(join(project(), "materials/first.material"), JSON.stringify({ albedoTexture: { name: "assets/pictures/p0.png" } }));
 }
 
 const kills = Number(process.env["KORVALE_KILLS"] ?? 10);
@@ -78,6 +82,10 @@ test(`after ${kills} crashes in moves there and back, and in folders brought in 
 
 	const move = async (from: string, to: string) =>
 		expect(await moveAssetsNow(window.editor, [{ from: inAssets(from), to: inAssets(to) }])).toEqual([]);
+	const renameIn = (folder: string) => {
+		const name = random.pick(readdirSync(inAssets(folder)).filter((name) => !name.startsWith(".")));
+		return move(`${folder}/${name}`, `${folder}/${name.startsWith("p") ? name.replace("p", "q") : name.replace("q", "p")}`);
+	};
 	const bringIn = async (name: string, fill: (folder: string) => void) => {
 		const source = join(project(), "elsewhere", name);
 		rmSync(source, { recursive: true, force: true });
@@ -86,11 +94,8 @@ test(`after ${kills} crashes in moves there and back, and in folders brought in 
 		await new AssetCopier(project()).copy(source, inAssets(name));
 	};
 	const steps: Record<string, () => Promise<unknown>> = {
-		"rename a picture": () => {
-			const folder = findFolder();
-			const name = random.pick(readdirSync(inAssets(folder)).filter((name) => !name.startsWith(".")));
-			return move(`${folder}/${name}`, `${folder}/${name.startsWith("p") ? name.replace("p", "q") : name.replace("q", "p")}`);
-		},
+		"rename a picture": () => renameIn(findFolder()),
+		"rename a picture of the website": () => renameIn("../src/assets/pictures"),
 		"rename the folder": () => move(findFolder(), findFolder() === "pictures" ? "images" : "pictures"),
 		"bring in the folder": () =>
 			bringIn(findFolder(), (source) => {
@@ -124,5 +129,7 @@ test(`after ${kills} crashes in moves there and back, and in folders brought in 
 	}
 	expect(await saveScene(window.editor, project(), scenePath())).toBe(true);
 	check(await open(), "after the last save");
+	const { albedoTexture } = JSON.parse(readFileSync(join(project(), "materials/first.material"), "utf8"));
+	expect(readFileSync(join(project(), albedoTexture.name), "utf8")).toMatch(/^picture 0\b/);
 	expect(existsSync(inAssets(".assets-cache.json"))).toBe(false);
 }, 300_000);

@@ -315,3 +315,22 @@ test("a save also corrects games that were just searched for another picture whe
 	expect(await save).toBe(true);
 	expect(readFileSync(game, "utf8")).toContain("assets/night.png");
 });
+
+test("what a file manager has moved is found with the next save, and at the next opening", async () => {
+	await createScene();
+	writeFileSync(inProject("assets/wood.png"), "the only picture of this size");
+	const { wood, save } = await open();
+	mkdirSync(inProject("assets/pictures"));
+	renameSync(inProject("assets/wood.png"), inProject("assets/pictures/oak.png"));
+	expect(await save()).toBe(true);
+	expect(wood.albedoTexture!.name).toBe("assets/pictures/oak.png");
+	expect(JSON.stringify(await readFolder())).not.toContain("assets/wood.png");
+	renameSync(inProject("assets/pictures"), inProject("assets/images"));
+	expect((await open()).wood.albedoTexture!.name).toBe("assets/images/oak.png");
+	// Two that are alike could be either.
+	utimesSync(inProject("assets/images/oak.png"), 1000, 1000);
+	await open();
+	cpSync(inProject("assets/images/oak.png"), inProject("assets/a.png"), { preserveTimestamps: true });
+	renameSync(inProject("assets/images/oak.png"), inProject("assets/b.png"));
+	expect((await open()).wood.albedoTexture!.name).toBe("assets/images/oak.png");
+});

@@ -114,11 +114,13 @@ export class AccessorReader {
 	readFloats(index: number): Float32Array {
 		const { accessor, components } = this._open(index);
 		const raw = this.readRaw(index);
-		if (raw instanceof Float32Array) {
+		// Unpacked ones are floats, which still hold whole numbers.
+		const isFraction = accessor.normalized && accessor.componentType !== 5126;
+		if (raw instanceof Float32Array && !isFraction) {
 			return raw;
 		}
 		const floats = Float32Array.from(raw);
-		if (accessor.normalized && !this._unpacked.has(index)) {
+		if (isFraction) {
 			for (let at = 0; at < floats.length; at++) {
 				floats[at] = Math.max(-1, floats[at]! / components.highest);
 			}

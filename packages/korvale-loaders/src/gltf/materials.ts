@@ -77,7 +77,7 @@ const extensions: Record<string, (material: PBRMaterial, values: PlainRecord, re
 	},
 	KHR_materials_pbrSpecularGlossiness(material, values, read) {
 		const diffuse = numbers(values.diffuseFactor, [1, 1, 1, 1], "a material's colour");
-		material.metallic = material.roughness = null;
+		material.metallic = material.roughness = material.metallicTexture = null;
 		material.albedoColor = color(diffuse);
 		material.alpha = diffuse[3]!;
 		material.albedoTexture = read(values.diffuseTexture);

@@ -36,19 +36,23 @@ export class TextureReader {
 		this._textures.clear();
 	}
 
-	read(info: GltfTextureInfo, level = 1): Texture {
+	/** Null if the texture names no image of a known format. */
+	read(info: GltfTextureInfo, level = 1): Texture | null {
 		const key = JSON.stringify([info, level]);
 		const known = this._textures.get(key);
 		if (known) {
 			return known;
 		}
 		const texture = this._make(info);
+		if (!texture) {
+			return null;
+		}
 		texture.level = level;
 		this._textures.set(key, texture);
 		return texture;
 	}
 
-	private _make(info: GltfTextureInfo): Texture {
+	private _make(info: GltfTextureInfo): Texture | null {
 		const { json } = this._source;
 		const record = entry(json.textures, info.index, "texture");
 		const { extensions } = record;
@@ -57,7 +61,11 @@ export class TextureReader {
 			extensions?.EXT_texture_webp?.source ??
 			extensions?.EXT_texture_avif?.source ??
 			extensions?.KHR_texture_basisu?.source;
-		const texture = this._showImage(image ?? -1);
+		if (image === undefined) {
+			console.warn(`"${this._source.fileName}" loads without texture ${info.index}, which names no image that can be read.`);
+			return null;
+		}
+		const texture = this._showImage(image);
 		const sampler = record.sampler === undefined ? {} : entry(json.samplers, record.sampler, "sampler");
 		texture.wrapU = own(wrapModes, sampler.wrapS) ?? BaseTexture.WRAP_ADDRESSMODE;
 		texture.wrapV = own(wrapModes, sampler.wrapT) ?? BaseTexture.WRAP_ADDRESSMODE;

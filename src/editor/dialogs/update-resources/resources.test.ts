@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { FileReading, listNames, type Scene } from "korvale";
+import { Bone, FileReading, listNames, type Mesh, type Scene } from "korvale";
 import "korvale-loaders";
 import sharp from "sharp";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -79,4 +79,43 @@ test("a marked animation moves the hierarchy; a cancelled dialog leaves nothing"
 	expect(pose()).not.toEqual(own);
 	undo();
 	expect([count(scene), pose()]).toEqual([before, own]);
+});
+
+test("vertices follow the joints that have the names of theirs, though the file has them in another order, and one more", async () => {
+	const { editor, scene } = createSelectingEditor();
+	const placed = (await loadImportedSceneFile(scene, skin, editor))!;
+	const mesh = placed.meshes.find(({ skeleton }) => skeleton) as Mesh;
+	const read = () => [...mesh.geometry!.getVerticesData("matricesIndices")!];
+	const own = read();
+	const resources = await loadResources(scene, placed.meshes.find(({ parent }) => !parent)!, skin);
+	const [row] = resources.assetMeshes;
+	const { bones } = row!.object.skeleton!;
+	bones.reverse();
+	bones.push(new Bone("finger", row!.object.skeleton!, bones[0]!));
+	const joints = row!.object.geometry!.getVerticesData("matricesIndices")!;
+	row!.object.geometry!.setVerticesData(
+		"matricesIndices",
+		joints.map((joint) => (joint === 1 ? 2 : 1 - joint)),
+	);
+	row!.update = true;
+	updateResources(scene, resources);
+	expect(read()).toEqual(own);
+});
+
+test("a mesh keeps its shape keys, which become those of the file with their names", async () => {
+	const { editor, scene } = createSelectingEditor();
+	const path = skin.replace("simple-skin", "AnimatedMorphCube");
+	const placed = (await loadImportedSceneFile(scene, path, editor))!;
+	const mesh = placed.meshes.find(({ morphTargetManager }) => morphTargetManager) as Mesh;
+	const target = mesh.morphTargetManager!.getTarget(0);
+	const former = target.positions!;
+	const resources = await loadResources(scene, placed.meshes.find(({ parent }) => !parent)!, path);
+	const [row] = resources.assetMeshes;
+	const resculpted = former.map((value) => value * 2);
+	row!.object.morphTargetManager!.getTarget(0).positions = resculpted;
+	row!.update = true;
+	updateResources(scene, resources);
+	expect([mesh.morphTargetManager!.getTarget(0), target.positions]).toEqual([target, resculpted]);
+	undo();
+	expect(target.positions).toEqual(former);
 });

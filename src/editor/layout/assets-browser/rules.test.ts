@@ -39,6 +39,7 @@ test.each([
 	["a.png", "  ", null],
 ])("%s, renamed to %j, becomes %s", (name, typed, result) => {
 	expect(getNewName(name, typed)).toBe(result);
+	expect(getNewName("trees v1.2", "trees v1.3", true)).toBe("trees v1.3");
 });
 
 describe("the tree of folders", () => {
