@@ -22,21 +22,21 @@ export function findDataEnd(arrays: readonly StoredArray[]): number {
 	return inOrder.reduce((end, { offset, count }) => (offset === end ? end + 4 * count : Number.NaN), 0);
 }
 
-export const createMismatchError = (name: string, owner: string): Error =>
-	new Error(`"${name}" was cut off, or is of another version than ${owner}, as after a merge. Take both from the same one`);
-
 /** Git LFS leaves a short text in place of a large file, until that is downloaded. */
 const lfsPointer = "version https://git-lfs.github.com/spec/";
+
+/** Why data doesn't fit with the record that names it. */
+export const createMismatchError = (name: string, owner: string, content: Uint8Array): Error =>
+	new TextDecoder().decode(content.subarray(0, lfsPointer.length)) === lfsPointer
+		? new Error(`"${name}" is still in Git LFS. Get it with "git lfs pull" in a clone of the project: GitHub's ZIP files lack it`)
+		: new Error(`"${name}" was cut off, or is of another version than ${owner}, as after a merge. Take both from the same one`);
 
 /** Fails if one of the files is missing. */
 export async function readData(names: readonly string[], loading: SceneLoading): Promise<Uint8Array[]> {
 	const contents: Uint8Array[] = [];
-	for await (const { name, content } of loading.read(names)) {
+	for await (const { content } of loading.read(names)) {
 		if (content instanceof Error) {
 			throw content;
-		}
-		if (new TextDecoder().decode(content.subarray(0, lfsPointer.length)) === lfsPointer) {
-			throw new Error(`"${name}" is still in Git LFS. Get it with "git lfs pull" in a clone of the project: GitHub's ZIP files lack it`);
 		}
 		contents.push(content);
 	}

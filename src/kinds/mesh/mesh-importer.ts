@@ -422,7 +422,7 @@ class MeshImporter {
 			throw content ?? new Error(`${name} was not read`);
 		}
 		if (!isWhole) {
-			throw createMismatchError(name, "the mesh");
+			throw createMismatchError(name, "the mesh", content);
 		}
 		const { subMeshes, ...arrays } = ReadBinaryGeometry(content, info);
 		const loaded = { ...this._createGeometry(entry, arrays), subMeshes };

@@ -55,7 +55,7 @@ async function loadManager(mesh: AbstractMesh, record: PlainRecord, loading: Sce
 	for (const [index, content] of contents.entries()) {
 		const [, target] = targets[index]!;
 		if (findDataEnd(listArrays(target)) !== content.byteLength) {
-			throw createMismatchError(names[index]!, `the morph target "${target.name}"`);
+			throw createMismatchError(names[index]!, `the morph target "${target.name}"`, contents[index]!);
 		}
 		ReadBinaryMorphTarget(content, target);
 	}

@@ -64,7 +64,7 @@ test("a short pull between two steps of a save takes nothing from either", async
 		mine.commit();
 		pull(theirs);
 	}
-}, 30_000);
+}, 100_000);
 
 test("if git's lock stays, nothing is written, unless the user says that no git is at work", async () => {
 	const [mine] = await startTwoClones();

@@ -173,7 +173,8 @@ test("texts that git has checked out with other line ends stay as they are", asy
 	await writeFile(join(project(), "assets/wood.material"), toMaterialText(scene.getMaterialById("wood")!));
 	await opening;
 	expect(await saveProject(editor)).toBe(true);
-	const texts = (await readdir(project(), { recursive: true })).filter((name) => /(\.json|\.material|project\.kvleditor)$/.test(name));
+	const names = await readdir(project(), { recursive: true });
+	const texts = names.filter((name) => /(\.json|\.material|project\.kvleditor)$/.test(name) && !name.startsWith(".")); // git ignores notes
 	const checkedOut = new Map<string, string>();
 	for (const name of texts) {
 		checkedOut.set(name, (await readFile(join(project(), name), "utf8")).replaceAll("\n", "\r\n"));
