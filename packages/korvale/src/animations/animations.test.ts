@@ -317,6 +317,14 @@ describe("groups", () => {
 		expect([group.speedRatio, group.loopAnimation, group.isStarted]).toEqual([2, true, false]);
 	});
 
+	test("don't blend into a pose that one goes to", () => {
+		const group = make("walk", line(10, 10));
+		group.targetedAnimations[0]!.animation.enableBlending = true;
+		group.start();
+		group.goToFrame(5);
+		expect(target.position.x).toBe(10);
+	});
+
 	test("share a frame that one goes to as they share it while they play", () => {
 		target.position.x = 100;
 		make("a", line(10, 10)).start(true).weight = 0.5;

@@ -196,8 +196,9 @@ export class RunningAnimation {
 		pass(first, frame, true);
 	}
 
-	/** Immediately sets the value of a frame. */
+	/** Immediately sets the value of a frame, without blending. */
 	show(frame: number, mixer: Mixer, weight: number | null): void {
+		this._glide = 1;
 		this._show(frame, mixer, weight, 0);
 	}
 

@@ -41,8 +41,8 @@ export abstract class CustomMaterial extends Material {
 		return (this as unknown as Record<string, unknown>)[name];
 	}
 
-	/** Seconds, for animated shaders. The time only advances while frames are drawn. */
+	/** Seconds, for animated shaders. They keep up with the scene, also in a video, whose frames take longer to draw. */
 	get time(): number {
-		return (this.getEngine().frameStart / 1000) % 10_000;
+		return (this.getScene().time / 1000) % 10_000;
 	}
 }

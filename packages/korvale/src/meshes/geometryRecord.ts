@@ -40,7 +40,7 @@ export function readVertexData(record: PlainRecord): VertexData | null {
 	for (const { field, key } of vertexKinds) {
 		data[field] = record[key]?.length ? record[key] : null;
 	}
-	data.indices = record.indices ?? null;
+	data.indices = record.indices?.length ? record.indices : null;
 	return data;
 }
 

@@ -195,6 +195,18 @@ describe("geometry", () => {
 		expect(scene.geometries).toEqual([copy]);
 	});
 
+	test("stays while meshes use it that don't end with its container", () => {
+		const container = new AssetContainer(scene);
+		const [mesh, other] = [box("mesh"), new Mesh("other", scene)];
+		mesh.geometry!.applyToMesh(other);
+		container.meshes.push(mesh);
+		container.geometries.push(mesh.geometry!);
+		container.dispose();
+		expect(other.getTotalVertices()).toBe(24);
+		other.dispose();
+		expect(scene.geometries).toEqual([]);
+	});
+
 	test("keeps the sub-meshes of a mesh while they fit", () => {
 		const mesh = box("mesh");
 		mesh.subMeshes = [];

@@ -340,7 +340,8 @@ export abstract class BaseParticleSystem {
 		this.stop();
 		own.scene.stopAnimation(this);
 		own.scene.removeParticleSystem(this);
-		if (disposeTexture) {
+		// Other systems may use the same one.
+		if (disposeTexture && !own.scene.particleSystems.some(({ particleTexture }) => particleTexture === own.texture)) {
 			own.texture?.dispose();
 		}
 		own.onStopped.clear();

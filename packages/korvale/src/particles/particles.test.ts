@@ -15,6 +15,7 @@ import {
 	Scene,
 	SphereDirectedParticleEmitter,
 	SphereParticleEmitter,
+	Texture,
 	Vector3,
 } from "../index.ts";
 import { FactorGradient, factorAt } from "./gradients.ts";
@@ -221,4 +222,13 @@ test("particles of the graphics card come, stop, have their room and are saved l
 	expect([copy.getCapacity(), copy.isStarted, copy._randomTexture2.getSize().width]).toEqual([200, true, 512]);
 	const damaged = GPUParticleSystem.Parse({ ...system.serialize(), randomTextureSize: 1e6 }, scene);
 	expect(damaged._randomTexture.getSize().width).toBe(32_768);
+});
+
+test("a texture ends with the last system that uses it", () => {
+	const particleTexture = new Texture(null, scene);
+	const [first, second] = [makeSystem({ particleTexture }), makeSystem({ particleTexture })];
+	first.dispose();
+	expect(particleTexture.isDisposed).toBe(false);
+	second.dispose();
+	expect(particleTexture.isDisposed).toBe(true);
 });

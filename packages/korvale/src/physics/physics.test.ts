@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import {
 	Animation,
 	Mesh,
@@ -347,4 +347,21 @@ test("a disposed scene gets no new simulation", () => {
 	scene.dispose();
 	body.applyImpulse(Vector3.Up());
 	expect(body.getLinearVelocity().y).toBe(0);
+});
+
+test("after a long frame, a scene whose bodies move hasn't advanced by more than they have", () => {
+	const frame = (mass: number) => {
+		const other = new Scene(new NullEngine());
+		other.enablePhysics();
+		new PhysicsAggregate(MeshBuilder.CreateBox("box", {}, other), PhysicsShapeType.BOX, { mass });
+		vi.spyOn(other.getEngine(), "getDeltaTime").mockReturnValue(900);
+		vi.spyOn(other.getEngine(), "isInFrame", "get").mockReturnValue(true);
+		other.render();
+		other.dispose();
+		return [Math.round(other.deltaTime), Math.round(other.time)];
+	};
+	expect([frame(1), frame(0)]).toEqual([
+		[167, 167],
+		[900, 900],
+	]);
 });

@@ -6,9 +6,11 @@ import { sceneServices } from "../scene/services.ts";
 import type { TransformNode } from "../scene/transformNode.ts";
 import { getPhysicsBodies, type PhysicsBody, type SimulatedBody } from "./physicsBody.ts";
 import { getPhysicsJoints } from "./physicsJoint.ts";
+import { PhysicsMotionType } from "./physicsKinds.ts";
 import { getRagdolls } from "./ragdoll.ts";
 import { createSimulation, startPhysics } from "./simulation/library.ts";
 import type { Simulation } from "./simulation/simulation.ts";
+import { maxFrameTime } from "./simulation/units.ts";
 
 /** Limits for all bodies of a scene. */
 export class PhysicsPlugin {
@@ -45,6 +47,12 @@ export class PhysicsEngine {
 
 	setGravity(gravity: Vector3): void {
 		this.gravity.copyFrom(gravity);
+	}
+
+	/** A frame can't simulate more milliseconds than this. */
+	get _maxFrameTime(): number {
+		const isMoving = (body: PhysicsBody) => body.getMotionType() !== PhysicsMotionType.STATIC;
+		return [...getPhysicsBodies(this._scene).leading].some(isMoving) ? maxFrameTime : Number.POSITIVE_INFINITY;
 	}
 
 	/** Advances all bodies and their nodes. The first body to be moved loads Jolt, unless `startPhysics` has done so; until then nothing moves. */

@@ -1,3 +1,4 @@
+import type { Geometry } from "../meshes/index.ts";
 import { Node } from "./node.ts";
 import { listNames, ObjectLists } from "./objectLists.ts";
 import type { Scene } from "./scene.ts";
@@ -45,8 +46,8 @@ export class AssetContainer extends ObjectLists {
 			for (const object of this[name].splice(0)) {
 				if (object instanceof Node) {
 					object.dispose(true); // children are disposed one by one, except for those that were removed from their list
-				} else {
-					object.dispose();
+				} else if (!(object as Partial<Geometry>).meshes?.length) {
+					object.dispose(); // meshes elsewhere may share a geometry
 				}
 			}
 		}

@@ -41,6 +41,7 @@ interface SceneInner {
 	/** When this scene was last updated outside of the engine's frames. */
 	lastAdvance: number;
 	deltaTime: number;
+	time: number;
 	stageListeners: StageListener[];
 	physics: PhysicsEngine | null;
 }
@@ -134,6 +135,7 @@ export class Scene extends SceneLists {
 			advancedFrame: -1,
 			lastAdvance: 0,
 			deltaTime: 0,
+			time: 0,
 			stageListeners: [],
 			physics: null,
 		};
@@ -238,8 +240,10 @@ export class Scene extends SceneLists {
 		own.lastAdvance = now;
 		// A scene that wasn't rendered for a while continues where it was: only the time of the engine's last frame counts.
 		const passed = engine.isInFrame ? engine.getDeltaTime() : sinceLast;
-		const deltaTime = this.useConstantAnimationDeltaTime ? 1000 / 60 : passed;
+		// Where bodies move, everything keeps pace with them: a lift would otherwise throw off what stands on it.
+		const deltaTime = this.useConstantAnimationDeltaTime ? 1000 / 60 : Math.min(passed, own.physics?._maxFrameTime ?? passed);
 		own.deltaTime = deltaTime;
+		own.time += deltaTime;
 
 		this.onBeforeAnimationsObservable.notify(this);
 		if (this.animationsEnabled) {
@@ -354,6 +358,11 @@ export class Scene extends SceneLists {
 	/** Milliseconds by which the last frame has advanced the scene. */
 	get deltaTime(): number {
 		return this[inner].deltaTime;
+	}
+
+	/** Milliseconds by which all frames have advanced the scene. */
+	get time(): number {
+		return this[inner].time;
 	}
 
 	/** The duration of the last frame, relative to 1/60 s. */

@@ -7,6 +7,7 @@ export async function uploadGame(
 	{ cancellationToken, onProgress, onStepChanged, region, endpoint, accessKeyId, secretAccessKey, rootKey }: S3Options,
 	loadWorker: WorkerMethods["loadWorker"],
 ): Promise<void> {
+	cancellationToken?.check();
 	const worker = loadWorker("workers/upload");
 	const ended = new Promise<void>((resolve, reject) => {
 		worker.onerror = reject;

@@ -11,11 +11,10 @@ import { CombineRules } from "./combineRules.ts";
 import { JointCopies } from "./joints.ts";
 import { layers } from "./layers.ts";
 import type { PhysicsLibrary } from "./library.ts";
-import { metres } from "./units.ts";
+import { maxFrameTime, metres } from "./units.ts";
 
 const maxStep = 1 / 60;
-/** After a pause, the page must not spend its next seconds on catching up: physics then runs slower than real time. */
-const maxSteps = 10;
+const maxSteps = Math.round(maxFrameTime / 1000 / maxStep);
 /** In metres: the distance up to which bodies count as touching. */
 const contactDistance = 0.05;
 
