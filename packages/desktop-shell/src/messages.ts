@@ -186,6 +186,8 @@ export interface ShellRequests {
 	"window.allowPlugin"(path: string): void;
 	/** The page's load event has fired. */
 	"window.loaded"(): void;
+	/** The page has the answer to this request, which was sent over HTTP. */
+	"window.answered"(id: string): void;
 	"window.focused"(): void;
 	/** Minimized, or on another desktop. */
 	"window.hidden"(): void;

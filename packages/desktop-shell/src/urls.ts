@@ -5,7 +5,7 @@ export const requestPath = "/~shell/request";
 export const writePath = "/~shell/write";
 export const storagePath = "/~shell/storage";
 
-/** Header of a page's own requests: "<window id>.<secret>". */
+/** Header of a page's own requests: "<window id>.<secret>/<document>/<number of the request>". */
 export const windowHeader = "x-shell-window";
 
 /** The global in which the main process passes the bootstrap data to a page. The page removes it. */

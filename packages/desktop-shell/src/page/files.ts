@@ -3,7 +3,7 @@ import type { FileStat, FolderEntry, GlobOptions, LargeFile, SeenFile } from "..
 import { fileUrl, largeFile, windowHeader, writePath } from "../urls.ts";
 import { credentials } from "./bootstrap.ts";
 import { type FileInfo, readEntries, readFileTree } from "./file-tree.ts";
-import { maxInLink, request, requestOverHttp, requestSync } from "./link.ts";
+import { maxInLink, repeat, request, requestOverHttp, requestSync } from "./link.ts";
 
 const decoder = new TextDecoder();
 
@@ -13,7 +13,7 @@ const { fetch } = globalThis;
 let lastWriter = 0;
 
 /** Streams the file directly into one buffer, so that neither side needs a second copy. */
-async function readLarge(path: string): Promise<Uint8Array> {
+async function stream(path: string): Promise<Uint8Array> {
 	const response = await fetch(fileUrl(path), { cache: "no-store" });
 	if (!response.ok || !response.body) {
 		throw new Error(`${path} could not be read (${response.status}).`);
@@ -32,6 +32,8 @@ async function readLarge(path: string): Promise<Uint8Array> {
 	}
 	return new Uint8Array(buffer);
 }
+
+const readLarge = (path: string) => repeat(() => stream(path));
 
 const isLarge = (result: Uint8Array | LargeFile | Error): result is LargeFile => "large" in result;
 
@@ -99,12 +101,10 @@ async function write(path: string, content: string | Uint8Array | Blob, { mode, 
 		return request("files.write", path, content, mode, flush);
 	}
 	const query = new URLSearchParams({ path, ...(mode === undefined ? {} : { mode: String(mode) }) });
-	const response = await fetch(`${writePath}?${query}`, {
-		method: "POST",
-		headers: { [windowHeader]: credentials },
-		// The browser reads a blob piece by piece. A string would block the page for a second.
-		body: content instanceof Blob ? content : new Blob([content as BlobPart]),
-	});
+	// The browser reads a blob piece by piece. A string would block the page for a second.
+	const body = content instanceof Blob ? content : new Blob([content as BlobPart]);
+	const headers = { [windowHeader]: credentials };
+	const response = await repeat(() => fetch(`${writePath}?${query}`, { method: "POST", headers, body }));
 	if (!response.ok) {
 		throw new Error(await response.text());
 	}

@@ -1,3 +1,4 @@
+import { Delivery } from "../delivery.ts";
 import type { ShellNotifications, ShellRequests } from "../messages.ts";
 import { linkPath, maxFrame, requestPath, windowHeader } from "../urls.ts";
 import { decodeFrame, encodeFrame, type Message } from "../wire.ts";
@@ -23,7 +24,11 @@ const listeners = new Map<string, Set<Listener>>();
 const early = new Map<string, unknown[][]>();
 const onLost = new Set<() => void>();
 let socket: WebSocket | undefined;
+let delivery = new Delivery();
+/** Given by the main process. Another one means that it has ended everything that this page had opened. */
+let session = "";
 let lastId = 0;
+let lastHttpId = 0;
 let flushing = false;
 let delivering = false;
 
@@ -33,28 +38,47 @@ function connect(): void {
 	const next = new WebSocket(`ws://${location.host}${linkPath}`);
 	next.binaryType = "arraybuffer";
 	next.onopen = () => {
-		next.send(credentials);
-		socket = next;
-		flush();
+		next.send(`${credentials}/${session}/${delivery.received}`);
 	};
 	next.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
-		incoming.push(...(decodeFrame(typeof data === "string" ? data : new Uint8Array(data)) as Message[]));
-		if (!delivering) {
-			deliver();
+		if (socket === next) {
+			delivery.receive(typeof data === "string" ? data : new Uint8Array(data), (count) => next.send(count), read);
+			return;
 		}
+		const [known = "", received] = String(data).split("/");
+		if (session !== "" && session !== known) {
+			startAnew();
+		}
+		session = known;
+		socket = next;
+		for (const frame of delivery.confirm(Number(received))) {
+			next.send(frame);
+		}
+		flush();
 	};
 	next.onclose = () => {
 		socket = undefined;
-		const lost = new Error("The connection to the application was interrupted.");
-		for (const { reject } of waiting.values()) {
-			reject(lost);
-		}
-		waiting.clear();
-		for (const listener of onLost) {
-			listener();
-		}
-		setTimeout(connect, 200);
+		setTimeout(connect, pause);
 	};
+}
+
+function read(frame: string | Uint8Array): void {
+	incoming.push(...(decodeFrame(frame) as Message[]));
+	if (!delivering) {
+		deliver();
+	}
+}
+
+function startAnew(): void {
+	delivery = new Delivery();
+	const lost = new Error("The connection to the application was interrupted.");
+	for (const { reject } of waiting.values()) {
+		reject(lost);
+	}
+	waiting.clear();
+	for (const listener of onLost) {
+		listener();
+	}
 }
 
 /** Requests of the same turn of the event loop are sent in one frame. */
@@ -74,13 +98,13 @@ function flush(): void {
 	const messages = outgoing.splice(0);
 	const frame = encodeFrame(messages);
 	if (frame.length < maxFrame / 2) {
-		socket.send(frame);
+		socket.send(delivery.keep(frame));
 		return;
 	}
 	for (const message of messages) {
 		const alone = encodeFrame([message]);
 		if (alone.length < maxFrame / 2) {
-			socket.send(alone);
+			socket.send(delivery.keep(alone));
 		} else if (message[0] === "request") {
 			waiting.get(message[1])?.reject(new Error(`"${message[2]}": the message is too large.`));
 			waiting.delete(message[1]);
@@ -156,20 +180,60 @@ export function sendAny(name: string, args: unknown[]): void {
 	}
 }
 
+/** Milliseconds between two attempts to reach the main process. */
+const pause = 200;
+/** Attempts. Browsers refuse connections from some seconds before the computer sleeps until it wakes up. */
+const patience = 300;
+
+function repeatSync<T>(act: () => T): T {
+	for (let attempt = 1; ; attempt++) {
+		try {
+			return act();
+		} catch (error) {
+			if (attempt === patience) {
+				throw error;
+			}
+			// A page has no other way to wait without ending its turn.
+			for (const end = performance.now() + pause; performance.now() < end; );
+		}
+	}
+}
+
+/** Repeats what fails for lack of a connection: browsers then throw a `TypeError`. */
+export async function repeat<T>(act: () => Promise<T>): Promise<T> {
+	for (let attempt = 1; ; attempt++) {
+		try {
+			return await act();
+		} catch (error) {
+			if (!(error instanceof TypeError) || attempt === patience) {
+				throw error;
+			}
+			await new Promise((resolve) => setTimeout(resolve, pause));
+		}
+	}
+}
+
 /** Blocks the page until the answer arrives, however long that takes. The main process can serve other pages meanwhile. */
 export function requestAnySync(name: string, args: unknown[], binary = false): unknown {
 	if (!bootstrap) {
 		throw outside();
 	}
 	flush();
-	const request = new XMLHttpRequest();
-	request.open("POST", requestPath, false);
-	request.setRequestHeader(windowHeader, credentials);
-	if (binary) {
-		// A synchronous request can only receive bytes as text, with one character for each.
-		request.overrideMimeType("text/plain; charset=x-user-defined");
-	}
-	request.send(encodeFrame([name, args]));
+	const id = String(++lastHttpId);
+	const frame = encodeFrame([name, args]);
+	const send = () => {
+		const request = new XMLHttpRequest();
+		request.open("POST", requestPath, false);
+		request.setRequestHeader(windowHeader, `${credentials}/${id}`);
+		if (binary) {
+			// A synchronous request can only receive bytes as text, with one character for each.
+			request.overrideMimeType("text/plain; charset=x-user-defined");
+		}
+		request.send(frame);
+		return request;
+	};
+	const request = repeatSync(send);
+	sendAny("window.answered", [id]);
 	if (request.status !== 200) {
 		throw new Error(`"${name}" was refused: ${request.responseText || request.status}`);
 	}
@@ -200,15 +264,20 @@ async function ask<K extends keyof ShellRequests>(
 	if (!bootstrap) {
 		throw outside();
 	}
-	const headers = { [windowHeader]: credentials };
+	const id = String(++lastHttpId);
+	const headers = { [windowHeader]: `${credentials}/${id}` };
 	const frame = encodeFrame([name, args]);
 	// The browser reads a blob piece by piece. Megabytes in one string would block the page.
 	const body = frame.length > maxInLink ? new Blob([frame]) : frame;
-	const response = await by(requestPath, { method: "POST", headers, body });
+	const [response, content] = await repeat(async () => {
+		const response = await by(requestPath, { method: "POST", headers, body });
+		return [response, new Uint8Array(await response.arrayBuffer())] as const;
+	});
+	sendAny("window.answered", [id]);
 	if (!response.ok) {
-		throw new Error(`"${name}" was refused: ${(await response.text()) || response.status}`);
+		throw new Error(`"${name}" was refused: ${new TextDecoder().decode(content) || response.status}`);
 	}
-	const [kind, , outcome] = decodeFrame(new Uint8Array(await response.arrayBuffer()), true) as Message;
+	const [kind, , outcome] = decodeFrame(content, true) as Message;
 	if (kind === "failure") {
 		throw outcome;
 	}
@@ -239,7 +308,7 @@ export const send = <K extends keyof ShellRequests>(name: K, ...args: Parameters
 export const on = <K extends keyof ShellNotifications>(name: K, listener: (...args: ShellNotifications[K]) => void): (() => void) =>
 	onAny(name, listener as unknown as Listener);
 
-/** Called when the connection is lost: everything that this page had opened in the main process has ended. */
+/** Called when the connection was lost for too long: everything that this page had opened in the main process has ended. */
 export function onConnectionLost(listener: () => void): void {
 	onLost.add(listener);
 }

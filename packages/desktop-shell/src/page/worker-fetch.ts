@@ -24,7 +24,7 @@ function startWorker(): Worker {
 }
 
 /** The parts of an answer that the page reads. */
-export type Answer = Pick<Response, "ok" | "status" | "text" | "arrayBuffer">;
+export type Answer = Pick<Response, "ok" | "status" | "arrayBuffer">;
 
 /** `fetch` in a worker, for long answers that arrive while the page is busy. */
 export async function fetchInWorker(path: string, init: RequestInit): Promise<Answer> {
@@ -40,6 +40,5 @@ export async function fetchInWorker(path: string, init: RequestInit): Promise<An
 		status,
 		// The plain buffer: creating a `Response` here would copy it twice.
 		arrayBuffer: async () => content,
-		text: async () => new TextDecoder().decode(content),
 	};
 }

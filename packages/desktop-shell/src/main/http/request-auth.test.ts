@@ -154,7 +154,8 @@ test("a page on a busy machine may take minutes until it introduces itself", asy
 	socket.send(credentials(other));
 	socket.send(JSON.stringify([["request", 1, "files.exists", [file]]]));
 	const answer = await new Promise((resolve, reject) => {
-		socket.once("message", (data) => resolve(String(data)));
+		// The first message greets the page.
+		socket.once("message", () => socket.once("message", (data) => resolve(String(data))));
 		socket.once("close", () => reject(new Error("The link was closed.")));
 	});
 	expect(answer).toBe('[["reply",1,true]]');

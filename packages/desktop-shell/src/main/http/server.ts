@@ -127,7 +127,7 @@ export class PageServer {
 
 	/** A synchronous request, or a file that is streamed to the disk. */
 	private async serveRequest(target: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-		const [credentials = "", documentId = ""] = String(request.headers[windowHeader] ?? "").split("/");
+		const [credentials = "", documentId = "", id = ""] = String(request.headers[windowHeader] ?? "").split("/");
 		const window = this.options.findWindow(credentials);
 		const page = window?.pageOf(documentId);
 		if (!window || !page) {
@@ -143,16 +143,16 @@ export class PageServer {
 			return;
 		}
 		const [name, args] = decodeFrame(await readBody(request, maxBlockingRequest)) as [string, unknown[]];
-		let outcome: Message;
-		page.waitingRequests++;
-		try {
-			outcome = ["reply", 0, await this.options.answer({ window, page }, name, args)];
-		} catch (error) {
-			outcome = ["failure", 0, error instanceof Error ? error : new Error(String(error))];
-		} finally {
-			page.waitingRequests--;
-		}
-		const frame = encodeFrame(outcome);
+		const frame = await page.answerOnce(id, async () => {
+			page.waitingRequests++;
+			try {
+				return encodeFrame(["reply", 0, await this.options.answer({ window, page }, name, args)]);
+			} catch (error) {
+				return encodeFrame(["failure", 0, error instanceof Error ? error : new Error(String(error))]);
+			} finally {
+				page.waitingRequests--;
+			}
+		});
 		const content = typeof frame === "string" ? Buffer.from(frame) : frame;
 		const headers = { "content-type": "application/octet-stream", "content-length": content.length, "cache-control": "no-store" };
 		response.writeHead(200, headers).end(content);
@@ -164,21 +164,23 @@ export class PageServer {
 		link.on("error", () => link.terminate());
 		link.once("message", (data) => {
 			clearTimeout(late);
-			const [credentials = "", documentId = ""] = String(data).split("/");
+			const [credentials = "", documentId = "", session = "", received] = String(data).split("/");
 			const window = this.options.findWindow(credentials);
 			const page = window?.pageOf(documentId);
 			if (!window || !page) {
 				link.close(1008, "Unknown window.");
 				return;
 			}
-			window.connect(page, link);
-			link.on("message", (data, isBinary) => this.receive({ window, page }, data as Buffer, isBinary));
+			window.connect(page, link, session, Number(received));
+			link.on("message", (data, isBinary) => {
+				page.receive(link, isBinary ? (data as Buffer) : data.toString(), (frame) => this.receive({ window, page }, frame));
+			});
 			link.on("close", () => window.disconnect(page, link));
 		});
 	}
 
-	private receive(sender: Sender, data: Buffer, isBinary: boolean): void {
-		const messages = decodeFrame(isBinary ? data : data.toString()) as Message[];
+	private receive(sender: Sender, frame: string | Uint8Array): void {
+		const messages = decodeFrame(frame) as Message[];
 		for (const message of messages) {
 			if (message[0] === "send") {
 				const [, name, args] = message;

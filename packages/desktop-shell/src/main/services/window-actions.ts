@@ -28,6 +28,7 @@ export function createWindowActions(shell: RunningShell): HandlersOf<"window"> {
 			page.site = folder;
 		},
 		"window.allowPlugin": ({ window }, path) => window.fileAccess.allowPlugin(path),
+		"window.answered": ({ page }, id) => page.forgetAnswer(id),
 		"window.loaded": ({ window }) => window.report("loaded"),
 		"window.focused": ({ window }) => {
 			if (!window.pretending) {

@@ -1,4 +1,6 @@
+import { randomUUID } from "node:crypto";
 import type { WebSocket } from "ws";
+import { Delivery, type Frame } from "../../delivery.ts";
 import type { ShellNotifications } from "../../messages.ts";
 import { encodeFrame, type Message } from "../../wire.ts";
 
@@ -12,6 +14,11 @@ type ResourceKind<T> = abstract new (...args: never[]) => T;
 /** One loaded document of a window. A reload creates a new one. */
 export class Page {
 	private socket: WebSocket | undefined;
+	private readonly delivery = new Delivery();
+	/** Tells the document whether this still knows it, with all that it has opened. */
+	private readonly session = randomUUID();
+	/** To requests by HTTP. The page repeats those whose answer was lost. */
+	private readonly answers = new Map<string, Promise<Frame>>();
 	private outgoing: Message[] = [];
 	private flushing = false;
 	private resources = new Map<string, PageResource>();
@@ -23,14 +30,45 @@ export class Page {
 
 	constructor(readonly documentId: string) {}
 
-	connect(socket: WebSocket): void {
+	/** `received` frames of this session have arrived at the page. */
+	connect(socket: WebSocket, session: string, received: number): void {
 		this.socket?.close();
 		this.socket = socket;
+		socket.send(`${this.session}/${this.delivery.received}`);
+		for (const frame of this.delivery.confirm(session === this.session ? received : 0)) {
+			socket.send(frame);
+		}
 		this.flush();
+	}
+
+	disconnect(): void {
+		this.socket = undefined;
+	}
+
+	get isConnected(): boolean {
+		return this.socket !== undefined;
 	}
 
 	isConnectedBy(socket: WebSocket): boolean {
 		return this.socket === socket;
+	}
+
+	receive(socket: WebSocket, frame: string | Uint8Array, read: (frame: string | Uint8Array) => void): void {
+		// What comes by a replaced connection comes again by the new one.
+		if (this.isConnectedBy(socket)) {
+			this.delivery.receive(frame, (count) => socket.send(count), read);
+		}
+	}
+
+	/** Runs a request, or returns the answer that it already has. */
+	answerOnce(id: string, run: () => Promise<Frame>): Promise<Frame> {
+		const answer = this.answers.get(id) ?? run();
+		this.answers.set(id, answer);
+		return answer;
+	}
+
+	forgetAnswer(id: string): void {
+		this.answers.delete(id);
 	}
 
 	/** Sends one of the shell's own messages to its part in the page. Dropped when the page is closed. */
@@ -50,9 +88,9 @@ export class Page {
 		}
 	}
 
-	/** Bytes that are not yet sent. */
+	/** Bytes that are not yet sent. Without a connection, nothing more should be sent. */
 	get backlog(): number {
-		return this.socket?.bufferedAmount ?? 0;
+		return this.socket?.bufferedAmount ?? Number.POSITIVE_INFINITY;
 	}
 
 	private flush(): void {
@@ -65,7 +103,7 @@ export class Page {
 	private deliver(messages: Message[]): void {
 		const [[kind, id]] = messages as [Message];
 		try {
-			this.socket?.send(encodeFrame(messages));
+			this.socket?.send(this.delivery.keep(encodeFrame(messages)));
 		} catch (error) {
 			// Some answers can't be sent, such as a `bigint`. They must cost only themselves.
 			if (messages.length > 1) {

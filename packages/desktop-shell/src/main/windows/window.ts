@@ -9,6 +9,9 @@ import type { ShellWindow, WindowEvents, WindowOptions } from "../types.ts";
 import { Frame } from "./frame.ts";
 import { Page } from "./page.ts";
 
+/** Seconds for which everything that a page has opened goes on without a connection to it. */
+const maxAbsence = 60;
+
 export interface Target {
 	targetId: string;
 	sessionId: string;
@@ -176,21 +179,34 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		return site ? [fileUrl(site) + target] : [];
 	}
 
-	connect(page: Page, link: WebSocket): void {
-		page.connect(link);
+	connect(page: Page, link: WebSocket, session: string, received: number): void {
+		page.connect(link, session, received);
 		for (const [name, args] of this.waitingMessages.splice(0)) {
 			page.post(["send", name, args]);
 		}
 	}
 
-	/** A page without a link can't use its resources any more: it was reloaded, has navigated away, has crashed or is closed. */
+	/** After a moment, the page is back; see `Delivery`. If it isn't, it has navigated away. */
 	disconnect(page: Page, link: WebSocket): void {
-		if (page.isConnectedBy(link)) {
-			page.end();
-			if (this.page === page) {
-				this.page = new Page("");
-			}
+		if (!page.isConnectedBy(link)) {
+			return;
 		}
+		page.disconnect();
+		// Counts calls instead of measuring the time, which also passes while the computer sleeps.
+		let seconds = 0;
+		const timer = setInterval(() => {
+			seconds++;
+			if (page.isConnected) {
+				clearInterval(timer);
+			} else if (seconds === maxAbsence) {
+				clearInterval(timer);
+				page.end();
+				if (this.page === page) {
+					this.page = new Page("");
+				}
+			}
+		}, 1000);
+		timer.unref();
 	}
 
 	/** Which files the page may change. */
@@ -245,7 +261,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	}
 
 	send(name: string, ...args: unknown[]): void {
-		if (this.page.documentId === "") {
+		if (!this.page.isConnected) {
 			this.waitingMessages.push([name, args]);
 		} else {
 			this.page.post(["send", name, args]);
