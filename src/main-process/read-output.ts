@@ -1,20 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { homedir } from "node:os";
+import { toSpawn } from "desktop-shell/main";
 import { runAsScriptSwitch } from "desktop-shell/run-as-script";
 
 const isWindows = process.platform === "win32";
-const isBatchFile = (program: string) => isWindows && /\.(cmd|bat)$/i.test(program);
-
-/** All arguments of the Windows command interpreter to run a batch file. The arguments must not contain double quotes. */
-export const getWindowsBatchCommandLine = (file: string, args: readonly string[]): string =>
-	`/d /s /c ""${file}" ${args.map((argument) => `"${argument}"`).join(" ")}"`;
-
-/** How to start a program, including batch files. */
-export const toCommand = (program: string, args: string[]): { file: string; args: string[] | string } =>
-	isBatchFile(program)
-		? { file: process.env.COMSPEC || "cmd.exe", args: getWindowsBatchCommandLine(program, args) }
-		: { file: program, args };
-
 /** Ends a process and everything that it has started. */
 function endFamily({ pid }: ChildProcess): void {
 	try {
@@ -45,9 +34,10 @@ export function readOutput(program: string, args: string[], options: ReadOptions
 		return Promise.resolve(null);
 	}
 	const { [runAsScriptSwitch]: _, ...env } = options.env ?? process.env;
-	const command = toCommand(program, args);
+	const [file, fileArguments, fileOptions] = toSpawn(program, args);
 	return new Promise((resolve) => {
-		const child = spawn(command.file, [command.args].flat(), {
+		const child = spawn(file, fileArguments, {
+			...fileOptions,
 			env,
 			// Programs read configuration from their working folder, and the application may have been started in an untrusted
 			// project.
@@ -55,7 +45,6 @@ export function readOutput(program: string, args: string[], options: ReadOptions
 			// In a session of its own: an interactive shell would take over the terminal in which the application was started.
 			detached: !isWindows,
 			windowsHide: true,
-			windowsVerbatimArguments: typeof command.args === "string",
 			stdio: ["ignore", "pipe", "ignore"],
 		});
 		const forget = child.pid ? watch?.(child.pid) : undefined;

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { claude } from "../../tools/agents/claude.ts";
-import { getWindowsBatchCommandLine, readOutput } from "../read-output.ts";
+import { readOutput } from "../read-output.ts";
 import { getAgentEnvironment } from "./environment.ts";
 import { findExecutable, parseCommandLookupOutput } from "./search.ts";
 
@@ -126,7 +126,4 @@ test("what a shell leaves running holds nobody up, and it runs in the user's hom
 test("marks of other agents stay here, the user's own settings don't", () => {
 	const given = { DEBUG: "true", CLAUDECODE: "1", VSCODE_PID: "1", CODEX_SANDBOX: "1", CODEX_HOME: "/x", PATH: "/bin", TERM: "dumb" };
 	expect(getAgentEnvironment(given)).toEqual({ CODEX_HOME: "/x", PATH: "/bin", TERM: "xterm-256color", COLORTERM: "truecolor" });
-	expect(getWindowsBatchCommandLine("C:\\a b\\claude.cmd", ["--settings", "C:\\c d"])).toBe(
-		'/d /s /c ""C:\\a b\\claude.cmd" "--settings" "C:\\c d""',
-	);
 });

@@ -1,14 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
-import type { ShellWindow } from "desktop-shell/main";
+import { type ShellWindow, toCommand } from "desktop-shell/main";
 import type { Agent, AgentExecutable } from "../../tools/agents/agent.ts";
 import { getAgent } from "../../tools/agents/index.ts";
 import type { AgentRequest, PreparedAgent } from "../../tools/messages.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import type { Application } from "../application.ts";
 import { buildFolder } from "../application-folder.ts";
-import { toCommand } from "../read-output.ts";
 import { getAgentEnvironment } from "./environment.ts";
 import { findExecutable } from "./search.ts";
 import { createSessionFolder, removeSessionFolder, sweepSessionFolders, writePrivateFiles } from "./session-folder.ts";

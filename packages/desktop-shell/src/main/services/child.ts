@@ -1,6 +1,7 @@
 import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
 import type { ProcessReaper } from "../process-reaper.ts";
 import type { PageResource } from "../windows/page.ts";
+import { toSpawn } from "./batch-files.ts";
 
 export interface ChildResult {
 	code: number;
@@ -20,7 +21,8 @@ export class Child implements PageResource {
 		options: SpawnOptions & { input?: string; timeout?: number; onOutput?: (text: string, stream: "stdout" | "stderr") => void } = {},
 	) {
 		const { input, timeout, onOutput, ...rest } = options;
-		this.process = spawn(program, args, { ...rest, stdio: ["pipe", "pipe", "pipe"], windowsHide: true });
+		const [file, fileArguments, fileOptions] = toSpawn(program, args);
+		this.process = spawn(file, fileArguments, { ...fileOptions, ...rest, stdio: ["pipe", "pipe", "pipe"], windowsHide: true });
 		const { pid, stdin, stdout, stderr } = this.process;
 		if (pid) {
 			reaper.watch(pid);

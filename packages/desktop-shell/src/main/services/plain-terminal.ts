@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { toSpawn } from "./batch-files.ts";
 
 /** The parts of a process that a terminal needs. */
 export interface TerminalProcess {
@@ -17,7 +18,8 @@ export interface TerminalProcess {
  * for Node.js nor install a project's packages.
  */
 export function startWithoutTerminal(program: string, args: string[], cwd: string, env: NodeJS.ProcessEnv): TerminalProcess {
-	const child = spawn(program, args, { cwd, env, detached: process.platform !== "win32", windowsHide: true });
+	const [file, fileArguments, fileOptions] = toSpawn(program, args);
+	const child = spawn(file, fileArguments, { ...fileOptions, cwd, env, detached: process.platform !== "win32", windowsHide: true });
 	child.stdin.on("error", () => {}); // it has ended before it has read everything
 	const streams = [child.stdout.setEncoding("utf8"), child.stderr.setEncoding("utf8")];
 	const failed = new Promise<number>((resolve) => child.once("error", () => resolve(127)));

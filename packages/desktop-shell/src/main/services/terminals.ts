@@ -1,6 +1,7 @@
 import { statSync } from "node:fs";
 import type { ProcessReaper } from "../process-reaper.ts";
 import type { PageResource } from "../windows/page.ts";
+import { toCommand } from "./batch-files.ts";
 import { drainTerminal } from "./drain-terminal.ts";
 import { findProgram } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";
@@ -98,7 +99,9 @@ function startProgram(spawn: Awaited<typeof terminalPart>, program: string, requ
 		return startWithoutTerminal(program, [programArguments].flat(), options.cwd, options.env);
 	}
 	const look = { name: "xterm-color", cols: 80, rows: 30, encoding: "utf8", useConpty: false };
-	const pty = spawn(program, programArguments, { ...look, ...options, ...settings });
+	// A finished line stays as it is.
+	const command = Array.isArray(programArguments) ? toCommand(program, programArguments) : { file: program, args: programArguments };
+	const pty = spawn(command.file, command.args, { ...look, ...options, ...settings });
 	if (process.platform !== "win32") {
 		drainTerminal(pty);
 	}
