@@ -1,6 +1,8 @@
 // The WebGL context of a canvas. Browsers only keep a few contexts and drop the oldest. Therefore an engine releases its context
 // when it is disposed, and the next engine on the same canvas restores it.
 
+import { TellProblem } from "../misc/problems.ts";
+
 type AnyCanvas = HTMLCanvasElement | OffscreenCanvas;
 
 const waitTimeout = 30_000;
@@ -44,8 +46,16 @@ export async function openContext(canvas: AnyCanvas, user: object, options: Cont
 
 async function callBack(canvas: AnyCanvas, context: WebGL2RenderingContext): Promise<void> {
 	const restored = new Promise((resolve) => canvas.addEventListener("webglcontextrestored", resolve, { once: true }));
-	void givenUp.get(context)?.then(() => switches.get(context)?.restoreContext());
+	const told = givenUp.get(context);
 	givenUp.delete(context);
+	if (!told) {
+		// A GPU may need long, and the editor is of no use without it.
+		const late = setTimeout(() => TellProblem("warn", "The GPU was reset and isn't back yet. The last picture stays."), waitTimeout);
+		await restored;
+		clearTimeout(late);
+		return;
+	}
+	void told.then(() => switches.get(context)?.restoreContext());
 	await Promise.race([restored, new Promise((resolve) => setTimeout(resolve, waitTimeout))]);
 	if (context.isContextLost()) {
 		throw new Error("The browser doesn't restore the canvas's WebGL context.");

@@ -61,6 +61,8 @@ const pageFlags = [
 	"--disable-backgrounding-occluded-windows",
 	"--disable-renderer-backgrounding",
 	"--disable-background-timer-throttling",
+	// After the GPU was reset twice, as on a laptop that sleeps, pages would get no WebGL any more.
+	"--disable-domain-blocking-for-3d-apis",
 	// A page that waits for a file dialog doesn't hang.
 	"--disable-hang-monitor",
 	// The application decides when it ends, because another window may follow the last one.
