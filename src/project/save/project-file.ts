@@ -10,6 +10,7 @@ import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { readMerged } from "../git/merge-conflicts.ts";
 import { parseRecord } from "../load/read-files.ts";
+import { writeNote } from "../notes.ts";
 import { findScene, noteOpenScene } from "../open-scene.ts";
 import { type ProjectSettings, pickProjectSettings } from "../project-settings.ts";
 import { listPlugins } from "../read-project-file.ts";
@@ -27,6 +28,9 @@ export interface ProjectFile extends Partial<ProjectSettings> {
 	lastOpenedScene?: string;
 	gizmoSnap?: Partial<GizmoSnapPreferences>;
 }
+
+/** How the user snaps. Others who share the project file have steps of their own. */
+export const snappingNote = "snapping";
 
 type Plugins = ProjectFile["plugins"];
 
@@ -79,6 +83,9 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<vo
 	}
 	const path = editor.state.projectPath!;
 	await noteOpenScene(editor);
+	if (!isSame(settings.gizmoSnap, knownSettings.gizmoSnap)) {
+		await writeNote(paths.dirname(path), snappingNote, settings.gizmoSnap);
+	}
 	const text = await readMerged(path, paths.dirname(path), editor.layout.console).catch(ifMissing("{}"));
 	const stored = parseRecord(text);
 	const { value, conflicts } = await mergeSettings(editor, stored ?? {}, settings);

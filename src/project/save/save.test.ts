@@ -281,3 +281,15 @@ test("a full disk says once that nothing was saved", async () => {
 	]);
 	expect(compare(saved, await readFolder())).toEqual([]);
 });
+
+test("each user snaps as they have chosen, whatever others have saved in the project file", async () => {
+	const { editor, path, opening } = await openProject({ gizmoSnap: { translationStep: 5 } });
+	await opening;
+	const { preview } = editor.layout;
+	preview.updateGizmoSnapPreferences({ ...preview.state.gizmoSnap, translationStep: 3 });
+	expect(await saveProject(editor)).toBe(true);
+	expect((await readProject(path)).gizmoSnap.translationStep).toBe(3);
+	const again = await openProject({ gizmoSnap: { translationStep: 8 } });
+	await again.opening;
+	expect(again.editor.layout.preview.state.gizmoSnap.translationStep).toBe(3);
+});
