@@ -132,15 +132,26 @@ export class Camera extends Node {
 		if (this.mode === Camera.PERSPECTIVE_CAMERA) {
 			return Matrix.Perspective(this.fov, engine.getAspectRatio(this), this.minZ, this.maxZ);
 		}
-		const [halfWidth, halfHeight] = [engine.getRenderWidth() / 2, engine.getRenderHeight() / 2];
-		return Matrix.Orthographic(
-			this.orthoLeft ?? -halfWidth,
-			this.orthoRight ?? halfWidth,
-			this.orthoBottom ?? -halfHeight,
-			this.orthoTop ?? halfHeight,
-			this.minZ,
-			this.maxZ,
+		const [left, right, bottom, top] = this._getOrthographicBounds(
+			engine.getRenderWidth(),
+			engine.getRenderHeight(),
+			engine.getAspectRatio(this),
 		);
+		return Matrix.Orthographic(left, right, bottom, top, this.minZ, this.maxZ);
+	}
+
+	/**
+	 * Left, right, bottom and top for a view of this size and shape. Where the camera has all of them, its height counts, and the width is that of
+	 * the view: otherwise, circles would be ellipses in each window that has another shape than the one in which they were set.
+	 */
+	_getOrthographicBounds(width: number, height: number, aspect: number): [left: number, right: number, bottom: number, top: number] {
+		const { orthoLeft: left, orthoRight: right, orthoBottom: bottom, orthoTop: top } = this;
+		if (left === null || right === null || bottom === null || top === null) {
+			return [left ?? -width / 2, right ?? width / 2, bottom ?? -height / 2, top ?? height / 2];
+		}
+		const middle = (left + right) / 2;
+		const half = (Math.sign(right - left) * Math.abs(top - bottom) * aspect) / 2;
+		return [middle - half, middle + half, bottom, top];
 	}
 
 	/** View × projection. */

@@ -210,7 +210,7 @@ test("orthographic bounds may be left open", () => {
 	expect(project().x).toBeCloseTo(110);
 	expect(project().y).toBeCloseTo(40);
 	Object.assign(camera, { orthoLeft: -10, orthoRight: 10, orthoBottom: -10, orthoTop: 10 });
-	expect(project().x).toBeCloseTo(200);
+	expect(project().x).toBeCloseTo(150); // the view is twice as wide
 	expect(project().y).toBeCloseTo(0);
 });
 
@@ -220,4 +220,12 @@ test("the keys of a free camera travel with it, when somebody has chosen them", 
 	camera.keysUp = [87];
 	const copy = Camera.Parse(JSON.parse(JSON.stringify(camera.serialize())), scene) as FreeCamera;
 	expect([copy.keysUp, copy.keysDown]).toEqual([[87], [40]]);
+});
+
+test("an orthographic camera keeps its height, and isn't stretched in a view of another shape", () => {
+	const camera = new FreeCamera("plan", Vector3.Zero(), scene);
+	camera.mode = Camera.ORTHOGRAPHIC_CAMERA;
+	[camera.orthoLeft, camera.orthoRight, camera.orthoBottom, camera.orthoTop] = [-15, 25, -15, 15];
+	const corner = Vector3.TransformPoint(new Vector3(35, 15, 10), camera.getTransformationMatrix());
+	expectNear(corner, 1, 1, corner.z);
 });

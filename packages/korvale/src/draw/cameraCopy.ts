@@ -17,10 +17,8 @@ export class CameraCopy {
 		const drawn = isOrthographic ? this.orthographic : this.perspective;
 		if (isOrthographic) {
 			const orthographic = this.orthographic;
-			orthographic.left = camera.orthoLeft ?? -width / 2;
-			orthographic.right = camera.orthoRight ?? width / 2;
-			orthographic.bottom = camera.orthoBottom ?? -height / 2;
-			orthographic.top = camera.orthoTop ?? height / 2;
+			const [left, right, bottom, top] = camera._getOrthographicBounds(width, height, aspect);
+			Object.assign(orthographic, { left, right, bottom, top });
 		} else {
 			this.perspective.fov = (camera.fov * 180) / Math.PI;
 			this.perspective.aspect = aspect;
