@@ -2,7 +2,7 @@ import { copyFileSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync
 import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { FileReading, GaussianSplattingPartProxyMesh, type Matrix, TransformNode, Vector3 } from "korvale";
+import { Animation, FileReading, GaussianSplattingPartProxyMesh, type Matrix, TransformNode, Vector3 } from "korvale";
 import "korvale-loaders";
 import { expect, test, vi } from "vitest";
 import { shell } from "../../tests/support/file-shell.ts";
@@ -104,9 +104,13 @@ test("a capture goes out with a node, and into games, and comes back with its sp
 	const twin = cloneNode(editor, part!)!;
 	expect(twin.baseGaussianSplattingMesh).toBe(part!.baseGaussianSplattingMesh);
 	part!.metadata = { tags: ["old"] };
+	part!.animations = [new Animation("rise", "position.y", 30, Animation.ANIMATIONTYPE_FLOAT)];
+	const values = { isPickable: false, checkCollisions: true, billboardMode: 2, infiniteDistance: true };
+	Object.assign(part!, values);
 	pasteCopies(editor, [part!], null, false);
 	const copy = group.getChildren()[2] as GaussianSplattingPartProxyMesh;
 	expect(copy).toMatchObject({ name: "room.ply (Proxy Mesh)", position: { x: 7 }, metadata: part!.metadata });
+	expect(copy).toMatchObject({ ...values, animations: [{ name: "rise" }] });
 	expect(copy.metadata!["tags"]).not.toBe(part!.metadata["tags"]);
 	expect(new Set([part!, twin, copy].flatMap(({ id, uniqueId }) => [id, uniqueId])).size).toBe(6);
 	undo();
@@ -148,6 +152,7 @@ test("a capture comes back with its scene, also as the copy of its file; without
 	writeFileSync(join(folder, "room.ply"), splatsAsPly());
 	const { editor, scene } = createSceneEditor();
 	const [part] = (await loadImportedSceneFile(scene, join(folder, "room.ply"), editor))!.meshes as [GaussianSplattingPartProxyMesh];
+	part.animations = [new Animation("rise", "position.y", 30, Animation.ANIMATIONTYPE_FLOAT)];
 	mkdirSync(scenePath);
 	expect(await saveScene(editor, folder, scenePath)).toBe(true);
 	const recordPath = join(scenePath, "meshes", `${part.id}.json`);
@@ -161,6 +166,7 @@ test("a capture comes back with its scene, also as the copy of its file; without
 
 	const found = (await open()).scene.meshes.filter(isGaussianSplattingPartProxyMesh);
 	expect(found.map(({ name }) => name)).toEqual(["room.ply", "room.ply"]);
+	expect(found.map(({ animations }) => animations.map(({ name }) => name))).toEqual([["rise"], ["rise"]]);
 	expect(new Set(found.map(({ id }) => id)).size).toBe(2);
 	expect(found.some(({ id }) => id === part.id)).toBe(true);
 
