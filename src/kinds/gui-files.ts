@@ -27,6 +27,15 @@ function findLayoutPath(layouts: AssetRecords, uniqueId: number, previousPath: s
 	return [...layouts.keys()].find(hasNumber) ?? previousPath;
 }
 
+const getNumber = (name: string) => Number.parseInt(name.slice(folder.length + 1), 10);
+
+/** Stands in the tree for a GUI whose layout is gone, so that it can be removed. */
+const createEmptyLayout = (name: string): PlainRecord => ({
+	uniqueId: getNumber(name),
+	guiType: "fullscreen",
+	content: { root: { className: "Container", name: "root" } },
+});
+
 /** A scene folder only names the layouts of its GUIs, in files called by their numbers. */
 export const guiFiles: SceneFileKind<BaseTexture> = {
 	folders: [folder],
@@ -35,8 +44,11 @@ export const guiFiles: SceneFileKind<BaseTexture> = {
 		const layouts = names.length > 0 ? await loading.readAssets(".gui") : new Map<string, never>();
 		const places = new Map<BaseTexture | null, number>();
 		await readEach(names, "GUI", loading, (record, name) => {
-			const path = findLayoutPath(layouts, Number.parseInt(name.slice(folder.length + 1), 10), record.relativePath);
-			const layout = layouts.get(path ?? "") ?? new Error(`"assets/${record.relativePath}" is missing`);
+			const path = findLayoutPath(layouts, getNumber(name), record.relativePath);
+			const layout = layouts.get(path ?? "") ?? createEmptyLayout(name);
+			if (!layouts.has(path ?? "")) {
+				loading.warn(`The GUI "${record.name}" is empty: "assets/${record.relativePath}" is missing. Bring it back, or remove the GUI.`);
+			}
 			if (layout instanceof Error) {
 				throw layout;
 			}

@@ -71,8 +71,19 @@ test("of a layout that holds two versions, the first one is shown", async () => 
 	expect(trouble(lines)).toEqual([]);
 });
 
+test("a GUI whose layout is gone has a row in the tree, and stays until it is removed there", async () => {
+	await rm(layoutPath());
+	const { editor, gui, save, lines } = await open();
+	expect(gui).toMatchObject({ name: "Main menu", uniqueId: 4711 });
+	expect(trouble(lines)).toEqual([expect.stringMatching(/^warn.*assets\/menu\.gui" is missing/)]);
+	await save();
+	expect(await readEntry()).toEqual({ relativePath: "menu.gui", name: "Main menu" });
+	takeOut(editor, [gui!]);
+	await save();
+	expect(await readEntry()).toBeNull();
+});
+
 test.each([
-	["missing", () => rm(layoutPath())],
 	["damaged", () => writeFile(layoutPath(), "{")],
 	["without controls that can be read", () => writeFile(layoutPath(), '{"uniqueId":4711,"guiType":"fullscreen","content":{"root":7}}')],
 ])("a layout that is %s costs one line, and the scene goes on naming it", async (_, spoil) => {

@@ -384,6 +384,7 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 	await writeFile(join(project(), "assets/Wood.PNG"), await image(64, 40));
 	// Models come with such textures, too. Nobody here can scale them.
 	await writeFile(join(project(), "assets/bark.tga"), "");
+	await writeFile(join(project(), "assets/old.bmp"), "BM");
 	const embedded = `data:image/png;base64,${(await image(4, 4)).toString("base64")}`;
 	const blocks = [
 		{ customType: "KORVALE.TextureBlock", texture: { name: embedded, url: embedded } },
@@ -397,9 +398,10 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 	await mkdir(join(stale, ".."), { recursive: true });
 	await writeFile(stale, "");
 
-	await run({ optimize: true });
+	expect(await run({ optimize: true })).toBe(true);
 	const folder = join(project(), "public/scene/assets");
 	const names = Object.keys(await readFolder(folder));
+	expect(names).toContain("old.bmp");
 	const variants = (name: string) => ["-astc", "-dxt", "-etc1", "-etc2", "-pvrtc"].map((variant) => `${name}${variant}.ktx`);
 	expect(names.filter((name) => name.startsWith("Wood"))).toEqual(
 		["Wood.PNG", "Wood_16_8.png", "Wood_32_16.png", ...["Wood", "Wood_16_8", "Wood_32_16"].flatMap(variants)].sort(),

@@ -34,20 +34,21 @@ export async function optimizeAsset(editor: EditorWindow, path: string, options:
 async function processExportedTexture(editor: EditorWindow, path: string, options: OptimizeOptions): Promise<void> {
 	const { force, exportedAssets, cancellationToken } = options;
 	const { console } = editor.layout;
-	const { width, height } = await images.metadata(path);
-	if (!width || !height) {
-		console.error(`Failed to compute exported image "${path}". Image metadata is invalid.`);
+	const size = await images.metadata(path).catch(reasonOf);
+	if (typeof size === "string" || !size.width || !size.height) {
+		const reason = typeof size === "string" ? size : "it has no size";
+		console.warn(`Games have "${paths.basename(path)}" only as it is, since it can't be scaled: ${reason}`);
 		return;
 	}
-	for (const size of getScaledSizes({ width, height })) {
+	for (const scaled of getScaledSizes(size)) {
 		cancellationToken?.check();
-		const copy = getScaledName(path, size);
+		const copy = getScaledName(path, scaled);
 		const name = paths.basename(copy);
 		exportedAssets.push(copy);
 		if (force || !(await isNewerThan(copy, path))) {
 			const line = await console.progress(`Exporting scaled image "${name}"`);
 			try {
-				await files.write(copy, await images.resize(path, size.width, size.height, undefined, "cover"));
+				await files.write(copy, await images.resize(path, scaled.width, scaled.height, undefined, "cover"));
 				line.setState({ done: true, message: `Exported image scaled image "${name}"` });
 			} catch (error) {
 				line.setState({ error: true, message: `Failed to export image scaled image "${name}": ${reasonOf(error)}` });
