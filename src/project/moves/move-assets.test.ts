@@ -365,3 +365,41 @@ test("whenever the application ends during a move, every asset has one place and
 		await mkdir(scenePath(), { recursive: true });
 	}
 }, 60_000);
+
+test("scripts go on finding what they import when they are moved, or what they import is", async () => {
+	await createScene();
+	const { moveTogether, move } = await open();
+	const before: Record<string, string> = {
+		"src/door.ts": 'import { ease } from "./util";\nimport "./styles.css?inline";\nimport wood from "../assets/wood.png";\n// "./util"',
+		"src/util.ts": "export const ease = 1;",
+		"src/styles.css": "",
+		"src/house/index.ts": 'export * from "../door";\nconst later = () => import("../util.js");',
+		"src/house/room.ts": "export { ease } from '..//util'; import './index';",
+		"src/main.ts": 'import "./house"; import "korvale";',
+	};
+	for (const folder of ["house", "doors", "buildings", "tools"]) {
+		await mkdir(inProject(`src/${folder}`), { recursive: true });
+	}
+	for (const [name, text] of Object.entries(before)) {
+		await writeFile(inProject(name), text);
+	}
+	const read = (name: string) => readFile(inProject(name), "utf8");
+	expect(await moveTogether(["src/door.ts", "src/doors/door.ts"], ["src/house", "src/buildings/house"])).toEqual([]);
+	expect(await read("src/doors/door.ts")).toBe(
+		'import { ease } from "../util";\nimport "../styles.css?inline";\nimport wood from "../../assets/wood.png";\n// "./util"',
+	);
+	expect(await read("src/buildings/house/index.ts")).toBe(
+		'export * from "../../doors/door";\nconst later = () => import("../../util.js");',
+	);
+	expect(await read("src/buildings/house/room.ts")).toBe("export { ease } from '../../util'; import './index';");
+	expect(await read("src/main.ts")).toBe('import "./buildings/house"; import "korvale";');
+
+	expect(await move(["src/util.ts", "src/tools/easing.ts"])).toEqual([]);
+	expect(await read("src/buildings/house/index.ts")).toContain('import("../../tools/easing.js")');
+	expect(await read("src/doors/door.ts")).toContain('from "../tools/easing"');
+	expect(
+		await move(["src/tools/easing.ts", "src/util.ts"], ["src/doors/door.ts", "src/door.ts"], ["src/buildings/house", "src/house"]),
+	).toEqual([]);
+	expect(await read("src/door.ts")).toBe(before["src/door.ts"]);
+	expect(await read("src/house/index.ts")).toBe(before["src/house/index.ts"]);
+});

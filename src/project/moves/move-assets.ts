@@ -17,6 +17,7 @@ import { readMovedModels } from "./moved-models.ts";
 import { tellGitCapitals } from "./moves-in-git.ts";
 import { noteOwnMoves } from "./moves-outside.ts";
 import { rewriteReferences, rewriteSoon } from "./rewrite-references.ts";
+import { followInScripts } from "./script-imports.ts";
 
 /** A file or folder, by absolute paths. */
 export interface AssetMove {
@@ -166,6 +167,9 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 		editor.layout.console.warn(`Git keeps the old capitals of what was renamed: ${reasonOf(error)}`),
 	);
 	await followInWindow(editor, news);
+	await followInScripts(projectFolder, new Map(named)).catch((error) =>
+		editor.layout.console.error(`Not all scripts can be told where moved files are now: ${reasonOf(error)}`),
+	);
 	broadcastAssetChange("moved", projectFolder, news);
 	rewriteSoon(editor, projectFolder);
 	const movedScenes = named.filter(([path]) => isAsset(path, "scene"));
