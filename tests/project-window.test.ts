@@ -54,6 +54,9 @@ test("a reloaded page gets its project and the application's folder again", asyn
 	// The question names the project, and the viewport has a scene only once it knows the application's folder.
 	await editor.sees('Do you trust the project "empty"?');
 	await editor.page.getByText("Clustered Light Container").waitFor();
+	// The question comes by itself. What the user types meanwhile is no answer.
+	await editor.keys("Enter", "Space");
+	await editor.sees('Do you trust the project "empty"?');
 });
 
 test("a second start hands its project to the running instance, which shares its settings between windows", async () => {

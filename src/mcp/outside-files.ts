@@ -25,7 +25,7 @@ export async function requirePermission(path: string, model?: string): Promise<v
 		showConfirm(
 			"Copy files into the project?",
 			`The AI assistant asks to copy "${paths.basename(file)}" from "${folder}" into the project. Everyone who gets the project or its game gets it, too. Your answer holds for all files in this folder until you close the window.`,
-			{ confirmText: "Allow", cancelText: "Don't allow" },
+			{ confirmText: "Allow", cancelText: "Don't allow", isUnexpected: true },
 		);
 	answers.set(folder, answer);
 	if (!(await answer)) {

@@ -28,6 +28,8 @@ export interface ConfirmOptions {
 	confirmText?: string;
 	/** Nothing is lost by confirming. The confirm button then has the focus at first, and Enter confirms from anywhere in the body. */
 	isHarmless?: boolean;
+	/** Opens by itself, perhaps while the user types elsewhere: keys press nothing until a button is chosen. */
+	isUnexpected?: boolean;
 }
 
 interface Frame {
@@ -39,6 +41,7 @@ interface Frame {
 	/** A button with `data-first` has the focus unless there is a text field, and Enter presses it from anywhere in the dialog. */
 	footer?: ReactNode;
 	fitsContent?: boolean;
+	isUnexpected?: boolean;
 	onEscape?: () => void;
 }
 
@@ -48,6 +51,11 @@ function focusFirst(event: Event): void {
 	event.preventDefault();
 	const find = (part: string) => box.querySelector<HTMLElement>(part);
 	(find("input") ?? find("[data-first]") ?? find("footer button") ?? box).focus();
+}
+
+function focusBox(event: Event): void {
+	event.preventDefault();
+	(event.currentTarget as HTMLElement).focus(); // the dialog's own event
 }
 
 /** What Enter presses, opens or changes itself. */
@@ -82,12 +90,12 @@ export function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle
 		},
 		wait: () => closed,
 	};
-	const { title, body, asChild, input, footer, fitsContent, onEscape } = render(handle);
+	const { title, body, asChild, input, footer, fitsContent, isUnexpected, onEscape } = render(handle);
 	root.render(
 		<AlertDialog open onOpenChange={onEscape}>
 			<AlertDialogContent
 				container={container}
-				onOpenAutoFocus={focusFirst}
+				onOpenAutoFocus={isUnexpected ? focusBox : focusFirst}
 				className={fitsContent ? "w-fit min-w-80 max-w-[95vw]" : undefined}
 				onKeyDown={answerWithEnter}
 			>
@@ -127,7 +135,7 @@ export function showDialog(title: ReactNode, children: ReactNode, asChild?: bool
 }
 
 export function showConfirm(title: ReactNode, children: ReactNode, options: ConfirmOptions = {}): Promise<boolean> {
-	const { asChild, cancelText = "Cancel", confirmText = "Continue", isHarmless } = options;
+	const { asChild, cancelText = "Cancel", confirmText = "Continue", isHarmless, isUnexpected } = options;
 	return new Promise((resolve) => {
 		openLayer(({ close }) => {
 			const answer = (confirmed: boolean) => () => {
@@ -138,6 +146,7 @@ export function showConfirm(title: ReactNode, children: ReactNode, options: Conf
 				title,
 				body: children,
 				asChild,
+				isUnexpected,
 				footer: (
 					<>
 						<AlertDialogCancel onClick={answer(false)}>{cancelText}</AlertDialogCancel>

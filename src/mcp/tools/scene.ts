@@ -106,7 +106,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		const isWanted = await showConfirm(
 			"Save the project?",
 			"The AI assistant asks to save the project. Review its changes in the scene first if you want: you can also keep editing and save later yourself.",
-			{ confirmText: "Save", cancelText: "Not now" },
+			{ confirmText: "Save", cancelText: "Not now", isUnexpected: true },
 		);
 		if (!isWanted) {
 			return {

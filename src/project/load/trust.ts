@@ -35,7 +35,7 @@ async function ask(projectFolder: string): Promise<boolean> {
 	const isTrusted = await showConfirm(
 		`Do you trust the project "${paths.basename(projectFolder)}"?`,
 		"Installing its packages, its plug-ins and its scripts run programs on this computer. Until you trust the project, you can edit its scenes, but not play them.",
-		{ confirmText: "Trust project", cancelText: "Not now" },
+		{ confirmText: "Trust project", cancelText: "Not now", isUnexpected: true },
 	);
 	if (isTrusted) {
 		await trustProject(projectFolder);
