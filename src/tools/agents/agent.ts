@@ -73,6 +73,12 @@ export interface Agent {
 	skillsFolder?: string;
 	userPlugin?: UserPlugin;
 
+	/**
+	 * Escape may only leave a mode or close a list of the agent. What tells that it has interrupted the running tools: the agent
+	 * cancels them itself, its next title isn't that of work, or nothing but the key.
+	 */
+	interruption: "cancels" | "title" | "key";
+
 	/** The events that it can report by requests; undefined if this version can't. */
 	getHookEvents?(version: string): readonly string[];
 	/** What it wants to hear for an event. */

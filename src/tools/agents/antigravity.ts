@@ -53,6 +53,7 @@ export const antigravity: Agent = {
 	getInstallCommand: (isWindows) =>
 		isWindows ? "irm https://antigravity.google/cli/install.ps1 | iex" : "curl -fsSL https://antigravity.google/cli/install.sh | bash",
 
+	interruption: "key",
 	command: "agy",
 	parseVersion(output) {
 		const lines = output.split(/\r?\n/).map((line) => line.trim());

@@ -75,6 +75,7 @@ export const claude: Agent = {
 	getInstallCommand: (isWindows) =>
 		isWindows ? "irm https://claude.ai/install.ps1 | iex" : "curl -fsSL https://claude.ai/install.sh | bash",
 
+	interruption: "cancels",
 	command: "claude",
 	parseVersion: (output) => (/claude code/i.test(output) ? (versionPattern.exec(output)?.[0] ?? null) : null),
 

@@ -27,6 +27,7 @@ export const codex: Agent = {
 	getInstallCommand: (isWindows) =>
 		isWindows ? "irm https://chatgpt.com/codex/install.ps1 | iex" : "curl -fsSL https://chatgpt.com/codex/install.sh | sh",
 
+	interruption: "title",
 	command: "codex",
 	parseVersion: (output) => (/codex/i.test(output) ? (versionPattern.exec(output)?.[0] ?? null) : null),
 

@@ -3,7 +3,7 @@ import { Component, createRef, type DragEvent } from "react";
 import type { MCPServerHandle } from "../../../mcp/server.ts";
 import { askForTrust } from "../../../project/load/trust.ts";
 import type { AgentExecutable } from "../../../tools/agents/agent.ts";
-import { getAgent, isInterruption } from "../../../tools/agents/index.ts";
+import { endsTools, getAgent } from "../../../tools/agents/index.ts";
 import { getMenuItems } from "../../../tools/commands.ts";
 import { openSingleFileDialog } from "../../../tools/dialog.ts";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
@@ -102,10 +102,8 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 			this.props.editor.setAssistantOpen(true);
 			this.focus();
 		},
-		onChange: (assistantWorkState) => {
-			this.props.editor.setState({ assistantWorkState });
-			this._run?.noteWork(assistantWorkState !== "idle");
-		},
+		onChange: (assistantWorkState) => this.props.editor.setState({ assistantWorkState }),
+		onWork: (isWorking) => this._run?.noteWork(isWorking),
 	});
 	private _activityEnd: ReturnType<typeof setTimeout> | undefined;
 	private readonly _themes = new MutationObserver(() => this._shownView?.setTheme(getTheme()));
@@ -321,7 +319,7 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 	private _type(text: string) {
 		if (this._run?.isStarted) {
 			this._run.write(text);
-			if (isInterruption(text)) {
+			if (endsTools(this._run.options.agent, text)) {
 				this._breakOff();
 			}
 			this._work.noteInput(this._run.options.agent, text);
@@ -330,7 +328,11 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 
 	private _readTitle(title: string) {
 		if (this._run?.isStarted) {
-			this._work.noteTitle(this._run.options.agent, title);
+			const { agent } = this._run.options;
+			if (agent.interruption === "title" && agent.readTitle?.(title) === "idle") {
+				this._breakOff();
+			}
+			this._work.noteTitle(agent, title);
 		}
 	}
 

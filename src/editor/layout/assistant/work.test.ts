@@ -22,14 +22,21 @@ vi.mock("../../../ui/toaster.tsx", () => {
 
 const [claude, codex, antigravity] = ["claude", "codex", "antigravity"].map(getAgent) as [never, never, never];
 let states: WorkState[];
+let works: boolean[];
 let isShown: boolean;
 let work: AgentWork;
 
 beforeEach(() => {
 	notices.clear();
 	states = [];
+	works = [];
 	isShown = true;
-	work = new AgentWork({ isShown: () => isShown, show() {}, onChange: (state) => void states.push(state) });
+	work = new AgentWork({
+		isShown: () => isShown,
+		show() {},
+		onChange: (state) => void states.push(state),
+		onWork: (isWorking) => void works.push(isWorking),
+	});
 });
 
 const shown = () => [...notices.values()];
@@ -104,4 +111,26 @@ test("a question is found in output that is cut anywhere and full of colours", (
 	work.noteOutput(antigravity, output);
 	expect(states.at(-1)).toBe("idle");
 	expect(shown()).toEqual([]);
+});
+
+test("Escape may only have closed a list: the agent's work ends when it says so, and with Ctrl+C at once", () => {
+	for (const [agent, begin, end] of [
+		[claude, () => work.noteHook(claude, "UserPromptSubmit", {}), () => work.noteHook(claude, "Stop", {})],
+		[codex, () => work.noteTitle(codex, "Working"), () => work.noteTitle(codex, "Ready")],
+	] as const) {
+		works.length = 0;
+		work.noteInput(agent, "\r");
+		begin();
+		work.noteInput(agent, "\x1b");
+		expect([states.at(-1), works]).toEqual(["idle", [true]]);
+		end();
+		expect(works).toEqual([true, false]);
+		work.noteInput(agent, "\r");
+		begin();
+		work.noteInput(agent, "\x03");
+		expect(works).toEqual([true, false, true, false]);
+	}
+	work.noteHook(antigravity, "PreInvocation", {});
+	work.noteInput(antigravity, "\x1b");
+	expect(works.at(-1)).toBe(false);
 });

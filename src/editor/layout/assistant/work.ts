@@ -1,5 +1,5 @@
 import type { Agent, HookInput, HookNotification, WorkState } from "../../../tools/agents/agent.ts";
-import { afterInput } from "../../../tools/agents/index.ts";
+import { afterInput, endsTools } from "../../../tools/agents/index.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import { RecentOutput } from "./recent-output.ts";
 
@@ -8,6 +8,8 @@ interface Panel {
 	/** With the keyboard in the agent's prompt. */
 	show(): void;
 	onChange(state: WorkState): void;
+	/** After an interruption, the agent may be working all the same: only its next end counts. */
+	onWork(isWorking: boolean): void;
 }
 
 /** Milliseconds in which what the agent has printed before still arrives. */
@@ -16,6 +18,7 @@ const inFlight = 500;
 /** Derives what the agent is doing from its events and output, and notifies the user. */
 export class AgentWork {
 	private _state: WorkState = "idle";
+	private _isWorking = false;
 	/** The notice about an unanswered question. */
 	private _question: string | number | null = null;
 	private readonly _output = new RecentOutput();
@@ -24,7 +27,12 @@ export class AgentWork {
 	constructor(private readonly _panel: Panel) {}
 
 	/** Any further activity means that the question was answered. */
-	private _enter(state: WorkState) {
+	private _enter(state: WorkState, isSure = true) {
+		const isWorking = state !== "idle" || (this._isWorking && !isSure);
+		if (isWorking !== this._isWorking) {
+			this._isWorking = isWorking;
+			this._panel.onWork(isWorking);
+		}
 		if (state === this._state) {
 			return;
 		}
@@ -61,7 +69,7 @@ export class AgentWork {
 		const state = afterInput(this._state, typed);
 		if (state !== this._state) {
 			this._interrupted = performance.now();
-			this._enter(state);
+			this._enter(state, endsTools(agent, typed));
 		}
 		if (typed === "\r") {
 			this._interrupted = Number.NEGATIVE_INFINITY; // another request begins
@@ -89,8 +97,12 @@ export class AgentWork {
 	noteTitle(agent: Agent, title: string): void {
 		const state = agent.readTitle?.(title);
 		const isOld = state === "working" && performance.now() < this._interrupted + inFlight;
-		if (state && state !== this._state && !isOld) {
-			this._enter(state);
+		const hasChanged = state !== this._state;
+		if (!state || isOld) {
+			return;
+		}
+		this._enter(state);
+		if (hasChanged) {
 			this._tell({ tells: ({ idle: "end", waiting: "question", working: undefined } as const)[state] });
 		}
 	}

@@ -7,6 +7,7 @@ const events =
 	);
 
 export const claude = {
+	cancelsTools: true,
 	sayVersion: (version) => `${version} (Claude Code)`,
 	question: (tool) => [`Do you want to use ${tool}? yes, no, always`],
 

@@ -111,8 +111,9 @@ async function runTool(tool, text, signal) {
 			return "was refused";
 		}
 	}
-	const call = client.callTool({ name: tool, arguments: JSON.parse(text || "{}") }, { timeout: 600_000 });
-	// Whoever is interrupted only stops listening. Not all agents cancel what they have called.
+	const cancelled = kind.cancelsTools ? { signal } : {};
+	const call = client.callTool({ name: tool, arguments: JSON.parse(text || "{}") }, { timeout: 600_000, ...cancelled });
+	// Other agents only stop listening.
 	const interrupted = new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
 	const { content, isError } = await Promise.race([call, interrupted]);
 	const answer = content[0]?.text ?? content[0]?.type ?? "";
