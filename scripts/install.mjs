@@ -182,4 +182,8 @@ export async function installMissing() {
 	await installPrograms(process.env.KORVALE_CHROMIUM ? others : userPrograms);
 }
 
-export const installTestPrograms = () => installPrograms(testPrograms);
+export async function installTestPrograms() {
+	await installPrograms(testPrograms);
+	// Separately, because not every Linux has it, and then none of the others would be installed.
+	await installPrograms({ "firefox-esr": ["firefox-esr"] });
+}

@@ -1,11 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
+import { hasPrograms, TestDisplay } from "../packages/desktop-shell/src/testing/display.ts";
 import { openDashboard } from "./support/application.ts";
 import { findChromium, testBrowserFlags } from "./support/chromium.ts";
+import { openFirefox } from "./support/firefox.ts";
 import { gitIn } from "./support/git.ts";
+import { serveFiles } from "./support/serve-files.ts";
 import type { TestWindow } from "./support/window.ts";
 
 async function choose(dashboard: TestWindow, list: string, item: string) {
@@ -44,7 +47,27 @@ function damageTemplate(name: string): string {
 	return build;
 }
 
-test("a new project is made in an empty folder, runs from its card and opens without a question", async () => {
+/** Builds the game, with a sound that comes from somewhere, and watches the box turn. */
+async function playInFirefox(folder: string) {
+	execFileSync("npm", ["run", "build"], { cwd: folder, stdio: "ignore" });
+	const built = join(folder, "dist");
+	const scene = join(built, "scene/example.korvale");
+	const record = JSON.parse(readFileSync(scene, "utf8"));
+	const sound = { name: "wind", id: "wind", type: "TransformNode", isSoundNode: true, soundRelativePath: "wind.ogg" };
+	writeFileSync(scene, JSON.stringify({ ...record, transformNodes: [...(record.transformNodes ?? []), sound] }));
+	copyFileSync("tests/support/sounds/wind.ogg", join(built, "scene/wind.ogg"));
+
+	const display = await TestDisplay.x11();
+	onTestFinished(() => display.end());
+	const game = await openFirefox(await serveFiles(built, "/"), display.env);
+	await expect.poll(() => game.evaluate("document.querySelector('progress')"), { timeout: 60_000 }).toBe("null");
+	const before = await game.look();
+	await expect.poll(game.look, { timeout: 30_000 }).not.toBe(before);
+	writeFileSync(join("tests/results", "new-project-firefox.png"), Buffer.from(await game.look(), "base64"));
+	expect(game.errors).toEqual([]);
+}
+
+test("a new project is made in an empty folder, runs from its card and opens without a question", { timeout: 480_000 }, async () => {
 	const dashboard = await openDashboard({ build: damageTemplate("solidjs") });
 	const { application, page } = dashboard;
 	// In place of the user's browser.
@@ -105,6 +128,11 @@ test("a new project is made in an empty folder, runs from its card and opens wit
 	await expect.poll(look, { timeout: 30_000 }).not.toBe(before);
 	await game.page.screenshot({ path: join("tests/results", "new-project-game.png") });
 	expect(game.errors).toEqual([]);
+	if (hasPrograms("Xvfb", "openbox", "firefox-esr")) {
+		await playInFirefox(folder);
+	} else {
+		console.warn("The game wasn't tried in Firefox, which isn't installed.");
+	}
 	writeFileSync(main, code.replace('"example"', '"removed"'));
 	await game.page
 		.getByRole("alert")

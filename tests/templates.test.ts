@@ -11,16 +11,14 @@ import {
 	symlinkSync,
 	writeFileSync,
 } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { lookup } from "mrmime";
 import { type Browser, chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { ServerOutput } from "../src/tools/server-output.ts";
 import { openDashboard } from "./support/application.ts";
 import { findChromium, testBrowserFlags } from "./support/chromium.ts";
+import { serveFiles } from "./support/serve-files.ts";
 
 interface Case {
 	template: string;
@@ -75,22 +73,6 @@ function serve({ manager, serve }: Case, cwd: string, env: NodeJS.ProcessEnv): P
 		}
 		server.once("exit", () => reject(new Error(output.lastLines)));
 	});
-}
-
-/** As any web server does that knows nothing but files. Answers the URL of the folder's page. */
-async function serveFiles(folder: string, place: string): Promise<string> {
-	const server = createServer((request, response) => {
-		const { pathname } = new URL(request.url!, "http://localhost");
-		const path = join(folder, decodeURIComponent(pathname.slice(place.length)), pathname.endsWith("/") ? "index.html" : "");
-		if (!pathname.startsWith(place) || !existsSync(path)) {
-			response.writeHead(404).end();
-			return;
-		}
-		response.writeHead(200, { "content-type": lookup(path) ?? "application/octet-stream" }).end(readFileSync(path));
-	});
-	await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-	onTestFinished(() => void server.close());
-	return `http://127.0.0.1:${(server.address() as AddressInfo).port}${place}`;
 }
 
 /** Until the box has turned, as its script makes it do. */
