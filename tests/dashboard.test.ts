@@ -30,7 +30,9 @@ test("projects are imported, kept newest first, pruned and removed", async () =>
 	expect(question).toContain("--file-filter=Korvale Editor Project File | *.kvleditor");
 	await importProject(dashboard, createProject(dashboard, "crane"));
 	await importProject(dashboard, createProject(dashboard, "museum"));
-	await expect.poll(() => cardNames(dashboard)).toEqual(["museum", "crane", "harbour"]);
+	// On a disk that isn't there at the next start: its project stays in the list.
+	await importProject(dashboard, createProject(dashboard, "disk/airport"));
+	await expect.poll(() => cardNames(dashboard)).toEqual(["airport", "museum", "crane", "harbour"]);
 	// The projects are what this window is for: its head leaves them the space.
 	expect((await dashboard.page.getByRole("article").first().boundingBox())!.y).toBeLessThanOrEqual(160);
 	await dashboard.screenshot("dashboard-cards");
@@ -38,13 +40,16 @@ test("projects are imported, kept newest first, pruned and removed", async () =>
 	await importProject(dashboard, harbour);
 	await dashboard.sees("Project already exists");
 	await dashboard.click("Continue");
-	expect(await cardNames(dashboard)).toHaveLength(3);
+	expect(await cardNames(dashboard)).toHaveLength(4);
 
 	await application.stop();
+	rmSync(join(application.folder, "projects/disk"), { recursive: true });
 	rmSync(join(application.folder, "projects/crane"), { recursive: true });
 	await application.start();
 	dashboard = await application.window("dashboard");
-	await expect.poll(() => cardNames(dashboard)).toEqual(["museum", "harbour"]);
+	await expect.poll(() => cardNames(dashboard)).toEqual(["airport", "museum", "harbour"]);
+	await dashboard.choose("airport", "Remove");
+	await dashboard.click("Continue");
 
 	await dashboard.choose("museum", "Remove");
 	await dashboard.click("Cancel");

@@ -452,6 +452,12 @@ test("a game that begins anew is the scene of the editor also after a build, whi
 	await editor.click("Restart");
 	await expect.poll(() => lines("[LOG] as edited").count()).toBe(2);
 	expect(findSphere()).toBe(77);
+	// It also gets the assets that were saved meanwhile.
+	write("assets/late.cinematic", "{}");
+	await editor.save();
+	expect(existsSync(pathOf("public/scene/assets/late.cinematic"))).toBe(false);
+	await editor.click("Restart");
+	await expect.poll(() => existsSync(pathOf("public/scene/assets/late.cinematic"))).toBe(true);
 	await endGame();
 	await move(0);
 });

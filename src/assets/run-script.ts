@@ -25,7 +25,7 @@ async function runScript(editor: Editor, path: string): Promise<void> {
 	}
 	try {
 		const script = modules.requireAnew(compiled) as { main(editor: Editor): unknown }; // the contract of these scripts
-		script.main(editor);
+		await script.main(editor);
 	} catch (error) {
 		console.error(`Failed to run script: ${reasonOf(error)}`);
 	}

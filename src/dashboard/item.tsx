@@ -2,12 +2,14 @@ import { application, paths, system } from "desktop-shell/page";
 import { CircleHelp, Ellipsis, Play, Square, X } from "lucide-react";
 import type { ComponentType, ReactNode } from "react";
 import type { DashboardProjectEntry } from "../tools/local-storage.ts";
-import { execNodePty } from "../tools/node-pty.ts";
+import { openInCode } from "../tools/process.ts";
+import { reasonOf } from "../tools/reason.ts";
 import { sendToMainProcess } from "../tools/window-messages.ts";
 import { Button } from "../ui/button.tsx";
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuSeparator, ContextMenuTrigger } from "../ui/context-menu.tsx";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from "../ui/dropdown-menu.tsx";
 import { SpinnerUIComponent } from "../ui/spinner.tsx";
+import { toast } from "../ui/toaster.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../ui/tooltip.tsx";
 import type { ProjectRun } from "./run/project-run.ts";
 import { useProjectRun } from "./run/use-project-run.tsx";
@@ -33,7 +35,7 @@ export function DashboardProjectItem({ project, isOpened, closeDashboardOnProjec
 	}
 
 	function handleOpenInVisualStudioCode() {
-		execNodePty("", { file: "code", args: [folder] }).catch(console.error);
+		openInCode(folder).catch((error) => toast.error(`Visual Studio Code could not be opened: ${reasonOf(error)}`));
 	}
 
 	const menuItems = (Item: ComponentType<MenuItemProps>, Separator: ComponentType) => (

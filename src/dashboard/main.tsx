@@ -1,4 +1,4 @@
-import { application, currentWindow, files, system } from "desktop-shell/page";
+import { application, currentWindow, files, paths, system } from "desktop-shell/page";
 import { Settings } from "lucide-react";
 import { Component, lazy, type ReactNode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
@@ -202,11 +202,15 @@ export class Dashboard extends Component<object, DashboardState> {
 		this.setState({ projects: tryGetProjectsFromLocalStorage() });
 	}
 
-	/** Removes each project whose file is missing, as soon as its own check has finished. */
+	/**
+	 * Removes each project whose file is missing, as soon as its own check has finished. Where nothing lies beside the project either,
+	 * its disk is probably not there, and the project stays.
+	 */
 	private async _pruneProjects(): Promise<void> {
 		await Promise.all(
 			this.state.projects.map(async ({ absolutePath }) => {
-				if (!(await files.exists(absolutePath))) {
+				const neighbours = () => files.list(paths.dirname(paths.dirname(absolutePath))).catch(() => []);
+				if (!(await files.exists(absolutePath)) && (await neighbours()).length > 0) {
 					this._removeEntry(absolutePath);
 				}
 			}),

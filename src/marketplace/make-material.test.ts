@@ -2,8 +2,10 @@ import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { makeFromMaps, packer } from "../../tests/support/make-from-maps.ts";
+import { onConsoleLineObservable } from "../tools/console-lines.ts";
+import { listen } from "../tools/listen.ts";
 import { makeMaterial } from "./make-material.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -69,7 +71,8 @@ test("maps of any kind are packed: of 16 bits, grey, with alpha", async () => {
 });
 
 test("a damaged map costs only itself", async () => {
-	const log = vi.spyOn(console, "error").mockImplementation(() => {});
+	const warnings: string[] = [];
+	onTestFinished(listen(onConsoleLineObservable, ({ text }) => void warnings.push(text)));
 	const folder = mkdtempSync(join(tmpdir(), "maps-"));
 	for (const name of ["w_diff.png", "w_nor_gl.png"]) {
 		await sharp({ create: { width: 4, height: 4, channels: 3, background: "#888" } }).toFile(join(folder, name));
@@ -81,5 +84,5 @@ test("a damaged map costs only itself", async () => {
 	await makeMaterial({ id: "wall", name: "Wall" }, names, { folder, target: "assets/wall" }, packer, () => {});
 	const record = JSON.parse(readFileSync(join(folder, "Wall.material"), "utf8"));
 	expect(record).toMatchObject({ bumpTexture: { name: "assets/wall/w_nor_gl.png" }, metallicTexture: null, roughness: 1 });
-	expect(log).toHaveBeenCalledTimes(2);
+	expect(warnings).toEqual([expect.stringMatching(/could not be made/), expect.stringMatching(/could not be made/)]);
 });

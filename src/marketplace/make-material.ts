@@ -1,7 +1,9 @@
 import { files, paths } from "desktop-shell/page";
 import { Color3, NullEngine, PBRMaterial, Scene, Texture } from "korvale";
 import { toMaterialText } from "../project/material-files.ts";
+import { consolePanel } from "../tools/console-lines.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
+import { reasonOf } from "../tools/reason.ts";
 import type { WebThread } from "../tools/web/ask-web.ts";
 import { fileNameOf } from "./answers.ts";
 import type { MarketplaceAsset } from "./records.ts";
@@ -34,7 +36,7 @@ async function packMaps(maps: TextureMaps, folder: string, fileName: string, pac
 			await run(absolute(path));
 			return path;
 		} catch (error) {
-			console.error(`[Marketplace] Failed to pack "${path}":`, error);
+			consolePanel.warn(`[Marketplace] "${path}" could not be made, so the material lacks it: ${reasonOf(error)}`);
 			return null;
 		}
 	};

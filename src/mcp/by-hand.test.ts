@@ -21,7 +21,7 @@ import "korvale-loaders";
 import { addObject } from "../editor/commands/add.ts";
 import { applyMaterialAssetToObject } from "../editor/edits/apply-material.ts";
 import { applyParticleSetAsset } from "../editor/edits/apply-particle-set.ts";
-import { applyTextureAssetToObject } from "../editor/edits/apply-texture.tsx";
+import { applyTextureToObject } from "../editor/edits/apply-texture.tsx";
 import { cloneObject, createInstance } from "../editor/edits/clone.tsx";
 import { renameObject } from "../editor/edits/rename.ts";
 import { setNewParentForGraphSelectedNodes } from "../editor/edits/reparent.ts";
@@ -304,7 +304,8 @@ const cases: [what: string, byHand: (user: User) => unknown, ...byTool: Call[]][
 	],
 	[
 		"surroundings",
-		({ editor, scene }) => applyTextureAssetToObject(editor, scene, join(project(), "assets/sky.env")),
+		({ editor, scene }) =>
+			applyTextureToObject(editor, scene, loadDroppedTexture(join(project(), "assets/sky.env"), scene, { acceptCubeTexture: true })!),
 		["set_environment_texture", { texturePath: "assets/sky.env" }],
 	],
 	[

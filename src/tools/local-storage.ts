@@ -20,7 +20,7 @@ export interface DashboardProjectEntry {
 	absolutePath: string;
 	createdAt: Date;
 	updatedAt: Date;
-	/** Thumbnail of the scene, as a PNG data URL. */
+	/** Thumbnail of the scene, as a data URL. */
 	preview?: string;
 }
 

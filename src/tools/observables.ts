@@ -6,6 +6,8 @@ import { Observable } from "korvale";
 
 /** After the project file was written and before the scene is exported. */
 export const onProjectSavedObservable = new Observable<void>();
+/** A tab or window has written its own file, such as a film. */
+export const onAssetSavedObservable = new Observable<void>();
 /** A save has written a new preview image of the scene, whose folder this is. */
 export const onScenePreviewSavedObservable = new Observable<string>();
 

@@ -26,7 +26,6 @@ vi.mock("desktop-shell/page", () => ({
 
 const { execNodePty } = await import("./node-pty.ts");
 const process = await import("./process.ts");
-const { updatePackage } = await import("../project/install/package-managers.ts");
 
 beforeEach(() => {
 	vi.clearAllMocks();
@@ -100,15 +99,6 @@ test("the user's shell is forced on Windows only", async () => {
 	await execNodePty("dir");
 	expect(shell.start.mock.lastCall?.[3]).toBe("C:\\Windows\\System32\\cmd.exe");
 	vi.unstubAllGlobals();
-});
-
-test("a package manager that fails is a failure, with what it said last", async () => {
-	const update = updatePackage("npm", "/game", "trees");
-	await vi.waitFor(() => expect(shell.start).toHaveBeenCalled());
-	await Promise.resolve();
-	shell.terminal.onData("\u001b[31mnpm error\u001b[0m trees is not on the registry\r\n");
-	shell.terminal.onExit(1);
-	await expect(update).rejects.toThrow('"npm" ended with status 1:\nnpm error trees is not on the registry');
 });
 
 test.each([

@@ -59,6 +59,16 @@ function definedEnvironment(): Record<string, string> {
 	return Object.fromEntries(Object.entries(application.env).filter((entry): entry is [string, string] => entry[1] !== undefined));
 }
 
+const notFound = 127;
+
+/** Shows a file or folder in the user's code editor. The path is one argument, whatever its name holds: no shell reads it. */
+export async function openInCode(path: string): Promise<void> {
+	const status = await (await execNodePty("", { file: "code", args: [path] })).wait();
+	if (status !== 0) {
+		throw new Error(status === notFound ? 'install it together with its command "code".' : `"code" ended with status ${status}.`);
+	}
+}
+
 async function succeeds(command: string): Promise<boolean> {
 	try {
 		return (await (await execNodePty(command)).wait()) === 0;

@@ -12,6 +12,13 @@ test.each([
 	["a folder in place of a file", () => writeFileSync(tmpdir(), ""), `"${tmpdir()}" is a folder`],
 	["a name beyond all limits", () => readFileSync(join(tmpdir(), "x".repeat(300))), "the name is too long"],
 	[
+		"a system that watches enough files",
+		() => {
+			throw new Error("ENOSPC: System limit for number of file watchers reached, watch '/game/src'");
+		},
+		"the system can't watch more files (on Linux, raise fs.inotify.max_user_watches)",
+	],
+	[
 		"a full disk behind other words",
 		() => {
 			throw new Error("Nothing was saved: ENOSPC: no space left on device, write");

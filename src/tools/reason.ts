@@ -1,5 +1,5 @@
 /** Of failures that the system tells by a code, a call and a path or two: "EACCES: permission denied, open '/a/b'". */
-const systemFailure = /\b(E[A-Z]{3,}): [^,]+, [a-z]+(?: '(.*)')?/g;
+const systemFailure = /\b(E[A-Z]{3,}): [^,]+, ([a-z]+)(?: '(.*)')?/g;
 
 const words: Record<string, (path: string) => string> = {
 	ENOSPC: () => "the disk is full",
@@ -23,7 +23,10 @@ export const isError = (value: unknown): value is Error =>
 /** What went wrong, in words. Projects' own code can throw anything. */
 export function reasonOf(error: unknown): string {
 	const message = isError(error) ? error.message : String(error);
-	return message.replace(systemFailure, (text: string, code: string, found = "") => {
+	return message.replace(systemFailure, (text: string, code: string, call: string, found = "") => {
+		if (code === "ENOSPC" && call === "watch") {
+			return "the system can't watch more files (on Linux, raise fs.inotify.max_user_watches)";
+		}
 		const describe = Object.hasOwn(words, code) ? words[code]! : undefined;
 		const [from, to = from] = found.split("' -> '");
 		// Some failures name no file.

@@ -2,14 +2,19 @@ import { NextUniqueId } from "korvale";
 import { expect, test, vi } from "vitest";
 import { splitArrayIntoChunks, UniqueNumber, unique } from "./tools.ts";
 
-test("numbers keep growing within one millisecond and when the clock steps back, and the engine gives none of them", () => {
-	const clock = vi.spyOn(Date, "now");
-	const numbers = [5_000_000_000_000, 5_000_000_000_000, 4_000_000_000_000, 6_000_000_000_000].flatMap((now) => {
-		clock.mockReturnValue(now);
-		return [UniqueNumber.Get(), NextUniqueId()];
-	});
-	clock.mockRestore();
-	expect(numbers.map((number) => number - 5_000_000_000_000)).toEqual([0, 1, 2, 3, 4, 5, 1_000_000_000_000, 1_000_000_000_001]);
+test("objects have numbers of their own, also in two windows that were opened in the same millisecond", async () => {
+	const numbers = [UniqueNumber.Get(), NextUniqueId(), UniqueNumber.Get()];
+	expect(numbers.map((number) => number - numbers[0]!)).toEqual([0, 1, 2]);
+
+	vi.spyOn(Date, "now").mockReturnValue(5_000_000_000_000);
+	const random = vi.spyOn(Math, "random");
+	const begin = async (value: number) => {
+		random.mockReturnValue(value);
+		vi.resetModules();
+		return (await import("../../packages/korvale/src/misc/uniqueId.ts")).NextUniqueId();
+	};
+	expect((await begin(0.9)) - (await begin(0.1))).toBe(800);
+	vi.restoreAllMocks();
 });
 
 test("distinct elements keep their first place", () => {

@@ -18,6 +18,7 @@ import {
 import { consolePanel } from "../../tools/console-lines.ts";
 import { commitTypedText } from "../../tools/dom.ts";
 import { listen } from "../../tools/listen.ts";
+import { onAssetSavedObservable } from "../../tools/observables.ts";
 import { projectConfiguration } from "../../tools/project-root.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
@@ -213,6 +214,7 @@ export class AssetFile<C extends object> {
 			const project = projectConfiguration.path;
 			const written = await (project && isAsset(this.path, "material") ? whileMaterialsRest(paths.dirname(project), write) : write());
 			toast.success(savedNotice, written?.description ? { description: written.description } : undefined);
+			onAssetSavedObservable.notify();
 			if (broadcast && written) {
 				broadcastAssetChange(broadcast, this.path, written.content);
 			}

@@ -8,7 +8,7 @@ import { isTextureUsed } from "../../tools/texture/in-use.ts";
 import { Button } from "../../ui/button.tsx";
 import { showDialog } from "../../ui/show-dialog.tsx";
 import type { EditorWindow } from "../editor-window.ts";
-import { loadDroppedTexture } from "../fields/texture/drop.ts";
+import { readDroppedTexture } from "../fields/texture/drop.ts";
 import { showDropHint } from "./drop-hint.ts";
 import { runEdit } from "./edit.ts";
 
@@ -71,7 +71,7 @@ export function applyTextureToObject(_editor: EditorWindow, object: unknown, tex
 }
 
 /** Gives the texture of a file to a mesh that has a material, or to the scene. */
-export function applyTextureAssetToObject(editor: EditorWindow, object: unknown, path: string): void {
+export async function applyTextureAssetToObject(editor: EditorWindow, object: unknown, path: string): Promise<void> {
 	const isEnvironment = isAsset(path, "environment", "panorama");
 	const scene: Scene | null = isScene(object)
 		? isEnvironment
@@ -84,7 +84,7 @@ export function applyTextureAssetToObject(editor: EditorWindow, object: unknown,
 		showDropHint("Drop textures on a mesh that has a material.");
 		return;
 	}
-	const texture = loadDroppedTexture(path, scene, { acceptCubeTexture: true });
+	const texture = await readDroppedTexture(path, scene, { acceptCubeTexture: true });
 	if (!texture) {
 		return;
 	}

@@ -37,6 +37,8 @@ export interface ExportOptions {
 	debugMode?: boolean;
 	/** Neither assets nor scripts. */
 	sceneOnly?: boolean;
+	/** The game keeps the scene as it was exported last. */
+	exceptScene?: boolean;
 	/** Shows no dialog, so that the user can go on working. */
 	noDialog?: boolean;
 	noProgress?: boolean;
@@ -59,7 +61,7 @@ export function exportProject(editor: EditorWindow, options: ExportOptions = {})
 		})
 		.finally(endWriting);
 	waiting = options.sceneOnly ? next : waiting;
-	last = next;
+	last = next.catch(() => false);
 	return next;
 }
 
@@ -103,7 +105,7 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		if (!options.sceneOnly) {
 			await mergeConflicts(projectFolder, editor.layout.console);
 		}
-		const isSceneComplete = await exportOpenScene(editor, projectFolder, scenePath, options);
+		const isSceneComplete = options.exceptScene || (await exportOpenScene(editor, projectFolder, scenePath, options));
 		if (options.sceneOnly) {
 			return tellOutcome(isSceneComplete);
 		}

@@ -1,3 +1,4 @@
+import { files, paths } from "desktop-shell/page";
 import { execNodePty, type NodePtyInstance } from "../../tools/node-pty.ts";
 import { ProgramFailure } from "../../tools/process.ts";
 import { ServerOutput } from "../../tools/server-output.ts";
@@ -98,5 +99,11 @@ export const installKorvaleEditorCLI = add(true);
 /** Installs a package for the development of the project, from the registry. */
 export const addPackage = add(true);
 
-export const updatePackage = (packageManager: string, workingFolder: string, name: string): Promise<void> =>
-	run(packageManager, [getPackageManager(packageManager).update, name], workingFolder);
+export async function updatePackage(packageManager: string, workingFolder: string, name: string): Promise<void> {
+	const manager = getPackageManager(packageManager);
+	// From its second version on, Yarn has no "upgrade".
+	const isNewYarn =
+		manager === packageManagers.yarn &&
+		(await files.readText(paths.join(workingFolder, "yarn.lock")).catch(() => "")).includes("__metadata:");
+	await run(packageManager, [...(isNewYarn ? ["up", "-R"] : [manager.update]), name], workingFolder);
+}

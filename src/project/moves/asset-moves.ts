@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { isAsset } from "../../assets/index.ts";
 import { projectConfiguration } from "../../tools/project-root.ts";
+import { ifMissing } from "../../tools/reason.ts";
 import { parseRecord } from "../load/read-files.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { type MovedPath, replaceMovedPaths } from "./rewrite/replace-paths.ts";
@@ -25,7 +26,7 @@ async function readLines(projectFolder: string): Promise<Lines> {
 	const path = getListPath(projectFolder);
 	const version = JSON.stringify([path, await files.stat(path)]);
 	if (lastRead.version !== version) {
-		const saved = parseRecord(await files.readText(path).catch(() => "")) ?? {};
+		const saved = parseRecord(await files.readText(path).catch(ifMissing(""))) ?? {};
 		const lines = Object.entries(saved).map(([oldPath, moved]) => [oldPath, moved?.newRelativePath] as const);
 		lastRead = { version, lines: new Map(lines.filter((line): line is [string, string] => typeof line[1] === "string")) };
 	}

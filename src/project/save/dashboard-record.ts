@@ -1,5 +1,5 @@
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { tryGetProjectsFromLocalStorage, trySetProjectsInLocalStorage } from "../../tools/local-storage.ts";
+import { type DashboardProjectEntry, tryGetProjectsFromLocalStorage, trySetProjectsInLocalStorage } from "../../tools/local-storage.ts";
 import { readBlobAsDataUrl } from "../../tools/tools.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { toast } from "../../ui/toaster.tsx";
@@ -15,7 +15,7 @@ async function makeCard(canvas: HTMLCanvasElement): Promise<string> {
 	const context = card.getContext("2d")!; // every page has it
 	context.imageSmoothingQuality = "high";
 	context.drawImage(canvas, (width - side) / 2, (height - side) / 2, side, side, 0, 0, cardSize, cardSize);
-	return readBlobAsDataUrl(await card.convertToBlob());
+	return readBlobAsDataUrl(await card.convertToBlob({ type: "image/webp" }));
 }
 
 /** Shows the saved project first on the dashboard, with a thumbnail of its scene. Without a new one it keeps the old. */
@@ -29,9 +29,22 @@ export async function updateDashboardRecord(editor: EditorWindow, canvas: HTMLCa
 	}
 	project.preview = preview ?? project.preview;
 	project.updatedAt = new Date();
-	if (trySetProjectsInLocalStorage(projects)) {
+	if (storeWithoutOldestPictures(projects)) {
 		sendToMainProcess("main:projects-changed");
 	} else {
 		toast.warning("The dashboard's list of projects could not be stored.");
 	}
+}
+
+/** If there is no room for all pictures, those of the projects that were saved longest ago go. */
+function storeWithoutOldestPictures(projects: DashboardProjectEntry[]): boolean {
+	const byAge = projects.filter(({ preview }) => preview).sort((a, b) => Number(a.updatedAt) - Number(b.updatedAt));
+	while (!trySetProjectsInLocalStorage(projects)) {
+		const oldest = byAge.shift();
+		if (!oldest) {
+			return false;
+		}
+		delete oldest.preview;
+	}
+	return true;
 }

@@ -59,11 +59,11 @@ export function saveProject(editor: EditorWindow): Promise<boolean> {
 		})
 		.finally(() => {
 			endWriting();
-			tellSceneIsRead(editor);
 			// Another one may run by now.
 			if (running === save) {
 				running = null;
 			}
+			tellSceneIsRead(editor);
 		});
 	running = save;
 	return save;
@@ -173,6 +173,9 @@ async function writeFiles(editor: EditorWindow): Promise<boolean> {
 	}
 	console.log(`Saving project "${name}"`);
 	const isComplete = await saveScene(editor, projectFolder, lastOpenedScenePath);
-	console.log(`Project "${name}" saved.`);
-	return isComplete && areSettingsSaved;
+	const isAllSaved = isComplete && areSettingsSaved;
+	if (isAllSaved) {
+		console.log(`Project "${name}" saved.`);
+	}
+	return isAllSaved;
 }

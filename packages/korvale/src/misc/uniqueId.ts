@@ -1,10 +1,5 @@
-let last = 0;
+/** Two people who begin in the same millisecond should not get the same numbers either, since their scenes may be merged. */
+let last = Date.now() * 1000 + Math.floor(Math.random() * 1000);
 
-/**
- * A number that no other object has: the milliseconds since 1970, or the next free number. So new objects don't get the ids of
- * objects that were saved earlier.
- */
-export function NextUniqueId(): number {
-	last = Math.max(last + 1, Date.now());
-	return last;
-}
+/** A number that no other object has, neither here nor in a scene that was saved earlier. */
+export const NextUniqueId = (): number => ++last;

@@ -21,7 +21,7 @@ export function EditorGenerateCompleteComponent({ isCanceled, failures }: Genera
 			<Icon className={`size-16 ${classes}`} strokeWidth={1.5} />
 			<div className="text-xl font-semibold">{heading}</div>
 			<p className="text-muted-foreground">{text}</p>
-			{!isCanceled && failures.length > 0 && (
+			{failures.length > 0 && (
 				<ul className="max-h-48 w-full overflow-y-auto text-left">
 					{failures.map((failure) => (
 						<li key={failure} className="break-words">

@@ -44,6 +44,9 @@ export class EditorGenerateComponent extends Component<GenerateProps, GenerateSt
 				console.error(`The project could not be generated: ${reason}`);
 				outcome = { failures: [reason] };
 			}
+			if (this.state.uploading > 0) {
+				outcome.failures.push("Part of the new game is online. Upload again to complete it.");
+			}
 		} finally {
 			preview.setRenderScene(true);
 		}

@@ -19,7 +19,13 @@ export async function saveCinematicAs(session: CinematicSession, file: AssetFile
 	}
 	try {
 		await files.write(path, toTextAsRead(session.collect(), "\t"));
-		toast.success("Cinematic file saved.");
+		// Otherwise the next save writes what was meant for the copy over the original.
+		const name = paths.basename(file.path, ".cinematic");
+		toast.success("Cinematic file saved.", {
+			description: `This tab still edits "${name}". To go on with the copy, close this tab without saving, and open the copy.`,
+			duration: Number.POSITIVE_INFINITY,
+			closeButton: true,
+		});
 	} catch (error) {
 		tellFailure(session.editor, error, "The cinematic was not saved: ");
 	}

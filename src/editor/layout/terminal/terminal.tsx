@@ -5,6 +5,7 @@ import { listen } from "../../../tools/listen.ts";
 import { execNodePty, type NodePtyInstance } from "../../../tools/node-pty.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
 import { isProjectTrusted } from "../../../tools/project-trust.ts";
+import { reasonOf } from "../../../tools/reason.ts";
 import { Button } from "../../../ui/button.tsx";
 import type { TerminalView } from "../../../ui/terminal-view.ts";
 import { LeaveTerminalHint, leavesTerminal } from "../../leave-terminal.tsx";
@@ -139,7 +140,7 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 
 	private _fail(error: unknown) {
 		console.error("Failed to initialize terminal:", error);
-		this._dispose();
+		this._view?.write(`No terminal could be started: ${reasonOf(error)}\r\n`);
 	}
 
 	private _dispose() {

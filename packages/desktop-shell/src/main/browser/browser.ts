@@ -191,7 +191,10 @@ export class Browser {
 
 	/** Of the primary display, without task bars. */
 	async workArea(): Promise<Area> {
-		const { screenInfos } = await this.devtools.send<{ screenInfos: Screen[] }>("Emulation.getScreenInfos");
+		// An experimental command: without it, a common size has to do.
+		const { screenInfos } = await this.devtools
+			.send<{ screenInfos: Screen[] }>("Emulation.getScreenInfos")
+			.catch(() => ({ screenInfos: [] as Screen[] }));
 		const screen = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0];
 		const { availLeft: left = 0, availTop: top = 0, availWidth: width = 1280, availHeight: height = 800 } = screen ?? {};
 		return { left, top, width, height };

@@ -62,6 +62,8 @@ test("several files, a folder, and a cancelled dialog", async () => {
 		"",
 		"",
 	]);
+	standIn("zenity", "echo 'Gtk is broken' >&2; exit 3");
+	await expect(page.run(({ dialogs }) => dialogs.openFile())).rejects.toThrow("The file dialog failed (3). Gtk is broken");
 });
 
 test("a file saved without its extension gets it, and replaces nothing unasked", async () => {

@@ -50,7 +50,7 @@ async function askForFiles(
 	page.own(id, child);
 	const { code, stdout, stderr } = await finish(child).finally(() => page.release(Child, id));
 	if (code > 1 && !stdout) {
-		console.error(`The file dialog failed: ${stderr.trim()}`);
+		throw new Error(`The file dialog failed (${code}). ${stderr.trim()}`);
 	}
 	const paths = stdout.split(/\r?\n/).filter(Boolean);
 	// The path of a chosen folder may end with a separator.

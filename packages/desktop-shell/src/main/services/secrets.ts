@@ -117,6 +117,9 @@ export function createSecrets(reaper: ProcessReaper, service: string, profileFol
 		"secrets.remove": async (_, name) => {
 			known.set(name, null);
 			await vault()?.remove(name);
+			if (await vault()?.read(name)) {
+				console.error("A credential could not be removed from the system's protected storage. The next start finds it again.");
+			}
 		},
 	};
 }

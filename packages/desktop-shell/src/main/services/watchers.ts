@@ -55,7 +55,7 @@ async function startWatcher(
 		}
 	});
 	watcher.on("error", (error) => onError(error instanceof Error ? error : new Error(String(error))));
-	return { watcher: new Watcher(watcher), ready: new Promise((resolve) => watcher.once("ready", resolve)) };
+	return { watcher: new Watcher(watcher), ready: new Promise((resolve) => watcher.once("ready", resolve).once("error", () => resolve())) };
 }
 
 export const watchers: HandlersOf<"watchers"> = {

@@ -18,8 +18,10 @@ import {
 	setActivity,
 } from "../../../../tools/activity.ts";
 import { commitTypedText, isDomTextInputFocused } from "../../../../tools/dom.ts";
+import { listen } from "../../../../tools/listen.ts";
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
+import { onAssetSavedObservable, onProjectSavedObservable } from "../../../../tools/observables.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
 import { shareEditedEffects } from "../../../../tools/rendering/camera-effects.ts";
 import { listShown } from "../../../../tools/scene/contents.ts";
@@ -81,6 +83,13 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	/** The one with which the game has begun. */
 	private _firstScene: Scene | null = null;
 	private _stopFollowing: (() => void) | null = null;
+	/** Something was saved since the game's code and assets were exported. */
+	private _isBehind = false;
+	private readonly _stopListening = [onProjectSavedObservable, onAssetSavedObservable].map((saved) =>
+		listen<void>(saved, () => {
+			this._isBehind = true;
+		}),
+	);
 	private _run: Run | null = null;
 	private _watch: ScriptReload | null = null;
 	/** For how long the game has had no scene. */
@@ -104,6 +113,9 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	}
 
 	override componentWillUnmount() {
+		for (const stop of this._stopListening) {
+			stop();
+		}
 		this.stop();
 	}
 
@@ -129,6 +141,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		const watch = new ScriptReload(paths.join(this._projectFolder, "src"), (path) => this._restartWithChanges(path));
 		this._watch = watch;
 		try {
+			this._isBehind = false;
 			// A running save decides whose version of a material counts, before the export shows what others have made of it.
 			await run.wait(Promise.all([tellUnsavedAssets(), waitForRunningSave()]));
 			// The index of the scripts comes with the export.
@@ -172,7 +185,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		this._leaveViewport = null;
 	}
 
-	/** Loads the game again as it was exported and compiled last. */
+	/** Loads the game again as it was exported last, with the code and assets that were saved since. */
 	async restart(sceneFile?: EarlyFile): Promise<void> {
 		if (!isPlaying() || getActivity() === "preparing") {
 			return;
@@ -189,8 +202,10 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		await wait(0);
 		// The scene may also have another name since, and no game by that yet.
 		const isUnchanged = await isGameOfOpenScene(this._projectFolder, this.props.editor.state.lastOpenedScenePath!);
-		if (!isUnchanged) {
-			await run.wait(exportProject(this.props.editor, { debugMode: true, noProgress: true }));
+		if (!isUnchanged || this._isBehind) {
+			this._isBehind = false;
+			await run.wait(exportProject(this.props.editor, { debugMode: true, noProgress: true, exceptScene: isUnchanged }));
+			await run.wait(this._code.compile());
 		}
 		await this._load(run, isUnchanged ? sceneFile : undefined);
 	}

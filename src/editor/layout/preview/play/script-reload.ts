@@ -1,4 +1,6 @@
 import { paths, watchers } from "desktop-shell/page";
+import { consolePanel } from "../../../../tools/console-lines.ts";
+import { reasonOf } from "../../../../tools/reason.ts";
 import { wait } from "../../../../tools/tools.ts";
 
 /** Programs save several files in a row. */
@@ -17,7 +19,12 @@ export class ScriptReload {
 	) {
 		// The index of all scripts is written by exports, and says nothing new to a game that runs.
 		const ignore = [paths.join(folder, "scripts.ts")];
-		this._watcher = watchers.watch(folder, { recursive: true, events: ["change"], ignore }, ({ path }) => void this._change(path));
+		this._watcher = watchers.watch(
+			folder,
+			{ recursive: true, events: ["change"], ignore },
+			({ path }) => void this._change(path),
+			(error) => consolePanel.error(`The game doesn't follow changes of scripts: ${reasonOf(error)}`),
+		);
 	}
 
 	/** Resolves once no change is missed any more. */

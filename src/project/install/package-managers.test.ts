@@ -1,0 +1,43 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { Observable } from "korvale";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { execNodePty, type NodePtyInstance } from "../../tools/node-pty.ts";
+import { updatePackage } from "./package-managers.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("../../tools/node-pty.ts", () => ({ execNodePty: vi.fn() }));
+
+let folder: string;
+beforeEach(() => {
+	folder = mkdtempSync(join(tmpdir(), "korvale-manager-"));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const answer = (code: number, text = "") =>
+	vi.mocked(execNodePty).mockImplementationOnce(async () => {
+		const onGetDataObservable = new Observable<string>();
+		const wait = async () => {
+			onGetDataObservable.notify(text);
+			return code;
+		};
+		return { onGetDataObservable, wait } as unknown as NodePtyInstance; // all that is used of it
+	});
+
+test("a package manager that fails is a failure, with what it said last", async () => {
+	answer(1, "\u001b[31mnpm error\u001b[0m trees is not on the registry\r\n");
+	await expect(updatePackage("npm", folder, "trees")).rejects.toThrow('"npm" ended with status 1:\nnpm error trees is not on the registry');
+});
+
+test("Yarn updates a package with the command that its version has", async () => {
+	for (const [lock, args] of [
+		["# yarn lockfile v1\n", ["upgrade", "trees"]],
+		["__metadata:\n  version: 8\n", ["up", "-R", "trees"]],
+	] as const) {
+		writeFileSync(join(folder, "yarn.lock"), lock);
+		answer(0);
+		await updatePackage("yarn", folder, "trees");
+		expect(execNodePty).toHaveBeenLastCalledWith("", { file: "yarn", args, cwd: folder });
+	}
+});
