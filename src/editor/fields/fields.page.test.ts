@@ -442,3 +442,48 @@ test("the size of a texture is one number for both directions, and undo brings b
 	await gallery.call("undo");
 	expect(await gallery.call("readScales")).toEqual([1, -2]);
 });
+
+/** What opens a layer, and the clicks beside it until one counts: some layers take the first. */
+test.each([
+	["Fields in a popover", 1],
+	["Albedo settings", 1],
+	["Target", 1],
+	["Popover", 1],
+	["Kind", 2],
+	["Diffuse picker", 2],
+	["Options", 2],
+	["File", 2],
+])('who clicks into a text beside the layer of "%s" types there', async (opener, clicks) => {
+	const { page } = gallery;
+	await gallery.call("wearMirroredTexture");
+	await page.setViewportSize({ width: 1600, height: 3000 }); // so that nothing scrolls
+	const text = page.getByLabel("Description", { exact: true });
+	const { x, y } = (await text.boundingBox())!;
+	// Elsewhere, this key removes the selected object.
+	await page.evaluate(() => {
+		const { keys } = Object.assign(window, { keys: [] as string[] });
+		window.addEventListener("keydown", ({ key, target }) => (target as Element).matches("input, textarea") || keys.push(key), true);
+	});
+	await text.fill("");
+	const [button, menu] = (["button", "menuitem"] as const).map((role) => page.getByRole(role, { name: opener, exact: true }));
+	await field(opener).or(button!).or(menu!).click();
+	await expect.poll(() => page.locator("[data-radix-popper-content-wrapper]").count()).toBe(1);
+	for (let click = 0; click < clicks; click++) {
+		await page.mouse.click(x + 5, y + 5);
+		await expect.poll(() => page.locator("[data-radix-popper-content-wrapper]").count()).toBe(0);
+	}
+	await page.keyboard.type("abc");
+	await page.keyboard.press("Delete");
+	expect(await text.inputValue()).toBe("abc");
+	expect(await page.evaluate(() => (window as unknown as { keys: string[] }).keys)).toEqual([]);
+});
+
+test("a click on the next thumbnail opens its settings in place of those that are open", async () => {
+	const { page } = gallery;
+	await gallery.call("wearMirroredTexture");
+	await page.getByRole("button", { name: "Albedo settings" }).click();
+	await page.getByRole("button", { name: "Fields in a popover" }).click();
+	await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("In a popover");
+	expect(await page.locator("[data-radix-popper-content-wrapper]").count()).toBe(1);
+	await page.keyboard.press("Escape");
+});
