@@ -1,4 +1,5 @@
 import "../ui/theme.css";
+import "../ui/forgive-slips.ts";
 import "./layout.css";
 import "./overrides.ts";
 import { pauseAfterCrashes } from "./crash-recovery.tsx";

@@ -1,4 +1,5 @@
 import "../../ui/theme.css";
+import "../../ui/forgive-slips.ts";
 import { type ComponentType, createElement } from "react";
 import { createRoot } from "react-dom/client";
 import { type EditorWindowName, type EditorWindows, editorWindowAddresses } from "../../tools/editor-windows.ts";
