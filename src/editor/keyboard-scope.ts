@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { isDomTextInputFocused } from "../tools/dom.ts";
 import type { UndoRedoConfiguration } from "../tools/undoredo.ts";
-import { areShortcutsPaused } from "./paused-shortcuts.ts";
+import { areShortcutsPaused, isPasteOfButton } from "./paused-shortcuts.ts";
 
 /*
  * Which part of the window the keyboard commands apply to. By default that is the scene: Delete, cut, copy and paste affect what
@@ -96,7 +96,7 @@ function takeKeys(getRoot: GetRoot, getOwn: () => KeyboardScope): () => void {
 	for (const name of ["copy", "paste"] as const) {
 		window.addEventListener(
 			name,
-			() => holders.has(getOwn) && !isDomTextInputFocused() && !areShortcutsPaused() && getOwn()[name]?.(),
+			(event) => holders.has(getOwn) && !isDomTextInputFocused() && !areShortcutsPaused() && !isPasteOfButton(event) && getOwn()[name]?.(),
 			options,
 		);
 	}

@@ -8,6 +8,12 @@ for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] 
 	window.addEventListener(type, (event) => (isPressing = type !== "pointercancel" && event.buttons !== 0), true);
 }
 
+let middleReleasedAt = Number.NEGATIVE_INFINITY;
+window.addEventListener("pointerup", ({ button }) => button === 1 && (middleReleasedAt = performance.now()), true);
+
+/** On Linux, the browser pastes when the middle button is released, which here ends a pan. */
+export const isPasteOfButton = ({ type }: Event): boolean => type === "paste" && performance.now() - middleReleasedAt < 100;
+
 /** Dialogs and menus disable pointer events on the page behind them. */
 const isLayerOpen = () => document.body.style.pointerEvents === "none";
 

@@ -60,7 +60,8 @@ export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
 				typed.current = event.currentTarget.value;
 			}}
 			onKeyDown={press}
-			onBlur={(event) => end(event.currentTarget.value, false)}
+			// Another window only borrows the focus.
+			onBlur={(event) => document.hasFocus() && end(event.currentTarget.value, false)}
 			onClick={keep}
 			onDoubleClick={keep}
 			onCopy={keep}

@@ -11,6 +11,7 @@ import {
 	AlertDialogTitle,
 } from "./alert-dialog.tsx";
 import { Input } from "./input.tsx";
+import { isStrayClick, noteArrival } from "./stray-click.ts";
 
 // Opens dialogs from any code. Each has a React root of its own above the page.
 
@@ -91,6 +92,7 @@ export function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle
 		wait: () => closed,
 	};
 	const { title, body, asChild, input, footer, fitsContent, isUnexpected, onEscape } = render(handle);
+	noteArrival();
 	root.render(
 		<AlertDialog open onOpenChange={onEscape}>
 			<AlertDialogContent
@@ -98,6 +100,13 @@ export function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle
 				onOpenAutoFocus={isUnexpected ? focusBox : focusFirst}
 				className={fitsContent ? "w-fit min-w-80 max-w-[95vw]" : undefined}
 				onKeyDown={answerWithEnter}
+				onClickCapture={(event) => {
+					if (isStrayClick(event)) {
+						event.preventDefault();
+						event.stopPropagation();
+					}
+				}}
+				onEscapeKeyDown={(event) => event.isComposing && event.preventDefault()}
 			>
 				<AlertDialogHeader>
 					<AlertDialogTitle>{title}</AlertDialogTitle>
@@ -147,6 +156,8 @@ export function showConfirm(title: ReactNode, children: ReactNode, options: Conf
 				body: children,
 				asChild,
 				isUnexpected,
+				// Another text stands for an answer of its own.
+				onEscape: cancelText === "Cancel" ? answer(false) : undefined,
 				footer: (
 					<>
 						<AlertDialogCancel onClick={answer(false)}>{cancelText}</AlertDialogCancel>
@@ -202,6 +213,7 @@ export function showPrompt(title: ReactNode, children: ReactNode, value = ""): P
 			return {
 				title,
 				body: children,
+				onEscape: answer(() => null),
 				input: (
 					<Input placeholder="Value..." defaultValue={value} ref={(input: HTMLInputElement | null) => void (field = input ?? field)} />
 				),

@@ -1,3 +1,5 @@
+import { useRef } from "react";
+import { isDomTextInputFocused } from "../../tools/dom.ts";
 import { Switch } from "../../ui/switch.tsx";
 import { useBoundValue } from "./bound-value.ts";
 import { FieldTooltip, labelColor, labelWrap, nameOf } from "./field-row.tsx";
@@ -17,6 +19,7 @@ export function EditorInspectorSwitchField({ label, tooltip, disabled, onChange,
 	const state = useBoundValue(binding, false);
 	const isOn = Boolean(state.value);
 	const isFound = useIsFound(label);
+	const endsTyping = useRef(false);
 	const toggle = () => {
 		if (!disabled) {
 			state.change(!isOn);
@@ -30,9 +33,16 @@ export function EditorInspectorSwitchField({ label, tooltip, disabled, onChange,
 	return (
 		<div
 			className="flex min-h-6 w-full cursor-default select-none items-center gap-2 rounded-md px-1 text-sm hover:bg-accent/40"
+			onPointerDown={() => {
+				endsTyping.current = isDomTextInputFocused();
+			}}
 			onClick={(event) => {
 				event.stopPropagation();
-				toggle();
+				// Many click beside a field to leave it, and don't look at what else is in that row.
+				const isBeside = event.target === event.currentTarget || event.target === event.currentTarget.firstChild;
+				if (!isBeside || !endsTyping.current) {
+					toggle();
+				}
 			}}
 		>
 			<span className={`flex min-w-0 grow items-center gap-1 ${labelWrap} ${labelColor} ${disabled ? "opacity-50" : ""}`}>

@@ -30,6 +30,7 @@ export function showAddTrackPrompt(animatable: object): Promise<string | null> {
 					</div>
 				),
 				fitsContent: true,
+				onEscape: () => answer(null),
 				footer: (
 					<>
 						<AlertDialogCancel onClick={() => answer(null)}>Cancel</AlertDialogCancel>

@@ -47,10 +47,27 @@ test("a prompt begins empty with the focus and gives the entered text, or null",
 	await button("Prompt").click();
 	await button("Continue").click();
 	await expect.poll(answers).toEqual([""]);
-	await button("Prompt").click();
-	await keyboard.press("Escape");
-	await button("Cancel").click();
-	await expect.poll(answers).toEqual([null]);
+	for (const cancel of [() => keyboard.press("Escape"), () => button("Cancel").click()]) {
+		await button("Prompt").click();
+		await dialog("Scene Name").waitFor();
+		await cancel();
+		await expect.poll(answers).toEqual([null]);
+	}
+});
+
+test("the second click of a double click doesn't answer a question that has only just come", async () => {
+	await button("Confirm").evaluate(async (opener: HTMLElement) => {
+		opener.click();
+		let save: HTMLElement | undefined;
+		while (!save) {
+			await new Promise((resolve) => setTimeout(resolve));
+			save = [...document.querySelectorAll<HTMLElement>("[role=alertdialog] button")].find(({ textContent }) => textContent === "Save");
+		}
+		save.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, detail: 2 }));
+	});
+	expect(await answers()).toEqual([]);
+	await button("Save").click();
+	await expect.poll(answers).toEqual([true]);
 });
 
 test("Escape closes a free dialog but no alert", async () => {

@@ -3,6 +3,7 @@ import { Trash2 } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { Button } from "../../../ui/button.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
+import { removeOne } from "../../../ui/stray-click.ts";
 import { type AnimatedObject, removeTrack } from "../../edits/animation-tracks.ts";
 import { fitsTrack } from "../../timeline/animated-value.ts";
 import { type RowPosition, timelineMargin } from "../../timeline/timeline.tsx";
@@ -87,7 +88,7 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 					title="Remove Track"
 					disabled={!canRemove}
 					className="invisible absolute right-1 bg-accent group-hover:visible"
-					onClick={() => removeTrack(animatable, track)}
+					onClick={removeOne(() => removeTrack(animatable, track))}
 				>
 					<Trash2 />
 				</Button>

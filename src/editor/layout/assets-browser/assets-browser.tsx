@@ -1,5 +1,5 @@
 import { type FolderEntry, files, paths, watchers } from "desktop-shell/page";
-import { Component, createRef, type DragEvent, type MouseEvent } from "react";
+import { Component, createRef, type DragEvent } from "react";
 import { isAsset, isPackage } from "../../../assets/index.ts";
 import { openAsset } from "../../../assets/open.ts";
 import { followOtherWindows } from "../../../assets/reload.ts";
@@ -8,6 +8,7 @@ import { showChangedFiles, showReturned } from "../../../project/reload/returned
 import { isRemnant } from "../../../project/scene-folder.ts";
 import { listen } from "../../../tools/listen.ts";
 import { onAssetsBrowsedPathChanged, onProjectSavedObservable, onSelectedAssetChanged } from "../../../tools/observables.ts";
+import type { SelectionKeys } from "../../../tools/os.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
@@ -287,10 +288,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		this.setState({ selectedKeys: this._getShownPaths() });
 	}
 
-	handleClick(path: string, event: MouseEvent): void {
-		event.stopPropagation();
-		const { ctrlKey, metaKey, shiftKey } = event;
-		const keys = { ctrlKey, metaKey, shiftKey };
+	handleClick(path: string, keys: SelectionKeys): void {
 		this.setState(({ selectedKeys }) => ({ selectedKeys: selectByClick(selectedKeys, path, keys, () => this._getShownPaths()) }));
 	}
 

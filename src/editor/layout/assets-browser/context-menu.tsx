@@ -2,7 +2,7 @@ import { paths, system } from "desktop-shell/page";
 import { FolderPlus, Plus, RefreshCw, X } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { getAssetKind } from "../../../assets/kind.ts";
-import { isDarwin } from "../../../tools/os.ts";
+import { getMenuKeys, isDarwin } from "../../../tools/os.ts";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { type MenuEntry, MenuGroups } from "../../../ui/menu-groups.tsx";
 import { tellFailure } from "../../tell-failure.ts";
@@ -31,7 +31,7 @@ export function AssetsContextMenu({ browser, children }: { browser: EditorAssets
 					const cell = (event.target as Element).closest<HTMLElement>("[data-selectable-key]");
 					const path = cell?.dataset["selectableKey"];
 					if (path && !browser.state.selectedKeys.includes(path)) {
-						browser.handleClick(path, event);
+						browser.handleClick(path, getMenuKeys(event));
 					}
 					setClicked(path ? { path, isFolder: browser.isFolder(path) } : undefined);
 				}}

@@ -40,7 +40,11 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 				isRenaming && "z-10 scale-125 bg-popover shadow-layer",
 			)}
 			onPointerDown={() => isFolder && browser.readAhead(path)}
-			onClick={(event) => browser.handleClick(path, event)}
+			onClick={(event) => {
+				event.stopPropagation();
+				const { ctrlKey, metaKey, shiftKey } = event;
+				browser.handleClick(path, { ctrlKey, metaKey, shiftKey });
+			}}
 			onDoubleClick={() => !isRenaming && void browser.open(path, isFolder)}
 			onDragStart={(event) => startDrag(browser, path, event)}
 			onDragEnter={(event) => markDrag(event, takesDrops && event.dataTransfer.types.includes(assetsDragType))}

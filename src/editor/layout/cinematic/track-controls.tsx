@@ -28,6 +28,7 @@ import { cn } from "../../../ui/class-names.ts";
 import { showAlert } from "../../../ui/dialog.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../ui/select.tsx";
+import { removeOne } from "../../../ui/stray-click.ts";
 import { graphNodeDragType, useDropZone } from "../../dragged.ts";
 import { isPresent } from "../../edits/scene-order.ts";
 import { showAddTrackPrompt } from "../../timeline/add-track-prompt.tsx";
@@ -67,7 +68,7 @@ export function TrackControls({ session, track, isSelected }: TrackProps) {
 				size="icon-sm"
 				title="Remove Track"
 				className="invisible shrink-0 group-hover/track:visible"
-				onClick={() => removeTrack(session, track)}
+				onClick={removeOne(() => removeTrack(session, track))}
 			>
 				<Trash2 />
 			</Button>

@@ -17,7 +17,7 @@ import {
 	onSpriteModifiedObservable,
 	onTextureModifiedObservable,
 } from "../../../tools/observables.ts";
-import { isDarwin } from "../../../tools/os.ts";
+import { getMenuKeys, isDarwin } from "../../../tools/os.ts";
 import { onProjectConfigurationChangedObservable } from "../../../tools/project-configuration.ts";
 import { waitNextAnimationFrame } from "../../../tools/tools.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
@@ -29,7 +29,7 @@ import { keepSelectionTogether, showCameraView } from "../../edits/select-object
 import type { GraphObject } from "../../graph-object.ts";
 import { isSceneInScope } from "../../keyboard-scope.ts";
 import type { Editor } from "../../main.tsx";
-import { areShortcutsPaused } from "../../paused-shortcuts.ts";
+import { areShortcutsPaused, isPasteOfButton } from "../../paused-shortcuts.ts";
 import { NodeClipboard } from "./clipboard.ts";
 import { EditorGraphContextMenu } from "./context-menu.tsx";
 import { GraphEmptyArea } from "./empty-area.tsx";
@@ -116,7 +116,8 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			paste: () => this.pasteSelectedNodes(),
 		};
 		for (const [name, run] of Object.entries(clipboardEvents)) {
-			document.addEventListener(name, () => !isDomTextInputFocused() && !areShortcutsPaused() && isSceneInScope() && run(), { signal });
+			const isMeant = (event: Event) => !isDomTextInputFocused() && !areShortcutsPaused() && !isPasteOfButton(event) && isSceneInScope();
+			document.addEventListener(name, (event) => isMeant(event) && run(), { signal });
 		}
 
 		if (this.props.editor.layout?.preview?.scene) {
@@ -407,7 +408,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	/** The menu applies to the selection, so the row is selected first. */
 	private _handleNodeContextMenu(row: GraphTreeNode, event: PointerKeys) {
 		if (!row.isSelected) {
-			this._handleNodeClicked(row, event);
+			this._handleNodeClicked(row, getMenuKeys(event));
 		}
 		this.setState({ menuObject: row.nodeData });
 	}

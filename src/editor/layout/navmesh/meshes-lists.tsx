@@ -3,6 +3,7 @@ import type { AbstractMesh, Scene } from "korvale";
 import { Box, X } from "lucide-react";
 import { type MouseEvent, useMemo, useState } from "react";
 import { isSceneLinkNode } from "../../../tools/guards/scene.ts";
+import { getMenuKeys, type SelectionKeys } from "../../../tools/os.ts";
 import { findOwn } from "../../../tools/scene/contents.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
@@ -98,13 +99,14 @@ function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: Nav
 		}
 		onItemsChange([...items, ...added.map(onCreateItem)]);
 	});
-	const click = ({ id }: AbstractMesh, { ctrlKey, metaKey, shiftKey }: MouseEvent) => {
+	const click = ({ id }: AbstractMesh, { ctrlKey, metaKey, shiftKey }: SelectionKeys) => {
 		const listed = meshes.map((mesh) => mesh.id);
 		setSelected(selectByClick(listed, selected, id, { toggle: ctrlKey || metaKey, range: shiftKey }));
 	};
 	const openMenu = (mesh: AbstractMesh, event: MouseEvent) => {
-		if (event.ctrlKey || event.metaKey || event.shiftKey || !selected.includes(mesh.id)) {
-			click(mesh, event);
+		const keys = getMenuKeys(event);
+		if (keys.ctrlKey || keys.metaKey || keys.shiftKey || !selected.includes(mesh.id)) {
+			click(mesh, keys);
 		}
 	};
 	const toggle = ({ id }: AbstractMesh) => {

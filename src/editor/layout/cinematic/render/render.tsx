@@ -202,7 +202,7 @@ function WorkProgress({ work, className }: { work: Work; className?: string }) {
 	return <Progress value={work.progress} className={className} />;
 }
 
-/** Lies over the whole window: nothing may change what is drawn. */
+/** Lies over the whole window: nothing may change what is drawn. Escape does nothing, since it may only wake the screen. */
 const showOverlay = (work: Work) =>
 	openLayer(() => ({
 		title: "Rendering cinematic...",
@@ -216,7 +216,6 @@ const showOverlay = (work: Work) =>
 		),
 		footer: <AlertDialogCancel onClick={() => work.cancel()}>Cancel</AlertDialogCancel>,
 		fitsContent: true,
-		onEscape: () => work.cancel(),
 	}));
 
 function CinematicConvertProgressComponent({ work }: { work: Work }) {

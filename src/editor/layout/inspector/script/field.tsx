@@ -8,6 +8,7 @@ import { isProjectTrusted } from "../../../../tools/project-trust.ts";
 import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
 import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import { Button } from "../../../../ui/button.tsx";
+import { removeOne } from "../../../../ui/stray-click.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { openInCodeEditor } from "../../../code-editor.ts";
@@ -145,7 +146,7 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 					title="Remove"
 					aria-label={`Remove ${script.key}`}
 					disabled={isFixed}
-					onClick={onRemove}
+					onClick={removeOne(onRemove)}
 				>
 					<Trash2 className="size-3.5" />
 				</Button>

@@ -21,7 +21,6 @@ const managerRows: Row<SpriteManager>[] = [
 		max: (manager) => getSheetSize(manager).width || Number.POSITIVE_INFINITY,
 		step: 1,
 		when: hasCells,
-		settle: (_, editor) => editor.layout.inspector.refresh(),
 	},
 	{
 		kind: "number",
@@ -31,7 +30,6 @@ const managerRows: Row<SpriteManager>[] = [
 		max: (manager) => getSheetSize(manager).height || Number.POSITIVE_INFINITY,
 		step: 1,
 		when: hasCells,
-		settle: (_, editor) => editor.layout.inspector.refresh(),
 	},
 	{ kind: "switch", label: "Pixel Perfect", property: "pixelPerfect" },
 	{
