@@ -3,6 +3,7 @@ import type { PlainRecord, Scene } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import { LayoutTemplate } from "lucide-react";
 import { createObjects } from "../editor/edits/create-objects.ts";
+import { expectArrival } from "../editor/edits/late-arrival.ts";
 import type { Editor } from "../editor/main.tsx";
 import { tellFailure } from "../editor/tell-failure.ts";
 import { applyImportedGuiFile } from "../project/load/gui.ts";
@@ -27,10 +28,11 @@ export const gui: AssetKind = {
 };
 
 async function dropGui(editor: Editor, path: string): Promise<void> {
+	const arrival = expectArrival(editor);
 	try {
 		const gui = await applyImportedGuiFile(editor, path);
 		if (gui) {
-			createObjects(editor, () => [gui]);
+			createObjects(editor, () => [gui], arrival);
 		}
 	} catch (error) {
 		tellFailure(editor, error, `"${paths.basename(path)}" can't be shown: `);

@@ -4,6 +4,7 @@ import { Blend, Box } from "lucide-react";
 import { loadImportedSceneFile } from "../loader/import.ts";
 import "../loader/readers.ts";
 import { createObjects } from "../editor/edits/create-objects.ts";
+import { expectArrival } from "../editor/edits/late-arrival.ts";
 import type { Editor } from "../editor/main.tsx";
 import { createWholeRecord } from "../project/export/node-record.ts";
 import { reloadMeshes } from "../project/reload/meshes.ts";
@@ -36,6 +37,7 @@ function listRoots({ meshes, transformNodes, lights, cameras }: AssetContainer):
 }
 
 async function dropModel(editor: Editor, path: string, { point, isRemote }: DropTarget): Promise<void> {
+	const arrival = expectArrival(editor);
 	const loaded = await editor.layout.preview.importSceneFile(path, isRemote);
 	const roots = loaded ? listRoots(loaded) : [];
 	for (const root of roots) {
@@ -44,7 +46,7 @@ async function dropModel(editor: Editor, path: string, { point, isRemote }: Drop
 		}
 	}
 	if (roots.length > 0) {
-		createObjects(editor, () => roots);
+		createObjects(editor, () => roots, arrival);
 	}
 }
 

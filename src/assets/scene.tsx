@@ -4,6 +4,7 @@ import { useEffect } from "react";
 import logo from "../../assets/icon.svg";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { createObjects } from "../editor/edits/create-objects.ts";
+import { expectArrival } from "../editor/edits/late-arrival.ts";
 import type { Editor } from "../editor/main.tsx";
 import { openScene } from "../editor/open-scene.ts";
 import { getDraftPath } from "../project/drafts.ts";
@@ -49,12 +50,13 @@ export const scene: AssetKind = {
 };
 
 async function dropScene(editor: Editor, path: string, { point }: DropTarget): Promise<void> {
+	const arrival = expectArrival(editor);
 	const stopShowing = editor.layout.preview.showInformation(`Linking ${paths.basename(path)}...`);
 	try {
 		const link = await createSceneLink(editor, path);
 		if (link) {
 			link.position.addInPlace(point ?? Vector3.Zero());
-			createObjects(editor, () => [link]);
+			createObjects(editor, () => [link], arrival);
 		}
 	} catch (error) {
 		editor.layout.console.error(`"${path}" can't be linked: ${reasonOf(error)}`);

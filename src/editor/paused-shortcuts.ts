@@ -3,16 +3,26 @@ import { isPressedForGame } from "./game-keys.ts";
 /** The user holds down a pointer button: to drag a gizmo, a number or a row. */
 let isPressing = false;
 
+export const isPointerPressed = (): boolean => isPressing;
+
 for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const) {
 	// Moves are checked, too, since the release of a button may happen outside the window.
-	window.addEventListener(type, (event) => (isPressing = type !== "pointercancel" && event.buttons !== 0), true);
+	globalThis.window?.addEventListener(type, (event) => (isPressing = type !== "pointercancel" && event.buttons !== 0), true);
 }
 
-let middleReleasedAt = Number.NEGATIVE_INFINITY;
-window.addEventListener("pointerup", ({ button }) => button === 1 && (middleReleasedAt = performance.now()), true);
+/** The middle button was released, and nothing was pressed since. */
+let isMiddleReleased = false;
+
+for (const type of ["pointerdown", "pointerup", "keydown"] as const) {
+	globalThis.window?.addEventListener(
+		type,
+		(event) => (isMiddleReleased = type === "pointerup" && (event as PointerEvent).button === 1),
+		true,
+	);
+}
 
 /** On Linux, the browser pastes when the middle button is released, which here ends a pan. */
-export const isPasteOfButton = ({ type }: Event): boolean => type === "paste" && performance.now() - middleReleasedAt < 100;
+export const isPasteOfButton = ({ type }: Event): boolean => type === "paste" && isMiddleReleased;
 
 /** Dialogs and menus disable pointer events on the page behind them. */
 const isLayerOpen = () => document.body.style.pointerEvents === "none";

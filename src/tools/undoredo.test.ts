@@ -56,6 +56,19 @@ test("a new edit throws away what was undone, oldest first", () => {
 	expect(stack).toHaveLength(2);
 });
 
+test("what arrives by itself takes its place below what can be redone, and must be saved", () => {
+	const log: string[] = [];
+	registerUndoRedo(entry(log, "moved"));
+	noteSavedState(getEditState());
+	undo();
+	registerUndoRedo({ ...entry(log, "model", true), keepsRedo: true });
+	redo();
+	expect(hasUnsavedEdits()).toBe(true);
+	undo();
+	undo();
+	expect(log.filter((what) => !what.endsWith("refresh"))).toEqual(["moved undo", "model redo", "moved redo", "moved undo", "model undo"]);
+});
+
 test("steps of what was closed are passed over, and still tell whether the scene is saved", () => {
 	const log: string[] = [];
 	const source = { isOver: false };

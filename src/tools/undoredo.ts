@@ -32,6 +32,8 @@ export interface UndoRedoConfiguration {
 	onLost?: () => void;
 	/** Registering performs the edit. */
 	executeRedo?: boolean;
+	/** It comes by itself, when the user may have undone something: that can still be redone. */
+	keepsRedo?: boolean;
 	/** An agent or another program makes the edit. Whatever the user is doing in the inspector goes on first. */
 	isFromElsewhere?: boolean | undefined;
 	/** Nothing that belongs to the scene changes, and its panels have nothing to follow. */
@@ -151,8 +153,11 @@ function tell(entry: UndoRedoConfiguration): void {
 }
 
 function record(entry: UndoRedoConfiguration): void {
+	if (entry.keepsRedo && cursor < stack.length - 1) {
+		otherEdits++; // after the redo, the newest step may be that of the last save
+	}
 	// What the new step can bring back isn't lost.
-	for (const lost of stack.splice(cursor + 1, Infinity, entry)) {
+	for (const lost of stack.splice(cursor + 1, entry.keepsRedo ? 0 : Infinity, entry)) {
 		lost.onLost?.();
 	}
 	if (stack.length > maxHistory) {
@@ -160,7 +165,7 @@ function record(entry: UndoRedoConfiguration): void {
 		const oldest = stack.shift()!;
 		beginning = oldest.isAside ? beginning : oldest;
 	}
-	cursor = stack.length - 1;
+	cursor = stack.indexOf(entry);
 }
 
 /** An edit that fails leaves no trace in the history; the error reaches the caller. */

@@ -92,12 +92,14 @@ export function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle
 		wait: () => closed,
 	};
 	const { title, body, asChild, input, footer, fitsContent, isUnexpected, onEscape } = render(handle);
-	noteArrival();
 	root.render(
 		<AlertDialog open onOpenChange={onEscape}>
 			<AlertDialogContent
 				container={container}
-				onOpenAutoFocus={isUnexpected ? focusBox : focusFirst}
+				onOpenAutoFocus={(event) => {
+					noteArrival();
+					isUnexpected ? focusBox(event) : focusFirst(event);
+				}}
 				className={fitsContent ? "w-fit min-w-80 max-w-[95vw]" : undefined}
 				onKeyDown={answerWithEnter}
 				onClickCapture={(event) => {

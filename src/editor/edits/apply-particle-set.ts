@@ -9,6 +9,7 @@ import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { createObjects } from "./create-objects.ts";
 import { showDropHint } from "./drop-hint.ts";
+import { expectArrival } from "./late-arrival.ts";
 
 /** Places the effect of a ".npss" file below a mesh. Fails, without leaving anything behind, if the file holds no effect. */
 export async function loadImportedParticleSystemFile(scene: Scene, target: AbstractMesh, path: string): Promise<NodeParticleSystemSetMesh> {
@@ -33,13 +34,14 @@ export async function applyParticleSetAsset(editor: EditorWindow, object: unknow
 		showDropHint("Drop an effect on a mesh to play it there.");
 		return;
 	}
+	const arrival = expectArrival(editor);
 	try {
 		const mesh = await loadImportedParticleSystemFile(scene, object, path);
 		if (editor.layout.preview.scene !== scene || object.isDisposed() || !isUndoRedoEnabled()) {
 			mesh.dispose();
 			return;
 		}
-		createObjects(editor, () => [mesh]);
+		createObjects(editor, () => [mesh], arrival);
 	} catch (error) {
 		tellFailure(editor, error, `"${paths.basename(path)}" contains no particle effect: `);
 	}

@@ -8,6 +8,7 @@ import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { createObjects } from "./create-objects.ts";
 import { showDropHint } from "./drop-hint.ts";
+import { expectArrival } from "./late-arrival.ts";
 
 /** Places a sound of the project below an object; at the top level for the scene itself, or without a parent. */
 export async function applySoundAsset(editor: EditorWindow, parent: unknown, path: string): Promise<void> {
@@ -25,6 +26,7 @@ export async function applySoundAsset(editor: EditorWindow, parent: unknown, pat
 		scene,
 	);
 	node.parent = isAtTop ? null : parent;
+	const arrival = expectArrival(editor);
 	try {
 		await node.setSoundAbsolutePath(path);
 	} catch (error) {
@@ -37,5 +39,5 @@ export async function applySoundAsset(editor: EditorWindow, parent: unknown, pat
 		node.dispose();
 		return;
 	}
-	createObjects(editor, () => [node]);
+	createObjects(editor, () => [node], arrival);
 }

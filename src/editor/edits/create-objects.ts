@@ -6,6 +6,7 @@ import { isLinked } from "../../tools/scene/contents.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { runEdit } from "./edit.ts";
+import type { LateArrival } from "./late-arrival.ts";
 import { createMove } from "./move-nodes.ts";
 import { isPresent } from "./scene-order.ts";
 import { selectObject } from "./select-object.ts";
@@ -13,15 +14,17 @@ import { takeOut } from "./take-out.ts";
 
 /**
  * Creates objects as one undo step and selects the first of them. Undo removes them, and redo brings the same objects back, so
- * that later edits of them can be redone too. They are disposed once no step can bring them back.
+ * that later edits of them can be redone too. With `arrival`, it neither disturbs the user nor ends redo. They are disposed once no step can bring them back.
  */
-export function createObjects(editor: EditorWindow, create: () => GraphObject[]): void {
+export function createObjects(editor: EditorWindow, create: () => GraphObject[], arrival?: LateArrival): void {
 	const created: GraphObject[] = [];
 	const taken: object[] = [];
 	const brought = new Set<Node>();
 	let putBack: (() => void) | null = null;
 	let isThere = false;
+	let isWanted = arrival?.() ?? true;
 	runEdit({
+		keepsRedo: arrival !== undefined,
 		objects: created,
 		kept: taken,
 		redo: () => {
@@ -44,7 +47,12 @@ export function createObjects(editor: EditorWindow, create: () => GraphObject[])
 			};
 			isThere = false;
 		},
-		action: () => isThere && created[0] && selectObject(editor, created[0]),
+		action: () => {
+			if (isThere && created[0] && isWanted) {
+				selectObject(editor, created[0]);
+			}
+			isWanted = true;
+		},
 		onLost: () => isThere || disposeAll(editor, created),
 	});
 }
