@@ -61,7 +61,8 @@ test("the second click of a double click doesn't answer a question that has only
 		let save: HTMLElement | undefined;
 		while (!save) {
 			await new Promise((resolve) => setTimeout(resolve));
-			save = [...document.querySelectorAll<HTMLElement>("[role=alertdialog] button")].find(({ textContent }) => textContent === "Save");
+			const dialog = document.activeElement?.closest("[role=alertdialog]"); // it has the focus once it is shown
+			save = [...(dialog?.querySelectorAll("button") ?? [])].find(({ textContent }) => textContent === "Save");
 		}
 		save.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, detail: 2 }));
 	});
