@@ -6,6 +6,7 @@ import { expect, test, vi } from "vitest";
 import { tryGitIn } from "../../../tests/support/git.ts";
 import { readFolder, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
 import { addModel, Clone, modelParts, pull, startTwoClones } from "../../../tests/support/two-clones.ts";
+import { getOwnShadowLists } from "../../tools/light/casters.ts";
 import { restoreShared } from "./restore-shared.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -14,7 +15,14 @@ vi.mock("../../tools/project-trust.ts", () => ({ isProjectTrusted: async () => t
 
 startWithSceneFolder();
 
-const cloneSphere = (scene: Scene) => void Object.assign((scene.getMeshById("sphere") as Mesh).clone("copy")!, { id: "copy" }); // the fixture has it
+function cloneSphere(scene: Scene) {
+	const copy = (scene.getMeshById("sphere") as Mesh).clone("copy")!; // the fixture has it
+	copy.id = "copy";
+	// Otherwise git could not merge the lists of what throws shadows.
+	for (const list of getOwnShadowLists(scene).filter((list) => list.includes(copy))) {
+		list.splice(list.indexOf(copy), 1);
+	}
+}
 
 test("a clone keeps its vertices though a colleague has removed the original: they come back once git has done its work, and nothing else does", async () => {
 	const [mine, theirs] = await startTwoClones();
@@ -30,9 +38,8 @@ test("a clone keeps its vertices though a colleague has removed the original: th
 	rmSync(lock);
 	const { scene, save, lines } = await mine.open();
 	expect([scene.getMeshById("copy")?.getTotalVertices(), scene.getMeshById("sphere"), trouble(lines)]).toEqual([153, null, []]);
-	expect(mine.git("status", "--short", "--untracked-files=all")).toBe(
-		"?? assets/main.scene/geometries/sphere-geometry.korvalebinarymeshdata",
-	);
+	const back = ["sphere-far", "sphere", "sphere-near"].map((id) => `?? assets/main.scene/geometries/${id}-geometry.korvalebinarymeshdata`);
+	expect(mine.git("status", "--short", "--untracked-files=all").split("\n")).toEqual(back);
 	expect(await save()).toBe(true);
 	expect(existsSync(mine.pathOf("geometries/sphere-geometry.korvalebinarymeshdata"))).toBe(true);
 });
