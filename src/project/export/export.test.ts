@@ -373,6 +373,25 @@ test("an asset for which the disk has no room left stays in the game as it was",
 	expect((await readdir(join(copy, ".."))).filter((name) => name.startsWith("."))).toEqual([]);
 });
 
+test("a game knows its assets by their present capitals alone", async () => {
+	const { run } = await openEveryKind();
+	const folder = join(project(), "assets");
+	await mkdir(join(folder, "Textures/Old"), { recursive: true });
+	await writeFile(join(folder, "Textures/Old/a.json"), "{}");
+	await writeFile(join(folder, "B.json"), "{}");
+	expect(await run()).toBe(true);
+	await rename(join(folder, "Textures"), join(folder, "textures"));
+	await rename(join(folder, "B.json"), join(folder, "b.json"));
+	expect(await run()).toBe(true);
+	const names = await readdir(join(project(), "public/scene/assets"), { recursive: true });
+	expect(names.filter((name) => /^(textures|b\.json)/i.test(name)).sort()).toEqual([
+		"b.json",
+		"textures",
+		"textures/Old",
+		"textures/Old/a.json",
+	]);
+});
+
 test("an optimized export adds smaller and compressed pictures, and takes pictures out of records", async () => {
 	const { editor, scene, lines, run } = await openEveryKind();
 	vi.stubGlobal("localStorage", { getItem: (key: string) => (key === "editor-compressed-textures-cli-path" ? "/tools/pvr" : null) });
@@ -464,7 +483,9 @@ test("a game does without a script that is missing, and the console names it", a
 	const tell = vi.spyOn(toast, "error");
 	expect(await run()).toBe(true);
 	expect(tell).not.toHaveBeenCalled();
-	expect(trouble(lines).join()).toMatch(/'gone.ts' doesn't exist.*"Crow"\. Script 'fly.ts' doesn't exist/);
+	for (const missing of [/"Lamp"\. Script 'gone.ts' doesn't exist/, /"Crow"\. Script 'fly.ts' doesn't exist/]) {
+		expect(trouble(lines).join()).toMatch(missing);
+	}
 });
 
 test("a scene with a colon in its name can be played", async () => {

@@ -5,7 +5,7 @@ import { broadcastAssetChange, type MovedAssets } from "../../tools/asset-broadc
 import { projectConfiguration } from "../../tools/project-root.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
-import { removeExportedScene } from "../export/exported-scene.ts";
+import { getExportedName, removeExportedScene } from "../export/exported-scene.ts";
 import { saveProjectConfiguration } from "../save/project-file.ts";
 import { holdSaves } from "../save/save.ts";
 import { whileUnused } from "../scene-lock.ts";
@@ -187,7 +187,10 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 		try {
 			await moveSceneView(projectFolder, paths.join(projectFolder, oldPath), paths.join(projectFolder, newPath));
 			const scenes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });
-			await removeExportedScene(projectFolder, oldPath, scenes);
+			// With other capitals, it needs another file.
+			const isOther = (scene: string) =>
+				getExportedName(newPath) === getExportedName(oldPath) || scene !== paths.join(projectFolder, newPath);
+			await removeExportedScene(projectFolder, oldPath, scenes.filter(isOther));
 		} catch (error) {
 			// Loads use the list of moves until the next save tries again.
 			console.warn(`"${newPath}" was moved, but not all of its files know yet: ${reasonOf(error)}`);

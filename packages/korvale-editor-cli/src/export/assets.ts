@@ -34,6 +34,25 @@ function forgetDates(cache: ExportCache, assets: ReadonlyMap<string, unknown>): 
 	}
 }
 
+type Listing = ReadonlyMap<string, unknown>;
+
+/**
+ * Copies whose names differ from those of their assets only by capitals. Windows and macOS would go on using them, under the old names,
+ * while web servers only know the new ones. If no asset is in such a folder any more, the folder stands for all that it holds.
+ */
+function findOldSpellings(wanted: readonly [name: string, info: unknown][], assets: Listing, copies: Listing): Set<string> {
+	const names = new Map(wanted.map(([name]) => [name.toLowerCase(), name]));
+	const folders = new Set([...assets.keys()].flatMap((name) => [...name.matchAll(/\//g)].map(({ index }) => name.slice(0, index))));
+	const renamed = [...copies.keys()].filter((copy) => !assets.has(copy) && names.has(copy.toLowerCase()));
+	return new Set(
+		renamed.map((copy) => {
+			const parts = copy.split("/");
+			const parents = parts.map((_, index) => parts.slice(0, index + 1).join("/"));
+			return parents.find((path) => !folders.has(path)) ?? copy;
+		}),
+	);
+}
+
 /** Copies changed assets of the project to the folder of the game. Returns the paths of all copies. */
 export async function exportAssets({
 	projectFolder,
@@ -51,6 +70,9 @@ export async function exportAssets({
 	const folders = new Set<string>();
 	let done = 0;
 	forgetDates(cache, assets);
+	for (const old of findOldSpellings(wanted, assets, copies)) {
+		await files.removeTree(`${target}/${old}`, target);
+	}
 
 	const exportAsset = async (name: string, { size, modified }: { size: number; modified: number }) => {
 		const key = `assets/${name}`;

@@ -7,4 +7,6 @@ export interface ExportFiles {
 	createFolder(path: string): Promise<void>;
 	/** Overwrites. */
 	copy(from: string, to: string): Promise<void>;
+	/** A file, or a folder with all that is in it, which must lie below `root`. */
+	removeTree(path: string, root: string): Promise<void>;
 }
