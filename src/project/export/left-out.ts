@@ -8,9 +8,11 @@ import {
 	type MultiMaterial,
 	Node,
 	type ObjectLists,
+	Skeleton,
 } from "korvale";
 import { getKind } from "../../kinds/index.ts";
 import { isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
+import { getOwner } from "../../tools/scene/contents.ts";
 
 export const isEquipment = (object: object): boolean => object instanceof Node && getKind(object)?.isEquipment === true;
 
@@ -26,12 +28,8 @@ export const isMadeAnew = (object: object): boolean =>
 export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">) {
 	const masters = new Map<object, Mesh[]>();
 	const equipment = new Set<object>();
-	const inUse = new Set<unknown>();
+	let inUse: ReadonlySet<unknown> | undefined;
 	for (const mesh of meshes) {
-		const { material, morphTargetManager } = mesh;
-		for (const used of [material, morphTargetManager, ...((material as MultiMaterial | null)?.subMaterials ?? [])]) {
-			inUse.add(used);
-		}
 		if (isCollisionMesh(mesh) && mesh.material) {
 			equipment.add(mesh.material);
 		}
@@ -42,8 +40,18 @@ export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">) {
 		}
 	}
 
-	// These were only used by meshes that were removed. They aren't saved, either.
-	const isUnused = (object: object) => (object instanceof Material || object instanceof MorphTargetManager) && !inUse.has(object);
+	const listUsed = ({ material, morphTargetManager, skeleton }: AbstractMesh): unknown[] => [
+		...[material, morphTargetManager, skeleton],
+		...((material as MultiMaterial | null)?.subMaterials ?? []),
+	];
+	/** They only belong to meshes that were removed, or that the game doesn't get. */
+	const isUnused = (object: object): boolean => {
+		if (!(object instanceof Material || object instanceof MorphTargetManager || object instanceof Skeleton)) {
+			return false;
+		}
+		inUse ??= new Set(meshes.filter((mesh) => !isLeftOut(mesh)).flatMap(listUsed));
+		return !inUse.has(object);
+	};
 
 	const known = new Map<object, boolean>();
 	const isMarked = (object: object): boolean => {
@@ -54,7 +62,7 @@ export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">) {
 		// Levels of detail may refer to each other in a circle.
 		known.set(object, false);
 		const { metadata, reservedDataStore } = object as Partial<AbstractMesh>;
-		const owner = object instanceof Node ? object.parent : (object as Partial<BaseParticleSystem>).emitter;
+		const owner = object instanceof Node ? object.parent : ((object as Partial<BaseParticleSystem>).emitter ?? getOwner(object));
 		const levelOf = masters.get(object) ?? [];
 		const isOut =
 			metadata?.doNotSerialize === true ||
