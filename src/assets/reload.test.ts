@@ -29,7 +29,7 @@ import {
 import { AdvancedDynamicTexture, Text } from "korvale-gui";
 import { expect, test, vi } from "vitest";
 import { messages } from "../../tests/support/file-shell.ts";
-import { createScene, project, startWithOpenProject } from "../../tests/support/scene-folder.ts";
+import { createScene, openScene, project, scenePath, startWithOpenProject } from "../../tests/support/scene-folder.ts";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { applyMaterialToObject } from "../editor/edits/apply-material.ts";
 import { cloneNode } from "../kinds/clone.ts";
@@ -37,8 +37,9 @@ import { createBody } from "../kinds/mesh/body.ts";
 import { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { loadImportedSceneFile } from "../loader/import.ts";
 import { linkToSourceAsset } from "../project/reload/meshes.ts";
+import { saveScene } from "../project/save/scene.ts";
 import { giveToLink } from "../tools/scene/contents.ts";
-import { redo, registerUndoRedo, undo } from "../tools/undoredo.ts";
+import { getEditState, redo, registerUndoRedo, undo } from "../tools/undoredo.ts";
 import { followOtherWindows, getReloadableAssetType, reloadAsset } from "./reload.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -198,6 +199,7 @@ test("a model that has changed takes the place of the former one, and keeps what
 	}
 
 	// As the editor does it with a node whose angles get a track.
+	arm.rotation.copyFrom(arm.rotationQuaternion!.toEulerAngles());
 	arm.rotationQuaternion = null;
 	arm.morphTargetManager = new MorphTargetManager(scene);
 	const bent = new MorphTarget("bent", 0, scene);
@@ -231,6 +233,45 @@ test("a model that has changed takes the place of the former one, and keeps what
 	expect(scene.getTransformNodeById(id)).toBe(now);
 });
 
+test("a changed model leaves each part as the user has made it, also after the scene was opened again", async () => {
+	const path = await writeCrane(1, "arm", "hook", "rope", "weight");
+	const first = await open();
+	const crane = await placeModel(first.editor, path);
+	const { id } = crane;
+	expect(await saveScene(first.editor, project(), scenePath())).toBe(true);
+
+	const { editor, scene } = await openScene();
+	Object.assign(editor.layout, { animations: first.editor.layout.animations });
+	const find = (name: string) => scene.getMeshByName(name) as Mesh;
+	const [arm, hook, weight] = ["arm", "hook", "weight"].map(find) as [Mesh, Mesh, Mesh];
+	arm.name = "door";
+	hook.position.y = 5;
+	const gold = new PBRMaterial("gold", scene);
+	hook.material = gold;
+	Object.assign(weight, { isPickable: false, checkCollisions: true });
+	weight.setEnabled(false);
+	find("rope").dispose();
+	const far = MeshBuilder.CreateBox("far", {}, scene);
+	arm.addLODLevel(100, far);
+	const opening = new AnimationGroup("opening", scene);
+	opening.addTargetedAnimation(new Animation("open", "rotation.y", 60, Animation.ANIMATIONTYPE_FLOAT), arm);
+	const state = getEditState();
+
+	await writeCrane(4, "arm", "hook", "rope", "weight", "chain");
+	for (const _ of [1, 2]) {
+		expect((await reloadAsset(editor, path)).reloaded).toBe(1);
+		const model = scene.getTransformNodeById(id)!;
+		expect(model.getChildMeshes().map(({ name }) => name)).toEqual(["door", "hook", "weight", "chain"]);
+		const door = find("door");
+		expect(door.refreshBoundingInfo({}).getBoundingInfo().boundingBox.maximum.x).toBe(2);
+		expect([find("hook").position.y, find("hook").material, gold.isDisposed]).toEqual([5, gold, false]);
+		expect([find("weight").isPickable, find("weight").checkCollisions, find("weight").isEnabled()]).toEqual([false, true, false]);
+		expect(door.getLODLevels()).toMatchObject([{ distanceOrScreenCoverage: 100, mesh: far }]);
+		expect([scene.animationGroups.includes(opening), opening.targetedAnimations[0]!.target]).toEqual([true, door]);
+	}
+	expect(getEditState()).not.toEqual(state);
+});
+
 test("a changed model takes nothing with it that only resembles its parts, also when they go and come again", async () => {
 	const path = await writeCrane(1, "arm", "hook");
 	const { editor, scene, lines } = await open();
@@ -260,10 +301,11 @@ test("a changed model takes nothing with it that only resembles its parts, also 
 			.getDescendants()
 			.map(({ name }) => name);
 	};
+	// The user has taken the hook out of the model.
 	const ofUser = ["arm (Clone)", "arm", "group", "hook", "hook", "load"];
-	expect((await change("hook")).sort()).toEqual([...ofUser, "hook"].sort());
+	expect((await change("hook")).sort()).toEqual(ofUser.sort());
 	expect(lines.at(-1)).toContain('"crane" no longer contains "elsewhere"');
-	expect((await change("rope", "arm", "hook", "arm")).sort()).toEqual([...ofUser, "rope", "arm", "hook", "arm"].sort());
+	expect((await change("rope", "arm", "hook", "arm")).sort()).toEqual([...ofUser, "rope", "arm", "arm"].sort());
 	expect(scene.getTransformNodeByName("flag")!.position.y).toBeCloseTo(3);
 	expect(linked.isDisposed()).toBe(false);
 });

@@ -5,7 +5,7 @@ import type { ConsoleLine } from "../tools/console-lines.ts";
 import { onScenePreviewSavedObservable } from "../tools/observables.ts";
 import { getAssetName } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
-import { onEditedObservable } from "../tools/undoredo.ts";
+import { noteOtherEdit, onEditedObservable } from "../tools/undoredo.ts";
 import { listAssetNames } from "./index.ts";
 import { getAssetKind, getKindOfName } from "./kind.ts";
 
@@ -27,7 +27,11 @@ export const getProjectRelativePath = (absolutePath: string): string => getAsset
 export async function reloadAsset(editor: EditorWindow, absolutePath: string): Promise<ReloadedAsset> {
 	const { type = null, fromFile } = getAssetKind(absolutePath)?.reload ?? {};
 	const reloaded = (await fromFile?.(editor, absolutePath.replaceAll("\\", "/"))) ?? 0;
-	tellPanels(reloaded);
+	if (type === "mesh" && reloaded > 0) {
+		noteOtherEdit({ isFromElsewhere: true }); // the scene's files hold the meshes themselves
+	} else {
+		tellPanels(reloaded);
+	}
 	return { path: getProjectRelativePath(absolutePath), type, reloaded };
 }
 

@@ -1,8 +1,8 @@
 import { files, paths } from "desktop-shell/page";
-import { type AbstractMesh, type AssetContainer, type Node, type TransformNode, Vector3 } from "korvale";
+import { type AbstractMesh, type AssetContainer, type Node, type Scene, type TransformNode, Vector3 } from "korvale";
 import { reloadAsset } from "../../assets/reload.ts";
 import { listNamedFiles } from "../../loader/named-files.ts";
-import { linkToSourceAsset } from "../../project/reload/meshes.ts";
+import { linkToSourceAsset, listFollowedModels } from "../../project/reload/meshes.ts";
 import { type assetsTools, assetTypes } from "../descriptions/assets.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
 import { checkIsThere, resolveOptionalParent, toNodeSummary } from "../objects.ts";
@@ -118,12 +118,17 @@ async function explainFailure(model: string): Promise<string> {
 	return missing.length > 0 ? `. It lacks ${missing.join(", ")}, which must lie beside it.` : "";
 }
 
+const explainNoReload = (scene: Scene, path: string): string =>
+	listFollowedModels(scene).has(path)
+		? "The new version can't be read, or has several nodes at its top, so the scene keeps the former one."
+		: "Nothing in the scene follows this file: only models do that were placed by instantiate_mesh_asset. Others keep what they had when they were dropped.";
+
 export const assetsHandlers: HandlersOf<typeof assetsTools> = {
 	list_assets: list,
 	get_asset_preview: preview,
 	instantiate_mesh_asset: instantiate,
 	import_asset: importAsset,
-	async reload_asset(_scene, { path }, { editor }) {
+	async reload_asset(scene, { path }, { editor }) {
 		getProjectFolder();
 		if (typeof path !== "string" || !path) {
 			throw new Error("The path of the asset to reload is required in `path`.");
@@ -134,7 +139,9 @@ export const assetsHandlers: HandlersOf<typeof assetsTools> = {
 		}
 		const answer = await reloadAsset(editor, absolute);
 		void editor.layout.assets.refresh();
-		const message = `The scene never uses the content of ${paths.extname(absolute)} assets directly: nothing to reload.`;
-		return answer.type === null ? { ...answer, message } : answer;
+		if (answer.type === null) {
+			return { ...answer, message: `The scene never uses the content of ${paths.extname(absolute)} assets directly: nothing to reload.` };
+		}
+		return answer.type === "mesh" && answer.reloaded === 0 ? { ...answer, message: explainNoReload(scene, answer.path) } : answer;
 	},
 };

@@ -1,17 +1,22 @@
 import {
 	type AbstractMesh,
+	type AnimationGroup,
 	type AssetContainer,
+	BaseTexture,
 	CastSameShadows,
+	type Material,
 	type Mesh,
 	type Node,
 	type PlainRecord,
 	type Scene,
+	type Texture,
 	TransformNode,
 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
-import { isAbstractMesh, isAnyTransformNode, isMesh, isNode } from "../../tools/guards/nodes.ts";
-import { NodeDependencies } from "../../tools/node/dependencies.ts";
+import { digestText } from "../../tools/digest.ts";
+import { isAbstractMesh, isAnyTransformNode, isCollisionInstancedMesh, isCollisionMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
+import { listInnerTargets, NodeDependencies } from "../../tools/node/dependencies.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import { readWithoutPreview } from "../../tools/scene/animation-preview.ts";
@@ -26,13 +31,76 @@ export const sourceAssetMetadataKey = "editorSourceAsset";
  */
 const partKey = "editorSourceAssetPart";
 
+/**
+ * Beside it: the name, place and look that the file gave to a part. What still equals that follows the next version of the file, and
+ * everything else is the user's.
+ */
+const noteKey = "editorSourceAssetNote";
+
+/** On the root: the paths of all parts that the file had, by their numbers, and the names of its animation groups by theirs. */
+const contentKey = "editorSourceAssetContent";
+
+interface Content {
+	parts: string[];
+	groups: Record<string, string>;
+}
+
 type Root = TransformNode & { metadata: PlainRecord | null };
+
+const getNote = ({ metadata }: Node): PlainRecord | undefined => metadata?.[noteKey];
+const getContent = ({ metadata }: Node): Content | undefined => metadata?.[contentKey];
+const getFileName = (node: Node): string => getNote(node)?.name ?? node.name;
+
+/** Numbers and ids change with each load, and textures can be large. */
+const describeLook = (material: Material | null): number =>
+	digestText(
+		JSON.stringify(material, (key, value) =>
+			/^(id|uniqueId|maxSimultaneousLights|imageProcessing.*|metadata)$/.test(key)
+				? undefined
+				: value instanceof BaseTexture
+					? [value.name, value.level, (value as Texture).uScale, (value as Texture).vScale]
+					: value,
+		) ?? "",
+	);
+
+const readTransform = ({ position, rotation, rotationQuaternion, scaling }: Placed) => ({
+	position: position.asArray(),
+	rotation: (rotationQuaternion ?? rotation.toQuaternion()).asArray(),
+	scaling: scaling.asArray(),
+});
+
+const describePart = (node: Node): PlainRecord => ({
+	name: node.name,
+	...(isPlaced(node) && readTransform(node)),
+	...(isMesh(node) && { look: describeLook(node.material) }),
+});
+
+/** Parts can share a name, and then also a path. */
+function listPaths(root: Node, parts: readonly Node[]): string[] {
+	const counts = new Map<string, number>();
+	const pathOf = (node: Node): string => (node.parent === root || !node.parent ? node.name : `${pathOf(node.parent)}/${node.name}`);
+	return parts.map((part) => {
+		const path = pathOf(part);
+		const count = (counts.get(path) ?? 0) + 1;
+		counts.set(path, count);
+		return `${path}:${count}`;
+	});
+}
 
 /** From now on the model follows its file. */
 export function linkToSourceAsset(root: Node, relativePath: string): void {
-	root.metadata = { ...root.metadata, [sourceAssetMetadataKey]: relativePath };
-	for (const [index, node] of root.getDescendants().entries()) {
-		node.metadata = { ...node.metadata, [partKey]: index + 1 };
+	const parts = root.getDescendants();
+	const { targets } = new NodeDependencies(new Set(parts), parts.filter(isMesh));
+	const groups = listOwn(root.getScene(), "animationGroups").filter((group) =>
+		group.targetedAnimations.some(({ target }) => targets.has(target)),
+	);
+	const content: Content = {
+		parts: listPaths(root, parts),
+		groups: Object.fromEntries(groups.map(({ uniqueId, name }) => [uniqueId, name])),
+	};
+	root.metadata = { ...root.metadata, [sourceAssetMetadataKey]: relativePath, [noteKey]: describePart(root), [contentKey]: content };
+	for (const [index, node] of parts.entries()) {
+		node.metadata = { ...node.metadata, [partKey]: index + 1, [noteKey]: describePart(node) };
 	}
 }
 
@@ -120,28 +188,81 @@ function takePlace(node: Placed, previous: Placed): void {
 	node.setEnabled(previous.isEnabled(false));
 }
 
-/** Pairs the parts of two models by their names, and those that share a name in their order. */
-function pairParts(previous: readonly Node[], present: readonly Node[]): [previous: Node, present: Node][] {
-	const waiting = new Map<string, Node[]>();
-	for (const node of present) {
-		waiting.set(node.name, [...(waiting.get(node.name) ?? []), node]);
+/** It stays where the user has placed it. Programs differ in the units of their files, which some give to the root as its scale. */
+function placeRoot(root: Root, previous: Root): void {
+	const { [noteKey]: note, [contentKey]: content } = root.metadata!; // it was just linked
+	const former = getNote(previous)?.scaling;
+	const { x, y, z } = root.scaling;
+	takePlace(root, previous);
+	root.metadata = { ...root.metadata, [noteKey]: note, [contentKey]: content };
+	if (former) {
+		const { scaling } = root;
+		scaling.set((scaling.x * x) / former[0], (scaling.y * y) / former[1], (scaling.z * z) / former[2]);
 	}
-	return previous.flatMap((node) => {
-		const successor = waiting.get(node.name)?.shift();
-		return successor ? [[node, successor]] : [];
-	});
+}
+
+/** Pairs the parts of two models by where their files have them, then by their names, and those that share a name in their order. */
+function pairParts(previous: readonly Node[], present: readonly Node[], paths: ReadonlyMap<Node, string>): Map<Node, Node> {
+	const pairs = new Map<Node, Node>();
+	for (const keyOf of [(node: Node) => paths.get(node), getFileName]) {
+		const paired = new Set(pairs.values());
+		const waiting = new Map<unknown, Node[]>();
+		for (const node of present.filter((node) => !paired.has(node))) {
+			waiting.set(keyOf(node), [...(waiting.get(keyOf(node)) ?? []), node]);
+		}
+		for (const node of previous.filter((node) => !pairs.has(node))) {
+			const successor = keyOf(node) !== undefined && waiting.get(keyOf(node))?.shift();
+			if (successor) {
+				pairs.set(node, successor);
+			}
+		}
+	}
+	return pairs;
 }
 
 const isPlaced = (node: Node): node is Placed => isAbstractMesh(node) || isAnyTransformNode(node);
 
-/** Look and transform come from the file. Metadata that the user has added is kept. */
+/** Computed values differ a little, and the same rotation has two quaternions. */
+const isAlike = (a: unknown, b: unknown): boolean =>
+	Array.isArray(a) && Array.isArray(b)
+		? [1, a.length === 4 ? -1 : 1].some((sign) => a.every((value, index) => Math.abs(value - sign * b[index]) < 1e-4))
+		: a === b;
+
+/** No model says these of its meshes. */
+const ownValues = ["isVisible", "isPickable", "checkCollisions", "receiveShadows", "visibility", "layerMask"] as const;
+
+/** What the user has made of a part stays, and all else comes from the file. */
 function keepSettings(node: Node, previous: Node): void {
 	const scripts = previous.metadata?.scripts ?? node.metadata?.scripts;
 	node.metadata = { ...previous.metadata, ...node.metadata, ...(scripts && { scripts }) };
-	if (isPlaced(node) && isPlaced(previous) && node.rotationQuaternion && !previous.rotationQuaternion) {
-		// By its Euler angles: tracks that rotate it would have no effect otherwise.
-		node.rotation.copyFrom(node.rotationQuaternion.toEulerAngles());
-		node.rotationQuaternion = null;
+	node.setEnabled(previous.isEnabled(false));
+	const note = getNote(previous);
+	const present = describePart(previous);
+	const isEdited = (key: string) => note !== undefined && !isAlike(note[key], present[key]);
+	node.name = isEdited("name") ? previous.name : node.name;
+	if (isPlaced(node) && isPlaced(previous)) {
+		for (const key of ["position", "scaling"] as const) {
+			node[key].copyFrom(isEdited(key) ? previous[key] : node[key]);
+		}
+		if (isEdited("rotation")) {
+			node.rotation.copyFrom(previous.rotation);
+			node.rotationQuaternion = previous.rotationQuaternion?.clone() ?? null;
+		} else if (node.rotationQuaternion && !previous.rotationQuaternion) {
+			// By its Euler angles: tracks that rotate it would have no effect otherwise.
+			node.rotation.copyFrom(node.rotationQuaternion.toEulerAngles());
+			node.rotationQuaternion = null;
+		}
+	}
+	if (isMesh(node) && isMesh(previous)) {
+		Object.assign(node, Object.fromEntries(ownValues.map((name) => [name, previous[name]])));
+		node.material = isEdited("look") ? previous.material : node.material;
+		for (const { distanceOrScreenCoverage, mesh } of previous.getLODLevels().slice()) {
+			previous.removeLODLevel(mesh);
+			node.addLODLevel(distanceOrScreenCoverage, mesh);
+			if (mesh) {
+				mesh.material = node.material;
+			}
+		}
 	}
 }
 
@@ -175,6 +296,8 @@ function handOn(nodes: readonly Node[], successor: Node | undefined, otherwise: 
 	for (const node of nodes) {
 		if (successor) {
 			node.parent = successor;
+		} else if (isCollisionMesh(node) || isCollisionInstancedMesh(node)) {
+			node.dispose(); // an unseen wall otherwise
 		} else if (isNodeVisibleInGraph(node)) {
 			const temporary = new TransformNode("", node.getScene());
 			applyTransformNodeParentingConfiguration(node, otherwise, temporary);
@@ -183,13 +306,91 @@ function handOn(nodes: readonly Node[], successor: Node | undefined, otherwise: 
 	}
 }
 
+/** Parts that the user has deleted, or taken out of the model, stay away. Returns their names. */
+function leaveOut(root: Root, missing: ReadonlySet<string>): string[] {
+	const parts = root.getDescendants();
+	const paths = getContent(root)!.parts; // it was just linked
+	const left = parts.filter((_, index) => missing.has(paths[index]!));
+	const removed = new Set<unknown>(left);
+	const belongings = new NodeDependencies(new Set(left), left.filter(isMesh));
+	for (const group of listOwn(root.getScene(), "animationGroups")) {
+		group.targetedAnimations = group.targetedAnimations.filter(({ target }) => !removed.has(target));
+	}
+	for (const part of left) {
+		handOn(part.getChildren(), undefined, part.parent);
+		part.dispose();
+	}
+	belongings.dispose(root.getScene());
+	return left.map(({ name }) => name);
+}
+
+/** What animations of the previous parts move from now on: the parts, their bones and morph targets. */
+function findTargets(successors: ReadonlyMap<Node, Node>): Map<object, object> {
+	const targets = new Map<object, object>(successors);
+	for (const [previous, node] of successors) {
+		if (isMesh(previous) && isMesh(node)) {
+			const present = new Map(listInnerTargets(node).map((target) => [target.name, target]));
+			for (const target of listInnerTargets(previous)) {
+				const successor = present.get(target.name);
+				successor && targets.set(target, successor);
+			}
+		}
+	}
+	return targets;
+}
+
+/**
+ * The file's own animation groups are replaced by its new ones, which get their names and numbers: the result pairs them. All others
+ * go on with the new parts.
+ */
+function replaceGroups(oldRoot: Root, newRoot: Root, oldTargets: ReadonlySet<unknown>, successors: ReadonlyMap<object, object>) {
+	const known = getContent(oldRoot)?.groups;
+	const { groups: names } = getContent(newRoot)!; // it was just linked
+	const own = listOwn(oldRoot.getScene(), "animationGroups");
+	const brought = new Set(own.filter(({ uniqueId }) => names[uniqueId] !== undefined));
+	const pairs: [previous: AnimationGroup, present: AnimationGroup][] = [];
+	const isOld = ({ target }: AnimationGroup["targetedAnimations"][number]) => oldTargets.has(target);
+	for (const group of own.filter((group) => !brought.has(group) && group.targetedAnimations.some(isOld))) {
+		const fileName = known ? known[group.uniqueId] : group.name;
+		const successor = [...brought].find(({ name }) => name === fileName);
+		if (successor) {
+			brought.delete(successor);
+			delete names[successor.uniqueId];
+			names[group.uniqueId] = successor.name;
+			successor.name = group.name;
+			successor.doNotSerialize = group.doNotSerialize;
+			pairs.push([group, successor]);
+		} else if (!known || fileName === undefined) {
+			group.targetedAnimations = group.targetedAnimations.flatMap((targeted) => {
+				const target = isOld(targeted) ? successors.get(targeted.target) : targeted.target;
+				return target ? { ...targeted, target } : [];
+			});
+			if (group.targetedAnimations.length === 0) {
+				group.dispose();
+			}
+		}
+	}
+	return pairs;
+}
+
 /** Replaces a model. The new one gets the transform, name and ids of the old one, and everything that the user has added to it. */
 function replaceHierarchy({ layout: { preview, inspector, animations, console } }: EditorWindow, oldRoot: Root, newRoot: Root): void {
 	const { scene } = preview;
-	takePlace(newRoot, oldRoot);
 	const oldParts = listParts(oldRoot);
+	const formerPaths = getContent(oldRoot)?.parts ?? [];
+	const paths = new Map(oldParts.map((part) => [part, formerPaths[part.metadata?.[partKey] - 1]!])); // undefined for older models
+	const present = new Set(paths.values());
+	const content = getContent(newRoot)!; // it was just linked
+	for (const [index, part] of newRoot.getDescendants().entries()) {
+		paths.set(part, content.parts[index]!);
+	}
+	const leftOut = leaveOut(newRoot, new Set(formerPaths.filter((path) => !present.has(path))));
+	if (leftOut.length > 0) {
+		console.log(`The new version of "${oldRoot.name}" comes without what was removed from it here: ${leftOut.join(", ")}`);
+	}
+	placeRoot(newRoot, oldRoot);
 	const newParts = newRoot.getDescendants();
-	const pairs = pairParts(oldParts, newParts);
+	const pairs = pairParts(oldParts, newParts, paths);
 	const successors = new Map<Node, Node>([[oldRoot, newRoot], ...pairs]);
 	for (const [previous, node] of pairs) {
 		keepSettings(node, previous);
@@ -231,7 +432,9 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 	for (const [previous, node] of replaced) {
 		takeOver(node, previous);
 	}
-	const renumbered = replaced.map(([{ id, uniqueId }, node]) => ({ node, id, uniqueId }));
+	const { targets } = new NodeDependencies(oldNodes, oldMeshes);
+	const groups = replaceGroups(oldRoot, newRoot, targets, findTargets(successors));
+	const renumbered = [...replaced, ...groups].map(([{ id, uniqueId }, node]) => ({ node, id, uniqueId }));
 	const belongings = new NodeDependencies(oldNodes, oldMeshes);
 	const isShown = isNode(inspector.state.editedObject) && oldNodes.has(inspector.state.editedObject);
 	oldRoot.dispose();

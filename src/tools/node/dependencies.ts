@@ -9,6 +9,10 @@ type Deformer = Skeleton | MorphTargetManager;
 const listTargets = (deformer: Deformer): unknown[] =>
 	"bones" in deformer ? deformer.bones : Array.from({ length: deformer.numTargets }, (_, index) => deformer.getTarget(index));
 
+/** What animations can move in a mesh: its bones and morph targets. */
+export const listInnerTargets = ({ skeleton, morphTargetManager }: AbstractMesh) =>
+	[skeleton, morphTargetManager].flatMap((deformer) => (deformer ? listTargets(deformer) : [])) as { name: string }[]; // both have names
+
 /** What nodes use. When they are removed, it is disposed after them, unless something else uses it. */
 export class NodeDependencies {
 	readonly materials: Material[];
