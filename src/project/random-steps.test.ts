@@ -1,13 +1,32 @@
 import { copyFile, readdir, readFile, writeFile } from "node:fs/promises";
 import { basename, join, relative } from "node:path";
-import { Mesh, MeshBuilder, type Scene, TransformNode } from "korvale";
+import {
+	type AbstractMesh,
+	type Material,
+	Mesh,
+	MeshBuilder,
+	NullEngine,
+	Scene,
+	SceneSerializer,
+	StandardMaterial,
+	TransformNode,
+} from "korvale";
 import { expect, test, vi } from "vitest";
 import { shell } from "../../tests/support/file-shell.ts";
 import { gitIn, tryGitIn } from "../../tests/support/git.ts";
 import { createRandom } from "../../tests/support/random-edits.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { numberIds, openScene, project, scenePath, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
+import { cloneObject } from "../editor/edits/clone.tsx";
+import { pasteCopies } from "../editor/edits/paste.ts";
+import { removeObjects } from "../editor/edits/remove.ts";
+import { renameObject } from "../editor/edits/rename.ts";
+import { loadImportedSceneFile } from "../loader/import.ts";
+import { clearUndoRedo, getNextStep, undo } from "../tools/undoredo.ts";
 import { loadScene } from "./load/scene.ts";
+import { followMovesInScene } from "./moves/follow.ts";
+import { linkToSourceAsset, reloadMeshes } from "./reload/meshes.ts";
+import { replaceMaterial } from "./reload/replace-material.ts";
 import { saveScene } from "./save/scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -313,6 +332,66 @@ class Work {
 		}
 	}
 
+	/**
+	 * Edits that are all undone, while assets are renamed and replaced. Then everything is as it was, with the new names, and the new
+	 * versions of model and material.
+	 */
+	async undoFarBack() {
+		const { editor, scene } = this.window;
+		Object.assign(editor.layout, { animations: { state: {}, setEditedObject() {}, refresh() {} } });
+		const before = sort(look(scene));
+		const nodes = [...scene.transformNodes, ...scene.meshes];
+		const formerMetadata = nodes.map(({ metadata }) => metadata);
+		const path = join(project(), "crane.korvale");
+		const writeCrane = async (size: number) => {
+			const source = new Scene(new NullEngine());
+			MeshBuilder.CreateBox("arm", { size }, source).parent = new TransformNode("crane", source);
+			await writeFile(path, JSON.stringify(await SceneSerializer.SerializeAsync(source)));
+		};
+		await writeCrane(1);
+		const [crane] = (await loadImportedSceneFile(scene, path, editor))!.transformNodes;
+		linkToSourceAsset(crane!, "crane.korvale");
+		const { id } = crane!;
+		let paint: Material = new StandardMaterial("paint", scene);
+		for (const node of nodes) {
+			node.metadata = { ...node.metadata, scripts: [{ key: "0.ts" }] };
+			Object.assign(node, node instanceof Mesh && { material: paint });
+		}
+		clearUndoRedo();
+		const edits: ((node: TransformNode | AbstractMesh) => unknown)[] = [
+			(node) => removeObjects(editor, [node]),
+			(node) => renameObject(node, `${node.name}!`),
+			(node) => cloneObject(editor, node, { shareSkeleton: true }),
+			(node) => pasteCopies(editor, [node], null, false),
+			undo,
+		];
+		for (let count = 0; count < 12; count++) {
+			const present = nodes.filter((node) => node._isInScene);
+			present.length > 0 && this.random.pick(edits)(this.random.pick(present));
+			followMovesInScene(scene, new Map([[`src/${count}.ts`, `src/${count + 1}.ts`]]));
+			paint = replaceMaterial(paint, { ...paint.serialize(), alpha: count / 20 })!;
+		}
+		await writeCrane(2);
+		expect(await reloadMeshes(editor, "crane.korvale", path)).toBe(1);
+		while (getNextStep("undo")) {
+			undo();
+		}
+		for (const node of nodes) {
+			expect(node.metadata!.scripts).toEqual([{ key: "12.ts" }]);
+			expect(node instanceof Mesh ? node.material : paint).toBe(paint);
+		}
+		const present = scene.getTransformNodeById(id)!;
+		expect(present.getChildMeshes()[0]!.getBoundingInfo().boundingBox.maximum.x).toBe(1);
+		present.dispose();
+		clearUndoRedo();
+		for (const [index, node] of nodes.entries()) {
+			node.metadata = formerMetadata[index];
+			Object.assign(node, node instanceof Mesh && { material: null });
+		}
+		paint.dispose();
+		expect(sort(look(scene))).toEqual(before);
+	}
+
 	/** In the file manager. The copy gets an id when the scene is opened, and keeps it from the next save on. */
 	async copy() {
 		await this.mend();
@@ -362,6 +441,7 @@ test.each(seeds.map((seed, index) => (index === 0 ? [500, 25, seed] : [30, 60, s
 			damage: () => work.damage(),
 			mend: () => work.mend(),
 			copy: () => work.copy(),
+			"undo far back": () => work.undoFarBack(),
 			colleague: () => work.colleague(),
 			merge: () => work.merge(),
 			stash: () => work.stash(),

@@ -36,7 +36,7 @@ const channels = [
 const differs = (one: EditableColor, other: EditableColor) => channels.some(({ name }) => one[name] !== other[name]);
 
 function writeChannels(color: EditableColor, { r, g, b, a }: Rgba | EditableColor) {
-	Object.assign(color, { r, g, b }, color.a === undefined ? {} : { a });
+	Object.assign(color, { r, g, b }, color.a === undefined || a === undefined ? {} : { a });
 }
 
 /**
@@ -54,6 +54,7 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 	if (last.current.color !== color) {
 		last.current = { color, committed: color.clone() };
 	}
+	const isPicking = useRef(false);
 	const hasAlpha = isColor4(color);
 
 	/** Without redrawing the field. */
@@ -78,14 +79,28 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 		onFinishChange?.(color, before);
 	};
 
-	const finishPick = (picked: Rgba) => {
+	/** An undo may have changed the colour since the last commit. */
+	const pick = (picked: Rgba) => {
+		if (!isPicking.current) {
+			isPicking.current = true;
+			last.current.committed = color.clone();
+		}
 		writeChannels(color, picked);
 		follow?.();
+	};
+
+	const finishPick = (picked: Rgba) => {
+		pick(picked);
+		isPicking.current = false;
 		const [before, after] = [last.current.committed, color.clone()];
 		if (differs(before, after)) {
 			recordEdit(edited, before, after, (values) => {
-				writeChannels(color, values);
-				follow?.();
+				// By then another object may hold the colour, or none: the input of a graph can get another type.
+				const present = readValue(edited) as Partial<EditableColor> | null | undefined;
+				if (present?.clone && present.r !== undefined) {
+					writeChannels(present as EditableColor, values);
+					follow?.();
+				}
 			});
 		}
 		finish();
@@ -123,8 +138,7 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 								color={formatHex(color, hasAlpha)}
 								alpha={hasAlpha}
 								onChange={(picked) => {
-									writeChannels(color, picked);
-									follow?.();
+									pick(picked);
 									onChange?.(color);
 									countPick();
 								}}

@@ -207,6 +207,12 @@ test("a colour is picked with one undo entry, and showing it changed nothing", a
 	await page.keyboard.press("Escape");
 	await gallery.call("undo");
 	expect(await read("diffuse")).toEqual(before);
+	await field("Diffuse picker").click();
+	await page.mouse.click(surface.x + 90, surface.y + 20);
+	await page.keyboard.press("Escape");
+	expect(await read("diffuse")).not.toEqual(before);
+	await gallery.call("undo");
+	expect(await read("diffuse")).toEqual(before);
 	expect(await read("glow")).toMatchObject({ r: 2 });
 });
 

@@ -96,3 +96,8 @@ test.each([
 ])("%s", async (_, body, expected) => {
 	expect(defaults(await extract(body))).toEqual(expected);
 });
+
+test("a number may have no limit", async () => {
+	const found = await extract("export default class { @number("Reach", { min: 0, max: Infinity }) reach = Infinity; }");
+	expect(found).toMatchObject([{ configuration: { min: 0, max: Number.POSITIVE_INFINITY }, defaultValue: Number.POSITIVE_INFINITY }]);
+});

@@ -114,6 +114,17 @@ function makeInstance(type: ScriptClass, code: string, require: Require): Record
 	return undefined;
 }
 
+/** Without functions, which can't travel to the editor. JSON would also lose endless numbers, such as a maximum. */
+function copyData(value: unknown): unknown {
+	if (Array.isArray(value)) {
+		return value.map(copyData);
+	}
+	const entries = typeof value === "object" && value !== null ? Object.entries(value) : null;
+	return entries
+		? Object.fromEntries(entries.filter(([, part]) => typeof part !== "function").map(([key, part]) => [key, copyData(part)]))
+		: value;
+}
+
 /** Only data can travel to the editor. */
 function readDefault({ propertyKey, configuration }: VisibleInInspectorEntry, instance: Record<string, unknown> | undefined): unknown {
 	const choose = (own: unknown) => chooseScriptValue(configuration, undefined, own);
@@ -140,6 +151,6 @@ export function extractProperties(code: string, path: string, require: Require):
 		return null;
 	}
 	const instance = makeInstance(type as ScriptClass, code, require); // only classes have such a list
-	const properties: VisibleInInspectorEntry[] = JSON.parse(JSON.stringify(shown));
+	const properties = copyData(shown) as VisibleInInspectorEntry[]; // of the same shape
 	return properties.map((property) => ({ ...property, defaultValue: readDefault(property, instance) }));
 }

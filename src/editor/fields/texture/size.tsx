@@ -22,7 +22,11 @@ class TextureSize {
 		this._before ??= readScales(this.texture);
 		const { uScale, vScale } = this._before;
 		const isMirrored = vScale < 0 !== uScale < 0;
-		Object.assign(this.texture, value === uScale ? this._before : { uScale: value, vScale: isMirrored ? -value : value });
+		if (value === uScale) {
+			Object.assign(this.texture, this.finish()); // as after Escape
+		} else {
+			Object.assign(this.texture, { uScale: value, vScale: isMirrored ? -value : value });
+		}
 	}
 
 	finish(): Scales | null {

@@ -171,7 +171,7 @@ function QuickSettings({ texture, noUndoRedo, settle, hideLevel, hideSize, hideI
 	return (
 		<>
 			{!hideLevel && <EditorInspectorNumberField label="Level" property="level" {...live} />}
-			{isTexture(texture) && !hideSize && <SizeField texture={texture} noUndoRedo={noUndoRedo} onChange={onChange} />}
+			{isTexture(texture) && !hideSize && <SizeField texture={texture} noUndoRedo={noUndoRedo} onChange={settleAndTell} />}
 			{isTexture(texture) && !hideInvert && <EditorInspectorSwitchField label="Invert Y" property="_invertY" {...live} follow={invert} />}
 			{texture.isCube && (
 				<EditorInspectorNumberField
