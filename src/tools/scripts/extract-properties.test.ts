@@ -98,6 +98,6 @@ test.each([
 });
 
 test("a number may have no limit", async () => {
-	const found = await extract("export default class { @number("Reach", { min: 0, max: Infinity }) reach = Infinity; }");
+	const found = await extract('export default class { @number("Reach", { min: 0, max: Infinity }) reach = Infinity; }');
 	expect(found).toMatchObject([{ configuration: { min: 0, max: Number.POSITIVE_INFINITY }, defaultValue: Number.POSITIVE_INFINITY }]);
 });
