@@ -2,6 +2,7 @@ import { copyFile, readdir, readFile, writeFile } from "node:fs/promises";
 import { basename, join, relative } from "node:path";
 import {
 	type AbstractMesh,
+	FileReading,
 	type Material,
 	Mesh,
 	MeshBuilder,
@@ -22,6 +23,7 @@ import { pasteCopies } from "../editor/edits/paste.ts";
 import { removeObjects } from "../editor/edits/remove.ts";
 import { renameObject } from "../editor/edits/rename.ts";
 import { loadImportedSceneFile } from "../loader/import.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
 import { clearUndoRedo, getNextStep, undo } from "../tools/undoredo.ts";
 import { loadScene } from "./load/scene.ts";
 import { followMovesInScene } from "./moves/follow.ts";
@@ -349,7 +351,11 @@ class Work {
 			await writeFile(path, JSON.stringify(await SceneSerializer.SerializeAsync(source)));
 		};
 		await writeCrane(1);
-		const [crane] = (await loadImportedSceneFile(scene, path, editor))!.transformNodes;
+		projectConfiguration.path = join(project(), "project.kvleditor");
+		FileReading.read = async (name) => (await readFile(name)).buffer.slice(0) as ArrayBuffer;
+		const loaded = await loadImportedSceneFile(scene, path, editor);
+		expect(loaded, this.window.lines.at(-1)).not.toBeNull();
+		const [crane] = loaded!.transformNodes;
 		linkToSourceAsset(crane!, "crane.korvale");
 		const { id } = crane!;
 		let paint: Material = new StandardMaterial("paint", scene);
@@ -380,12 +386,13 @@ class Work {
 			expect(node.metadata!.scripts).toEqual([{ key: "12.ts" }]);
 			expect(node instanceof Mesh ? node.material : paint).toBe(paint);
 		}
+		FileReading.read = projectConfiguration.path = null;
 		const present = scene.getTransformNodeById(id)!;
 		expect(present.getChildMeshes()[0]!.getBoundingInfo().boundingBox.maximum.x).toBe(1);
 		present.dispose();
 		clearUndoRedo();
 		for (const [index, node] of nodes.entries()) {
-			node.metadata = formerMetadata[index];
+			node.metadata = formerMetadata[index]!; // of the same nodes
 			Object.assign(node, node instanceof Mesh && { material: null });
 		}
 		paint.dispose();

@@ -683,3 +683,36 @@ test("an old path of a moved asset doesn't come back with a later edit", async (
 	expect(await save()).toBe(true);
 	expect((await readFolder())["nodes/group.json"]).toContain('"machines/crane.ts"');
 });
+
+test("backups beside the files of objects are no objects, and another scene in the folder stays whole", async () => {
+	const { saved } = await createScene();
+	const folder: Folder = { ...saved, "meshes/box.json.orig": saved["meshes/box.json"]!, "lights/sun.json~": saved["lights/sun.json"]! };
+	await writeFolder(folder);
+	const { scene, save, lines } = await openScene();
+	expect([scene.meshes.filter(({ name }) => name === "Box").length, scene.lights.filter(({ name }) => name === "Sun").length]).toEqual([
+		1, 1,
+	]);
+	expect(trouble(lines)).toEqual([]);
+	const inside = join(scenePath(), "house.scene");
+	await mkdir(join(inside, "meshes"), { recursive: true });
+	await writeFile(join(inside, "config.json"), "{}");
+	await writeFile(join(inside, "meshes/wall.json"), saved["meshes/box.json"]!);
+	expect(await save()).toBe(true);
+	expect(await readFolder()).toMatchObject({
+		...folder,
+		"house.scene/config.json": "{}",
+		"house.scene/meshes/wall.json": saved["meshes/box.json"],
+	});
+	expect(trouble(lines).join()).toContain("house.scene");
+});
+
+test("lamps stay in the clustered container, though the scene's settings come from a version that had none", async () => {
+	const { saved } = await createScene();
+	const { clusteredLight: _, ...settings } = JSON.parse(saved["config.json"]!);
+	await writeFolder({ ...saved, "config.json": JSON.stringify(settings) });
+	const { editor, scene, save } = await openScene();
+	editor.layout.preview.clusteredLightContainer!.addLight(scene.getLightById("lamp")!);
+	expect(await save()).toBe(true);
+	const reopened = await openScene();
+	expect(reopened.editor.layout.preview.clusteredLightContainer!.lights.map(({ id }) => id)).toEqual(["lamp"]);
+});
