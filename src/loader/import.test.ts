@@ -13,6 +13,7 @@ import {
 	SceneLoader,
 	SceneSerializer,
 	ShadowGenerator,
+	type StandardMaterial,
 	type Texture,
 	Vector3,
 } from "korvale";
@@ -248,4 +249,22 @@ describe("with the converter", () => {
 		await loadImportedSceneFile(scene, join(folderOfModel, name), editor);
 		expect(lines).toEqual([`warn: "${name}" refers to images that don't exist: ${image}`]);
 	});
+});
+
+test("a mask without transparency counts by its colours, and grey heights are no normals", async () => {
+	const pictures = { "mask.png": "#ffffff", "leaf.png": "#00ff0080", "heights.png": "#808080", "normals.png": "#8080ff" };
+	for (const [name, background] of Object.entries(pictures)) {
+		const image = sharp({ create: { width: 4, height: 4, channels: name === "leaf.png" ? 4 : 3, background } });
+		writeFileSync(inProject(name), await image.png().toBuffer());
+	}
+	const load = async (lines: string) => {
+		writeFileSync(inProject("leaf.obj"), letterAsObj(100, "leaf.mtl"));
+		writeFileSync(inProject("leaf.mtl"), `newmtl ink\n${lines}\n`);
+		const { editor, scene } = createSceneEditor();
+		const { materials } = (await loadImportedSceneFile(scene, inProject("leaf.obj"), editor))!;
+		const { opacityTexture, bumpTexture } = materials[0] as StandardMaterial;
+		return [opacityTexture!.getAlphaFromRGB, bumpTexture !== null];
+	};
+	expect(await load("map_d mask.png\nmap_bump heights.png")).toEqual([true, false]);
+	expect(await load("map_d leaf.png\nmap_bump normals.png")).toEqual([false, true]);
 });
