@@ -115,7 +115,7 @@ test("a sound dropped on an object stands below it, one below the tree at the to
 	expect(sounds()).toEqual([]);
 });
 
-test("rows dropped on the viewport go to that point, below turned parents too, and each finds its way back", () => {
+test("of rows dropped on the viewport, the pressed one goes to that point and the others keep their distance; locked ones stay", () => {
 	const { editor, scene, select } = createSelectingEditor();
 	const parent = new TransformNode("parent", scene);
 	parent.rotation.set(0.3, 1, 0.2);
@@ -123,16 +123,23 @@ test("rows dropped on the viewport go to that point, below turned parents too, a
 	const child = MeshBuilder.CreateBox("child", {}, scene);
 	child.parent = parent;
 	child.position.set(4, 5, 6);
-	const before = child.getAbsolutePosition().asArray();
+	const inTurned = MeshBuilder.CreateBox("in a turned one", {}, scene);
+	inTurned.parent = parent.clone("other", null, true);
+	inTurned.position.set(1, 0, 0);
+	const locked = MeshBuilder.CreateBox("locked", {}, scene);
+	locked.metadata = { isLocked: true };
+	const nodes = [parent, child, inTurned, locked];
+	const places = () => nodes.map((node) => node.computeWorldMatrix(true).getTranslation());
+	const before = places();
 	const point = new Vector3(10, 20, 30);
-	select(parent, child, scene.cameras[0]);
-	dropRows(editor, { mesh: null, point });
-	for (const node of [parent, child]) {
-		expect(Vector3.Distance(node.getAbsolutePosition(), point)).toBeLessThan(1e-6);
+	select(...nodes, scene.cameras[0]);
+	dropRows(editor, { mesh: null, point }, inTurned.id);
+	const way = point.subtract(before[2]!);
+	for (const [index, place] of places().entries()) {
+		expect(Vector3.Distance(place, index === 3 ? Vector3.Zero() : before[index]!.add(way))).toBeLessThan(1e-6);
 	}
 	undo();
-	expect(parent.position.asArray()).toEqual([0, 0, 0]);
-	expect(child.getAbsolutePosition().asArray()).toEqual(before);
+	expect(places()).toEqual(before);
 	dropRows(editor, { mesh: null, point: null });
 	expect(stack).toHaveLength(1);
 });

@@ -41,9 +41,15 @@ export function applyAssets(editor: EditorWindow, object: unknown, files: readon
 	}
 }
 
+/** A model has its pictures already. They lie in its folder, and have come along because all of that was selected. */
+function leaveOutPictures(files: readonly string[]): readonly string[] {
+	const folders = files.filter((path) => isAsset(path, "model")).map((path) => paths.dirname(path));
+	return files.filter((path) => !isAsset(path, "image", "bitmap") || !folders.some((folder) => paths.isInside(folder, path)));
+}
+
 /** Files come into the scene where they are dropped, or do something to the object there, else to the scene. */
 export function dropAssets(editor: Editor, files: readonly string[], object: unknown, target: DropTarget): void {
-	for (const path of isRefused(files) ? [] : files) {
+	for (const path of isRefused(files) ? [] : leaveOutPictures(files)) {
 		const kind = getAssetKind(path);
 		if (kind?.drop) {
 			void kind.drop(editor, path, target);

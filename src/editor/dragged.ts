@@ -44,11 +44,11 @@ export function explainForeignDrop({ dataTransfer: { types } }: Pick<DragEvent, 
 	}
 }
 
-/** Dragging one of several selected files drags them all, whatever their kind. */
+/** Dragging one of several selected files drags them all, whatever their kind. That one and those like it come first. */
 export function readDroppedAssets({ layout }: Editor, event: Pick<DragEvent, "dataTransfer">): readonly string[] {
 	const dragged = readDragged(event, assetsDragType);
 	const { selectedKeys } = layout.assets.state;
-	return dragged.length > 0 && dragged.every((path) => selectedKeys.includes(path)) ? selectedKeys : dragged;
+	return dragged.length > 0 && dragged.every((path) => selectedKeys.includes(path)) ? [...new Set([...dragged, ...selectedKeys])] : dragged;
 }
 
 /**

@@ -8,6 +8,7 @@ import { exportProject } from "../project/export/export.ts";
 import { loadProject } from "../project/load/project.ts";
 import { followTrust } from "../project/load/trust.ts";
 import { showChangedFiles } from "../project/reload/returned.ts";
+import { listOnDashboard } from "../project/save/dashboard-record.ts";
 import { onConsoleLineObservable } from "../tools/console-lines.ts";
 import { onProjectSavedObservable } from "../tools/observables.ts";
 import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, visualStudioCodeAvailable } from "../tools/process.ts";
@@ -131,6 +132,9 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 			void removeAgentData(projectPath);
 			onProjectConfigurationChangedObservable.notify(projectConfiguration);
 			await loadProject(this, projectPath);
+			if (this.props.editedScenePath === undefined) {
+				listOnDashboard(projectPath);
+			}
 		} finally {
 			this.layout.preview.setRenderScene(true);
 		}

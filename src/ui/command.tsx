@@ -195,10 +195,18 @@ type Row = { heading: ReactNode } | { hasLine: true } | Entry;
 const isEntry = (row: Row | undefined): row is Entry => row !== undefined && "props" in row;
 const isChoosable = (row: Row | undefined): row is Entry => isEntry(row) && !row.props.disabled;
 
-/** Groups keep their order. Inside each, the best match comes first. */
+/** The best match comes first, in its group and with it. Among equal ones, groups keep their order. */
 function listRows(groups: Group[], query: string): Row[] {
-	return groups.flatMap(({ heading, hasLine, entries }): Row[] => {
-		const found = filterByText(entries, query, ({ text }) => text);
+	const results = groups.map((group) => ({ ...group, found: filterByText(group.entries, query, ({ text }) => text) }));
+	const [best] = query
+		? filterByText(
+				results.flatMap(({ found }) => found.slice(0, 1)),
+				query,
+				({ text }) => text,
+			)
+		: [];
+	const first = results.filter(({ found }) => best && found[0] === best);
+	return [...first, ...results.filter((group) => !first.includes(group))].flatMap(({ heading, hasLine, found }): Row[] => {
 		const shown = found.length > 0 || hasLine;
 		return [...(hasLine && !query ? [{ hasLine }] : []), ...(shown && heading ? [{ heading }] : []), ...found];
 	});

@@ -6,6 +6,8 @@ export interface SelectionAreaProps extends Omit<ComponentProps<"div">, "onSelec
 	ref?: RefObject<HTMLDivElement | null>;
 	/** Disables the selection. */
 	enabled?: boolean;
+	/** With Ctrl, Cmd or Shift, the rectangle adds to these. */
+	selected?: readonly string[];
 	/** Called with the keys of the covered cells when they change, and with none after a click on empty space. */
 	onSelect: (keys: string[]) => void;
 }
@@ -26,6 +28,8 @@ interface Gesture {
 	/** Cells are added and removed while the grid scrolls. Their last positions are kept. */
 	cells: Map<string, Box>;
 	reported: string;
+	/** Cells that were selected before and stay so. */
+	kept: readonly string[];
 }
 
 const overlaps = (a: Box, b: Box) => a.left < b.right && a.right > b.left && a.top < b.bottom && a.bottom > b.top;
@@ -34,7 +38,7 @@ const overlaps = (a: Box, b: Box) => a.left < b.right && a.right > b.left && a.t
  * A scrolling grid in which the user can drag a rectangle, beginning on empty space, to select the cells that it covers. Each
  * cell has its key in `data-selectable-key`.
  */
-export function SelectionArea({ ref, enabled = true, onSelect, className, children, ...props }: SelectionAreaProps) {
+export function SelectionArea({ ref, enabled = true, selected = [], onSelect, className, children, ...props }: SelectionAreaProps) {
 	const ownArea = useRef<HTMLDivElement>(null);
 	const area = ref ?? ownArea;
 	const gesture = useRef<Gesture | null>(null);
@@ -74,7 +78,7 @@ export function SelectionArea({ ref, enabled = true, onSelect, className, childr
 		const keys = [...current.cells].filter(([, cell]) => overlaps(cell, next)).map(([key]) => key);
 		if (keys.join("\n") !== current.reported) {
 			current.reported = keys.join("\n");
-			onSelect(keys);
+			onSelect([...new Set([...current.kept, ...keys])]);
 		}
 		setBox(next);
 	};
@@ -119,14 +123,16 @@ export function SelectionArea({ ref, enabled = true, onSelect, className, childr
 				}
 				element.setPointerCapture(event.pointerId);
 				pointer.current = { x: event.clientX, y: event.clientY };
+				const kept = event.ctrlKey || event.metaKey || event.shiftKey ? selected : [];
 				gesture.current = {
 					...toContent(event.clientX, event.clientY),
 					width: element.scrollWidth,
 					height: element.scrollHeight,
 					cells: new Map(),
 					reported: "",
+					kept,
 				};
-				onSelect([]);
+				onSelect([...kept]);
 				scrollAlong();
 			}}
 			onPointerMove={(event) => {

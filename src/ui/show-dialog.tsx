@@ -208,6 +208,14 @@ export function showPrompt(title: ReactNode, children: ReactNode, value = ""): P
 	return new Promise((resolve) => {
 		openLayer(({ close }) => {
 			let field: HTMLInputElement | null = null;
+			let isNew = true;
+			// What is typed first replaces the suggested text.
+			const selectOnce = () => {
+				if (isNew) {
+					field?.select();
+				}
+				isNew = false;
+			};
 			const answer = (getResult: () => string | null) => () => {
 				close();
 				resolve(getResult());
@@ -217,7 +225,12 @@ export function showPrompt(title: ReactNode, children: ReactNode, value = ""): P
 				body: children,
 				onEscape: answer(() => null),
 				input: (
-					<Input placeholder="Value..." defaultValue={value} ref={(input: HTMLInputElement | null) => void (field = input ?? field)} />
+					<Input
+						placeholder="Value..."
+						defaultValue={value}
+						ref={(input: HTMLInputElement | null) => void (field = input ?? field)}
+						onFocus={selectOnce}
+					/>
 				),
 				footer: (
 					<>

@@ -1,5 +1,5 @@
 import { system } from "desktop-shell/page";
-import type { Material, MultiMaterial, Scene } from "korvale";
+import type { InstancedMesh, Material, MultiMaterial, Scene } from "korvale";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
 import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
@@ -33,13 +33,17 @@ async function withMaterialAsset(editor: EditorWindow, scene: Scene, path: strin
 	}
 }
 
+/** And how to get an object with a look of its own. */
+export const describeSource = ({ sourceMesh: { name } }: InstancedMesh): string =>
+	`"${name}" and all its copies. For another look, clone "${name}" itself`;
+
 /** Gives the material of a ".material" file to a mesh. For other objects the file isn't even read. */
 export async function applyMaterialAssetToObject(editor: EditorWindow, object: unknown, path: string): Promise<void> {
 	if (isMesh(object)) {
 		await withMaterialAsset(editor, object.getScene(), path, (material) => applyMaterialToObject(editor, object, material));
 	} else if (isInstancedMesh(object)) {
 		// Pasted copies are instances and share their source's material, which isn't visible.
-		showDropHint(`"${object.name}" is an instance: it uses the material of "${object.sourceMesh.name}".`);
+		showDropHint(`"${object.name}" is an instance: it shares its material with ${describeSource(object)}.`);
 	} else {
 		showDropHint("Drop materials on a mesh.");
 	}

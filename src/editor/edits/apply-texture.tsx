@@ -1,3 +1,4 @@
+import { paths } from "desktop-shell/page";
 import type { BaseTexture, Material, Scene } from "korvale";
 import { isAsset } from "../../assets/index.ts";
 import { isPBRMaterial, isStandardMaterial } from "../../tools/guards/material.ts";
@@ -50,7 +51,9 @@ export function applyTextureToObject(_editor: EditorWindow, object: unknown, tex
 	const dialog = showDialog(
 		"Apply texture",
 		<div className="flex flex-col gap-2">
-			<div>{material.name}</div>
+			<div>
+				"{paths.basename(texture.name)}" for {material.name}
+			</div>
 			{slots.map((slot) => (
 				<Button
 					key={slot}

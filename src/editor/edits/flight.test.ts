@@ -82,6 +82,68 @@ test.each<{ name: string; make: () => TargetCamera }>([
 	expect(stack).toHaveLength(2);
 });
 
+test("what was undone can be redone after a flight, which stays a step below it", () => {
+	const camera = board(freeCamera());
+	const edited = { size: 1 };
+	const edit = (oldValue: number, newValue: number) =>
+		registerSimpleUndoRedo({ object: edited, property: "size", oldValue, newValue, executeRedo: true });
+	edit(1, 2);
+	edit(2, 3);
+	noteSavedState(getEditState());
+	undo();
+	fly(camera);
+	const place = camera.position.asArray();
+	redo();
+	expect([edited.size, camera.position.asArray(), hasUnsavedEdits()]).toEqual([3, place, true]);
+	for (const [size, position] of [
+		[2, place],
+		[2, [1, 2, 3]],
+		[1, [1, 2, 3]],
+	] as const) {
+		undo();
+		run(60);
+		expect([edited.size, camera.position.asArray()]).toEqual([size, position]);
+	}
+});
+
+test("a click that slips by two pixels doesn't turn the view", () => {
+	// Unlike browsers, Node.js doesn't call those for the capture phase first.
+	const capturing = new EventTarget();
+	const others = new EventTarget();
+	const element = Object.assign(others, {
+		addEventListener: (type: string, listener: EventListener, options: AddEventListenerOptions) =>
+			EventTarget.prototype.addEventListener.call(options.capture ? capturing : others, type, listener, options),
+		focus() {},
+		style: {},
+		setPointerCapture() {},
+		getBoundingClientRect: () => ({
+			left: 0,
+			top: 0,
+			width: scene.getEngine().getRenderWidth(),
+			height: scene.getEngine().getRenderHeight(),
+		}),
+		ownerDocument: { activeElement: {}, defaultView: new EventTarget() },
+	});
+	scene.getEngine().inputElement = element as unknown as HTMLElement;
+	const camera = board(freeCamera());
+	const send = (type: string, clientX: number) => {
+		let isStopped = false;
+		const stopImmediatePropagation = () => (isStopped = true);
+		const values = { clientX, clientY: 0, pointerId: 1, button: 0, buttons: 1, movementX: 1, movementY: 0, stopImmediatePropagation };
+		const event = Object.assign(new Event(type, { cancelable: true }), values);
+		capturing.dispatchEvent(event);
+		isStopped || others.dispatchEvent(event);
+	};
+	const turn = (pixels: number) => {
+		send("pointerdown", 0);
+		send("pointermove", pixels);
+		send("pointerup", pixels);
+		run(60);
+		return camera.rotation.y !== 0;
+	};
+	expect([turn(2), turn(3)]).toEqual([false, true]);
+});
+
 test("a flight that goes on counts as unsaved, and is undone from where it is", () => {
 	const camera = board(freeCamera());
 	const steer = () => {

@@ -11,6 +11,8 @@ import { rememberTransform } from "./paste-transform.ts";
 /** Milliseconds without steering that end a flight. */
 const rest = 500;
 const simpleName = "flightRecorder";
+/** In pixels. A click that slips this far would turn the view. */
+const slip = 2;
 
 /**
  * Records each flight of a camera as one undo step. It is a camera input, so that it is attached and detached together with the
@@ -31,7 +33,20 @@ class FlightRecorder extends ElementInput {
 	/** In the capture phase: an orbiting camera's inputs move it directly in their event listeners. */
 	protected override listen(element: HTMLElement, signal: AbortSignal): void {
 		element.addEventListener("wheel", () => this.steer(), { signal, capture: true });
-		element.addEventListener("pointermove", ({ buttons }) => buttons > 0 && this.steer(), { signal, capture: true });
+		let press: PointerEvent | null = null;
+		element.addEventListener("pointerdown", (event) => (press = event), { signal, capture: true });
+		const move = (event: PointerEvent) => {
+			if (event.buttons === 0) {
+				return;
+			}
+			if (press && Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY) <= slip) {
+				event.stopImmediatePropagation();
+				return;
+			}
+			press = null;
+			this.steer();
+		};
+		element.addEventListener("pointermove", move, { signal, capture: true });
 	}
 
 	protected override release(): void {
@@ -99,7 +114,7 @@ function recordFlight(camera: TargetCamera, goToStart: () => void, goToEnd: () =
 			inPlace(go);
 		}
 	};
-	registerUndoRedo({ objects: [camera], undo: () => move(goToStart), redo: () => move(goToEnd) });
+	registerUndoRedo({ objects: [camera], keepsRedo: true, undo: () => move(goToStart), redo: () => move(goToEnd) });
 }
 
 /** To be called when the viewport switches to a camera. Does nothing for the editor's own camera and those of linked scenes. */

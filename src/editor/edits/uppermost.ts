@@ -1,6 +1,7 @@
 import type { PlainRecord } from "korvale";
 import { getKind } from "../../kinds/index.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
+import { isNodeLocked } from "../../tools/node/metadata.ts";
 
 /**
  * Of these objects, those without an ancestor among them. All others are moved with their parents: a range of selected rows also
@@ -15,6 +16,14 @@ export function listUppermost<T extends object>(objects: readonly T[]): T[] {
 		}
 		return !above;
 	});
+}
+
+/** What the user has chosen, for edits that move or remove it: the uppermost of these objects, without what is locked or hangs below that. */
+export const listChosen = <T extends object>(objects: readonly T[]): T[] => listUppermost(objects.filter((object) => !isHeld(object)));
+
+function isHeld(object: object): boolean {
+	const above = getAbove(object);
+	return isNodeLocked(object) || (above !== null && isHeld(above));
 }
 
 function getAbove(object: object): object | null {

@@ -204,6 +204,9 @@ test("a picture comes without lights that take too long, and says so", async () 
 	expect(await call("get_screenshot")).toEqual(image);
 	waits = Number.POSITIVE_INFINITY;
 	expect(await call("get_screenshot")).toEqual({ ...image, message: expect.stringContaining("lights are still missing") });
+	waits = 0;
+	scene.lightsEnabled = false;
+	expect(await call("get_screenshot")).toEqual({ ...image, message: expect.stringContaining("lacks it: Lights.") });
 });
 
 test("hands out the newest entries of the console", async () => {

@@ -1,5 +1,10 @@
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { type DashboardProjectEntry, tryGetProjectsFromLocalStorage, trySetProjectsInLocalStorage } from "../../tools/local-storage.ts";
+import {
+	type DashboardProjectEntry,
+	tryAddProjectToLocalStorage,
+	tryGetProjectsFromLocalStorage,
+	trySetProjectsInLocalStorage,
+} from "../../tools/local-storage.ts";
 import { readBlobAsDataUrl } from "../../tools/tools.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { toast } from "../../ui/toaster.tsx";
@@ -16,6 +21,14 @@ async function makeCard(canvas: HTMLCanvasElement): Promise<string> {
 	context.imageSmoothingQuality = "high";
 	context.drawImage(canvas, (width - side) / 2, (height - side) / 2, side, side, 0, 0, cardSize, cardSize);
 	return readBlobAsDataUrl(await card.convertToBlob({ type: "image/webp" }));
+}
+
+/** Users also open projects that the dashboard doesn't know, such as a colleague's. Next time, they find them there. */
+export function listOnDashboard(projectPath: string): void {
+	const isListed = tryGetProjectsFromLocalStorage().some(({ absolutePath }) => absolutePath === projectPath);
+	if (!isListed && tryAddProjectToLocalStorage(projectPath)) {
+		sendToMainProcess("main:projects-changed");
+	}
 }
 
 /** Shows the saved project first on the dashboard, with a thumbnail of its scene. Without a new one it keeps the old. */

@@ -11,5 +11,7 @@ export function chooseGameCamera(scene: Scene, id: string): void {
 	chosen.set(scene, id);
 }
 
+export const isGameCamera = (scene: Scene, id: string): boolean => chosen.get(scene) === id;
+
 /** Null if no camera was chosen, or it was removed. */
 export const getGameCamera = (scene: Scene): Camera | null => findOwn(scene, "cameras", "id", chosen.get(scene));

@@ -68,7 +68,7 @@ function ReorderSample() {
 function SelectionSample() {
 	const [selected, setSelected] = useState<string[]>([]);
 	return (
-		<SelectionArea className="h-40 w-full rounded-md border bg-field p-4" onSelect={setSelected}>
+		<SelectionArea className="h-40 w-full rounded-md border bg-field p-4" selected={selected} onSelect={setSelected}>
 			<div className="grid grid-cols-4 gap-4">
 				{Array.from({ length: 24 }, (_, index) => String(index)).map((key) => (
 					<div

@@ -229,7 +229,7 @@ export function LayerSamples() {
 				>
 					Harmless
 				</Button>
-				<Button variant="outline" onClick={() => void keep(showPrompt("Scene Name", "Enter a name for the new scene:"))}>
+				<Button variant="outline" onClick={() => void keep(showPrompt("Scene Name", "Enter a name for the new scene:", "New Scene"))}>
 					Prompt
 				</Button>
 				<Button variant="outline" onClick={() => void keep(showDialog("Apply texture", <div>Any content</div>, true).wait())}>

@@ -34,7 +34,7 @@ test("a confirmation is answered by its two buttons only", async () => {
 	expect(await layers()).toBe(before);
 });
 
-test("a prompt begins empty with the focus and gives the entered text, or null", async () => {
+test("a prompt begins with the focus, and its text selected, and gives the entered text, or null", async () => {
 	const { keyboard } = gallery.page;
 	await button("Prompt").click();
 	await dialog("Scene Name").waitFor();
@@ -46,7 +46,7 @@ test("a prompt begins empty with the focus and gives the entered text, or null",
 	await expect.poll(answers).toEqual(["Harbour"]);
 	await button("Prompt").click();
 	await button("Continue").click();
-	await expect.poll(answers).toEqual([""]);
+	await expect.poll(answers).toEqual(["New Scene"]);
 	for (const cancel of [() => keyboard.press("Escape"), () => button("Cancel").click()]) {
 		await button("Prompt").click();
 		await dialog("Scene Name").waitFor();
@@ -244,6 +244,16 @@ test("a rectangle selects the cells that it covers, a click on empty space none"
 	await mouse.move(last.x + 10, last.y + 10, { steps: 5 });
 	await mouse.up();
 	await expect.poll(selected).toEqual(["0", "1", "4", "5"]);
+	// With Ctrl or Shift, another rectangle adds to them, and a slip into a gap takes nothing away.
+	const third = (await area.getByText("2", { exact: true }).boundingBox())!;
+	await gallery.page.keyboard.down("Shift");
+	await mouse.move(third.x - 8, third.y - 8);
+	await mouse.down();
+	await mouse.move(third.x + 10, third.y + 10, { steps: 5 });
+	await mouse.up();
+	await mouse.click(first.x - 8, first.y - 8);
+	await gallery.page.keyboard.up("Shift");
+	await expect.poll(selected).toEqual(["0", "1", "2", "4", "5"]);
 	await mouse.click(first.x - 8, first.y - 8);
 	await expect.poll(selected).toEqual([]);
 });

@@ -18,6 +18,9 @@ export const GizmoCoordinatesMode = { World: 0, Local: 1 } as const;
 /** Length of an axis as a share of the view's height. */
 const axisLength = 0.075;
 
+/** The cosine of 15°. */
+const nearlyParallel = Math.cos(Math.PI / 12);
+
 /** One kind of change to the dragged node. `apply` changes the node, and returns whether anything is different. */
 export interface Drag {
 	apply(ray: Ray): boolean;
@@ -108,7 +111,18 @@ export abstract class Gizmo {
 		}
 		const size = viewHeightAt(this._root.position, camera) * axisLength * this.scaleRatio;
 		this._root.scaling.set(size, size, size);
+		if (!this._isDragging) {
+			this._hideArrowsFromTip(camera);
+		}
 		return size > 0;
+	}
+
+	private _hideArrowsFromTip(camera: Camera): void {
+		const isFlat = camera.mode === Camera.ORTHOGRAPHIC_CAMERA;
+		const sight = (isFlat ? camera.getForwardRay().direction : this._root.position.subtract(camera.globalPosition)).normalize();
+		for (const handle of this._handles) {
+			handle.isSeenFromTip = handle.arrow !== undefined && Math.abs(this.axisDirection(handle.arrow).dot(sight)) > nearlyParallel;
+		}
 	}
 
 	/** World length of an axis at present. */

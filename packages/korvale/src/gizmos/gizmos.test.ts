@@ -119,6 +119,19 @@ describe("moving", () => {
 		expect(snap ? box.position.asArray() : rounded(box.position)).toEqual(expected);
 	});
 
+	test.each([
+		{ seen: "from above", eye: new Vector3(5, 200, -10), moves: false },
+		{ seen: "from the side", eye: new Vector3(60, 80, -200), moves: true },
+	])("lifts nothing by an arrow that is seen from its tip: $seen", ({ eye, moves }) => {
+		camera.position.copyFrom(eye);
+		camera.setTarget(Vector3.Zero());
+		const box = boxUnder(null);
+		attach(new PositionGizmo(layer), box);
+		const tip = new Vector3(0, sizeAt(Vector3.Zero()) * 0.6, 0);
+		drag(tip, tip.add(new Vector3(5, 3, 0)));
+		expect(box.position.y !== 0).toBe(moves);
+	});
+
 	test("follows the pointer below an uneven scaling, which makes the node's axes lean", () => {
 		const parent = new TransformNode("parent", scene);
 		parent.scaling.set(1, 1, 3);

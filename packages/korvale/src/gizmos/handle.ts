@@ -1,6 +1,7 @@
 import type { Camera } from "../cameras/index.ts";
 import { StandardMaterial } from "../materials/standardMaterial.ts";
 import { Color3 } from "../maths/color.ts";
+import type { Vector3 } from "../maths/vector3.ts";
 import type { Mesh } from "../meshes/index.ts";
 import type { Ray } from "../picking/index.ts";
 import type { TransformNode } from "../scene/transformNode.ts";
@@ -25,6 +26,8 @@ export interface HandleOptions {
 	shapes: Mesh[];
 	/** The part that reacts to the pointer, slightly larger than the visible one. */
 	grip: Mesh;
+	/** An arrow along this axis of the gizmo disappears when it is seen from its tip: there, few pixels stand for many units. */
+	arrow?: Vector3;
 	/** If several handles are under the pointer, the one with the highest priority is used, then the nearest. */
 	priority?: number;
 	begin(ray: Ray): HandleGesture | null;
@@ -35,10 +38,12 @@ export class Handle implements AxisHandle {
 	readonly hoverMaterial: StandardMaterial;
 	readonly grip: Mesh;
 	readonly priority: number;
+	readonly arrow: Vector3 | undefined;
 
 	private readonly _shapes: Mesh[];
 	private readonly _begin: (ray: Ray) => HandleGesture | null;
 	private _isEnabled = true;
+	private _isSeenFromTip = false;
 
 	constructor(
 		private readonly _gizmo: Gizmo,
@@ -47,6 +52,7 @@ export class Handle implements AxisHandle {
 	) {
 		this.grip = options.grip;
 		this.priority = options.priority ?? 0;
+		this.arrow = options.arrow;
 		this._shapes = options.shapes;
 		this._begin = options.begin;
 		this.coloredMaterial = makeMaterial(`${options.name} colour`, options.color, root);
@@ -66,14 +72,25 @@ export class Handle implements AxisHandle {
 
 	set isEnabled(value: boolean) {
 		this._isEnabled = value;
+		this._show();
+	}
+
+	set isSeenFromTip(value: boolean) {
+		if (value !== this._isSeenFromTip) {
+			this._isSeenFromTip = value;
+			this._show();
+		}
+	}
+
+	private _show(): void {
 		for (const mesh of [...this._shapes, this.grip]) {
-			mesh.setEnabled(value);
+			mesh.setEnabled(this._isEnabled && !this._isSeenFromTip);
 		}
 	}
 
 	/** Updates its transform, and returns whether it can be dragged now. */
 	isGraspable(camera: Camera): boolean {
-		return this._isEnabled && this._gizmo.place(camera);
+		return this._isEnabled && this._gizmo.place(camera) && !this._isSeenFromTip;
 	}
 
 	setHovered(isHovered: boolean): void {

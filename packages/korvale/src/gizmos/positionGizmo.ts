@@ -40,7 +40,7 @@ export class PositionGizmo extends Gizmo {
 
 	private _addArrow(axis: GizmoAxis): Handle {
 		const shapes = buildArrow(this.layer.utilityLayerScene, axis);
-		return this.addHandle({ name: `move ${axis.name}`, color: axis.color, ...shapes }, (node, ray) => {
+		return this.addHandle({ name: `move ${axis.name}`, color: axis.color, arrow: axis.direction, ...shapes }, (node, ray) => {
 			const center = this._root.position.clone();
 			const direction = this.axisDirection(axis.direction);
 			const measure = (now: typeof ray) => [measureAlong(now, center, direction, ray.direction)];

@@ -1,4 +1,6 @@
+import { useEffect, useRef } from "react";
 import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
+import { type ProjectSettings, pickProjectSettings } from "../../../project/project-settings.ts";
 import { saveProjectConfiguration } from "../../../project/save/project-file.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { reasonOf } from "../../../tools/reason.ts";
@@ -13,8 +15,16 @@ import { EditorEditProjectTextureComponent } from "./textures.tsx";
 
 /** What the project file holds beside the scene. The tabs write into the editor's state, which every save of the project stores. */
 export function EditorEditProjectComponent({ editor, open, onClose }: { editor: Editor; open: boolean; onClose: () => void }) {
+	const before = useRef<ProjectSettings>(null);
+	useEffect(() => {
+		before.current = open ? pickProjectSettings(editor.state) : null;
+	}, [open, editor]);
+	const cancel = () => {
+		editor.setState(before.current);
+		onClose();
+	};
 	return (
-		<Dialog open={open} onOpenChange={(isOpen: boolean) => !isOpen && onClose()}>
+		<Dialog open={open} onOpenChange={(isOpen: boolean) => !isOpen && cancel()}>
 			<DialogContent className="max-w-[min(40rem,95vw)]">
 				<DialogHeader>
 					<DialogTitle>Edit Project</DialogTitle>
@@ -32,7 +42,7 @@ export function EditorEditProjectComponent({ editor, open, onClose }: { editor: 
 					</TabsContent>
 				</Tabs>
 				<DialogFooter>
-					<Button variant="secondary" onClick={onClose}>
+					<Button variant="secondary" onClick={cancel}>
 						Cancel
 					</Button>
 					<Button

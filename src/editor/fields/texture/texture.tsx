@@ -7,6 +7,7 @@ import { onTextureAddedObservable } from "../../../tools/observables.ts";
 import { isTextureUsed } from "../../../tools/texture/in-use.ts";
 import { Button } from "../../../ui/button.tsx";
 import { PopoverButton } from "../../../ui/popover-button.tsx";
+import { toast } from "../../../ui/toaster.tsx";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 import { assetsDragType, useDropZone } from "../../dragged.ts";
 import { ChooseFileButton } from "../choose-file.tsx";
@@ -62,7 +63,16 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 		write(next);
 		recordEdit(edited, former, next as unknown, write, () => next && !isTextureUsed(next) && next.dispose());
 	};
-	const take = useTextureReader(() => scene ?? findScene(edited.object), { acceptCubeTexture, accept3dlTexture }, assign);
+	const take = useTextureReader(
+		() => scene ?? findScene(edited.object),
+		{ acceptCubeTexture, accept3dlTexture },
+		(texture) => {
+			assign(texture);
+			if (isScene(edited.object) && acceptCubeTexture && !texture.isCube) {
+				toast.info("A flat picture gives no light. For surroundings, take an .hdr, .exr or .env file.");
+			}
+		},
+	);
 	const zone = useDropZone(assetsDragType, take);
 
 	const below = value ? children : null;

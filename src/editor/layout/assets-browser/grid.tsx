@@ -66,6 +66,7 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 			tabIndex={0}
 			className={`h-full ${tabRing}`}
 			enabled={renamedPath === null}
+			selected={selectedKeys}
 			onSelect={(keys) => browser.setState({ selectedKeys: keys })}
 		>
 			{entries.length === 0 && (

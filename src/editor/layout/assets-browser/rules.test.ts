@@ -22,9 +22,10 @@ test.each([
 	expect(selectByClick([...selected], clicked, keys, () => [..."abcde"]).join("")).toBe(result);
 });
 
-test("a drag carries those of the selected that end alike, in their order", () => {
+test("a drag carries those of the selected that end alike, and what was pressed comes first; scripts stay in their order", () => {
 	const selected = ["/z.PNG", "/b.glb", "/a.png", "/folder"];
-	expect(getDraggedAssets("/a.png", selected)).toEqual(["/z.PNG", "/a.png"]);
+	expect(getDraggedAssets("/a.png", selected)).toEqual(["/a.png", "/z.PNG"]);
+	expect(getDraggedAssets("/a.ts", ["/b.ts", "/a.png", "/a.ts"])).toEqual(["/b.ts", "/a.ts"]);
 	expect(getDraggedAssets("/folder", selected)).toEqual(["/folder"]);
 	expect(getDraggedAssets("/c.png", selected)).toEqual(["/c.png"]);
 });

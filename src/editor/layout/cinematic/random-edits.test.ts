@@ -8,7 +8,7 @@ import { createSelectingEditor, type SelectingEditor } from "../../../../tests/s
 import { isArcRotateCamera, isEditorCamera } from "../../../tools/guards/nodes.ts";
 import { onCameraSwitchedObservable } from "../../../tools/observables.ts";
 import { previewAnimations, readWithoutPreview, stopAnimations } from "../../../tools/scene/animation-preview.ts";
-import { clearUndoRedo, endGesture, redo, registerSimpleUndoRedo, stack, undo } from "../../../tools/undoredo.ts";
+import { clearUndoRedo, endGesture, getNextStep, redo, registerSimpleUndoRedo, stack, undo } from "../../../tools/undoredo.ts";
 import { recordFlights, steerView } from "../../edits/flight.ts";
 import type { Editor } from "../../main.tsx";
 import { getEditableProperties, getEditablePropertyValue, setEditablePropertyValue } from "./curves/geometry.ts";
@@ -117,9 +117,10 @@ function switchCamera({ window: { editor, scene } }: Pick<Work, "window">): void
 	onCameraSwitchedObservable.notify();
 }
 
+/** A flight leaves alone what can be redone, which then leads to states that were never there. */
 function flyCamera({ scene }: Pick<Work, "scene">): void {
 	const camera = scene.getCameraById("camera-1");
-	if (camera) {
+	if (camera && !getNextStep("redo")) {
 		recordFlights(camera);
 		steerView(camera);
 		camera.position.z += 5;

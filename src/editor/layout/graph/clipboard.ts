@@ -45,12 +45,12 @@ export class NodeClipboard {
 
 	/**
 	 * Moves the cut objects, or adds clones of the copied ones. With `keepWorldTransform` their world transforms stay the same. Without a
-	 * target, cut nodes go to the top level, and clones are added beside their sources.
+	 * target, cut nodes go to the top level and stay where they are seen, and clones are added beside their sources.
 	 */
 	paste(target: Node | null, keepWorldTransform: boolean): void {
 		const [cut, copied] = [this._listPresent(this._cut), this._listPresent(this._copied)];
 		if (cut.length > 0) {
-			pasteCutNodes(this._editor, cut.filter(isNode), target, keepWorldTransform);
+			pasteCutNodes(this._editor, cut.filter(isNode), target, keepWorldTransform || !target);
 		} else if (copied.length > 0) {
 			pasteCopies(this._editor, copied, target, keepWorldTransform);
 		} else if (!this.isEmpty) {

@@ -15,7 +15,18 @@ export const nameRow: Row<Node> = {
 /** The name of its class. */
 export const typeRow: Row<Node> = { kind: "info", label: "Type", text: (node) => node.getClassName() };
 
-export const positionRow: Row<{ position: Vector3 }> = { kind: "vector", label: "Position", property: "position" };
+/** About a centimetre in the world: parts of imported models count metres. */
+function getPositionStep({ parent }: { parent?: Node | null }): number {
+	const scale = Math.cbrt(Math.abs(parent?.getWorldMatrix().determinant() ?? 1)) || 1;
+	return 10 ** -Math.round(Math.log10(scale));
+}
+
+export const positionRow: Row<{ position: Vector3; parent?: Node | null }> = {
+	kind: "vector",
+	label: "Position",
+	property: "position",
+	step: getPositionStep,
+};
 
 /** In degrees, for nodes with Euler angles and with quaternions alike. */
 export const rotationRow: Row<Turning> = on(getAngles, [

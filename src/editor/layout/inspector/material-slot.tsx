@@ -48,8 +48,8 @@ export function MaterialRows({ editor, material }: { editor: EditorWindow; mater
 
 function EmptySlot({ editor, mesh }: { editor: EditorWindow; mesh: AbstractMesh }) {
 	const zone = useDropZone(assetsDragType, async (_, dropped) => {
-		// Other files may have been dropped along with it.
-		for (const path of dropped.filter((path) => isAsset(path, "material"))) {
+		const path = dropped.find((path) => isAsset(path, "material"));
+		if (path) {
 			await applyMaterialAssetToObject(editor, mesh, path);
 		}
 	});

@@ -156,6 +156,7 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 	private readonly _select = (selectedAsset: MarketplaceAsset) => {
 		const { layout } = this.props.editor;
 		this.setState({ selectedAsset });
+		layout.inspector.showTab("entity");
 		layout.inspector.setEditedObject(new MarketplaceAssetInspectorObject(selectedAsset, this.state.selectedProvider));
 		// If the inspector were hidden, the click would seem to do nothing. A maximized panel shows the asset itself.
 		if (!this.state.isMaximized) {

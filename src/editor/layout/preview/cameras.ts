@@ -9,8 +9,9 @@ import { isNodeLocked } from "../../../tools/node/metadata.ts";
 import { onCameraSwitchedObservable } from "../../../tools/observables.ts";
 import { saveRenderingConfigurationForCamera } from "../../../tools/rendering/index.ts";
 import { keepVolumetricLighting } from "../../../tools/rendering/volumetric-lighting.ts";
-import { listShown } from "../../../tools/scene/contents.ts";
-import { chooseGameCamera } from "../../../tools/scene/game-camera.ts";
+import { listOwn, listShown } from "../../../tools/scene/contents.ts";
+import { chooseGameCamera, isGameCamera } from "../../../tools/scene/game-camera.ts";
+import { toast } from "../../../ui/toaster.tsx";
 import { recordFlights, steerView } from "../../edits/flight.ts";
 import type { Editor } from "../../main.tsx";
 import { isPickable } from "./picking.ts";
@@ -29,8 +30,11 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 	}
 	keepVolumetricLighting(scene.activeCamera, camera);
 	scene.activeCamera = camera;
-	if (!isEditorCamera(camera)) {
+	if (!isEditorCamera(camera) && !isGameCamera(scene, camera.id)) {
 		chooseGameCamera(scene, camera.id);
+		if (listOwn(scene, "cameras").length > 2) {
+			toast.info(`The game now begins with "${camera.name}".`, { id: "game camera" });
+		}
 	}
 	recordFlights(camera);
 	// While a game runs, pointer and keys belong to the game.

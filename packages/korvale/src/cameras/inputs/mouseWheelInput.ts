@@ -8,7 +8,9 @@ const pixelsPerNotch = 100;
 const pixelsPerLine = 33;
 
 export function readNotches(event: WheelEvent): number {
-	return (event.deltaY * (event.deltaMode === WheelEvent.DOM_DELTA_LINE ? pixelsPerLine : 1)) / pixelsPerNotch;
+	// With Shift, browsers scroll sideways.
+	const delta = event.shiftKey && event.deltaY === 0 ? event.deltaX : event.deltaY;
+	return (delta * (event.deltaMode === WheelEvent.DOM_DELTA_LINE ? pixelsPerLine : 1)) / pixelsPerNotch;
 }
 
 /** Moves a camera forward and backward. One notch is as far as a tenth of a second of walking. */

@@ -2,6 +2,7 @@ import type { CinematicTrack, CinematicValueKey } from "korvale-editor-tools";
 import { runEdit } from "../../../edits/edit.ts";
 import { removeFrom, takeOutOf } from "../../../edits/list-order.ts";
 import { copyValue, isTurnedByQuaternion, readAnimatedValue, rotateByEulerAngles } from "../../../timeline/animated-value.ts";
+import { isTrackInFilter } from "../filter.ts";
 import type { CinematicSession } from "../session.ts";
 import { findTarget } from "../target.ts";
 import { type CinematicEdit, editCinematic, makeSteps } from "./edit.ts";
@@ -9,6 +10,10 @@ import { type CinematicEdit, editCinematic, makeSteps } from "./edit.ts";
 export function addTrack(session: CinematicSession, track: CinematicTrack): void {
 	const { tracks } = session.cinematic;
 	editCinematic(session, { redo: () => tracks.push(track), undo: () => removeFrom(tracks, [track]) });
+	// Otherwise, adding would seem to do nothing: a new track has no name yet.
+	if (!isTrackInFilter(track, session.view.tracksFilter)) {
+		session.setView({ tracksFilter: "" });
+	}
 }
 
 export function removeTrack(session: CinematicSession, track: CinematicTrack): void {

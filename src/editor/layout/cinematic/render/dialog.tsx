@@ -1,5 +1,6 @@
 import { getLastCinematicFrame } from "korvale-editor-tools";
 import { TriangleAlert } from "lucide-react";
+import { listSwitchedOff } from "../../../../tools/scene/view-switches.ts";
 import { AlertDialogAction, AlertDialogCancel } from "../../../../ui/alert-dialog.tsx";
 import { showAlert } from "../../../../ui/dialog.tsx";
 import { openLayer } from "../../../../ui/show-dialog.tsx";
@@ -28,25 +29,15 @@ export function openRenderDialog(session: CinematicSession, type: RenderType): v
 	}
 	const range = getTypedRange(session, last);
 	const lacking = listWithoutEffect(session.document);
+	const hidden = session.scene ? listSwitchedOff(session.scene) : [];
 	openLayer(({ close }) => ({
 		title: "Render cinematic",
 		asChild: true,
 		body: (
 			<div className="flex w-80 flex-col gap-1">
 				<Rows rows={getRows(last)} object={range} editor={null} />
-				{lacking.length > 0 && (
-					<div role="alert" className="mt-2 flex gap-2">
-						<TriangleAlert className="mt-0.5 size-4 shrink-0 text-warning" />
-						<div>
-							The viewport's camera lacks what these tracks animate. The video comes without them:
-							<ul className="mt-1 max-h-40 list-disc overflow-y-auto pl-4 text-muted-foreground">
-								{lacking.map((track) => (
-									<li key={track}>{track}</li>
-								))}
-							</ul>
-						</div>
-					</div>
-				)}
+				<Warning text="The viewport's camera lacks what these tracks animate. The video comes without them:" items={lacking} />
+				<Warning text="This is switched off in the viewport. The video comes without it:" items={hidden} />
 			</div>
 		),
 		fitsContent: true,
@@ -65,4 +56,20 @@ export function openRenderDialog(session: CinematicSession, type: RenderType): v
 			</>
 		),
 	}));
+}
+
+function Warning({ text, items }: { text: string; items: readonly string[] }) {
+	return items.length > 0 ? (
+		<div role="alert" className="mt-2 flex gap-2">
+			<TriangleAlert className="mt-0.5 size-4 shrink-0 text-warning" />
+			<div>
+				{text}
+				<ul className="mt-1 max-h-40 list-disc overflow-y-auto pl-4 text-muted-foreground">
+					{items.map((item) => (
+						<li key={item}>{item}</li>
+					))}
+				</ul>
+			</div>
+		</div>
+	) : null;
 }

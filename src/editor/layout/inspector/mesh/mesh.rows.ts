@@ -1,6 +1,7 @@
-import { AbstractMesh, type Mesh, type MorphTarget } from "korvale";
-import { isAbstractMesh, isGaussianSplattingPartProxyMesh, isMesh } from "../../../../tools/guards/nodes.ts";
+import { AbstractMesh, type InstancedMesh, type Mesh, type MorphTarget } from "korvale";
+import { isAbstractMesh, isGaussianSplattingPartProxyMesh, isInstancedMesh, isMesh } from "../../../../tools/guards/nodes.ts";
 import { getAllLights } from "../../../../tools/light/cluster.ts";
+import { describeSource } from "../../../edits/apply-material.ts";
 import { hasShadows } from "../../../edits/cast-shadows.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import { nameRow, positionRow, rotationRow, scalingRow } from "../common-rows.ts";
@@ -78,6 +79,11 @@ export const inspector: ObjectInspector<AbstractMesh> = {
 		},
 		scriptsRow,
 		on((mesh) => (isMesh(mesh) ? mesh : null), ownSections),
+		{
+			kind: "info",
+			text: (mesh) => `The material is shared with ${describeSource(mesh as InstancedMesh)}.`, // `when` has looked
+			when: isInstancedMesh,
+		},
 		{ kind: "component", component: MaterialSlot, when: hasGeometry },
 		on((mesh) => mesh.skeleton, skeletonSections),
 		{

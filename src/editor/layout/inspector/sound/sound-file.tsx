@@ -91,6 +91,7 @@ export function SoundFile({ editor, object: node }: { editor: EditorWindow; obje
 					{isPlaying ? <Square className="fill-current" /> : <Play className="fill-current" />} {isPlaying ? "Stop" : "Play"}
 				</Button>
 			)}
+			{sound && <p className="text-muted-foreground">In the game, a film or a script starts it: getPlacedSound(this.node)?.play()</p>}
 		</Searched>
 	);
 }

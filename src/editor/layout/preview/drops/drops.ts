@@ -1,7 +1,7 @@
 import { type AbstractMesh, readPointerPosition, Vector3 } from "korvale";
 import type { DragEvent } from "react";
 import { dropAssets } from "../../../../assets/drop.ts";
-import { assetsDragType, explainForeignDrop, graphNodeDragType, readDroppedAssets, spriteDragType } from "../../../dragged.ts";
+import { assetsDragType, explainForeignDrop, graphNodeDragType, readDragged, readDroppedAssets, spriteDragType } from "../../../dragged.ts";
 import type { Editor } from "../../../main.tsx";
 import { getPickedObject, isOwnMesh, refreshDeformedBounds } from "../picking.ts";
 import { dropRows } from "./rows.ts";
@@ -42,7 +42,7 @@ export function handleDrop(editor: Editor, event: DragEvent): void {
 		const { mesh, point } = findDropPoint(editor, event);
 		dropAssets(editor, readDroppedAssets(editor, event), mesh, { point, isRemote: event.shiftKey });
 	} else if (types.includes(graphNodeDragType)) {
-		dropRows(editor, findDropPoint(editor, event));
+		dropRows(editor, findDropPoint(editor, event), readDragged(event, graphNodeDragType)[0]);
 	} else if (types.includes(spriteDragType)) {
 		dropSprite(editor, event.dataTransfer.getData(spriteDragType), findDropPoint(editor, event));
 	} else {

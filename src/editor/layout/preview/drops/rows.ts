@@ -4,36 +4,42 @@ import { isAbstractMesh, isAnyTransformNode } from "../../../../tools/guards/nod
 import { isSprite } from "../../../../tools/guards/sprites.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { runEdit } from "../../../edits/edit.ts";
+import { listChosen } from "../../../edits/uppermost.ts";
 import type { DropPoint } from "./drops.ts";
 
 interface Moved {
 	object: { position: Vector3 };
 	before: Vector3;
+	world: Vector3;
 	moveTo(point: Vector3): void;
 }
 
 function prepare(object: unknown): Moved[] {
 	if (isAbstractMesh(object) || isAnyTransformNode(object)) {
-		return [{ object, before: object.position.clone(), moveTo: (point) => object.setAbsolutePosition(point) }];
+		const world = object.getAbsolutePosition().clone();
+		return [{ object, before: object.position.clone(), world, moveTo: (point) => object.setAbsolutePosition(point) }];
 	}
 	if (isSprite(object)) {
 		const sprite = object as Moved["object"]; // of the engine's class
-		return [{ object: sprite, before: sprite.position.clone(), moveTo: (point) => void sprite.position.copyFrom(point) }];
+		const before = sprite.position.clone();
+		return [{ object: sprite, before, world: before, moveTo: (point) => void sprite.position.copyFrom(point) }];
 	}
 	return []; // lights and cameras stay
 }
 
-/** Moves the objects selected in the scene tree to the point where they were dropped. */
-export function dropRows({ layout: { graph } }: EditorWindow, { point }: DropPoint): void {
-	// Parents come before their children, so each object ends up there even if its parent was moved.
-	const moved = graph.getSelectedNodes().flatMap(({ nodeData }) => prepare(nodeData));
-	if (!point || moved.length === 0) {
+/** Moves the objects selected in the scene tree. The pressed one goes to the point, and the others keep their distance to it. */
+export function dropRows({ layout: { graph } }: EditorWindow, { point }: DropPoint, pressedId?: string): void {
+	const chosen = listChosen(graph.getSelectedNodes().map(({ nodeData }) => nodeData));
+	const pressed = chosen.find((object) => String((object as { id?: unknown }).id) === pressedId);
+	const moved = [...new Set([pressed, ...chosen])].flatMap(prepare);
+	if (!point || !moved[0]) {
 		return;
 	}
+	const way = point.subtract(moved[0].world);
 	const forEach = (move: (one: Moved) => void) => () => moved.filter(({ object }) => !isDisposed(object)).forEach(move);
 	runEdit({
 		objects: moved.map(({ object }) => object),
-		redo: forEach(({ moveTo }) => moveTo(point)),
+		redo: forEach((one) => one.moveTo(one === moved[0] ? point : one.world.add(way))),
 		undo: forEach(({ object, before }) => void object.position.copyFrom(before)),
 	});
 }

@@ -1,5 +1,6 @@
 import type { Scene } from "korvale";
 import { Settings2 } from "lucide-react";
+import { listSwitchedOff, viewSwitches } from "../../../../tools/scene/view-switches.ts";
 import { Button } from "../../../../ui/button.tsx";
 import {
 	DropdownMenu,
@@ -12,16 +13,6 @@ import {
 import type { Editor } from "../../../main.tsx";
 import type { FixedDimensions } from "../fixed-dimensions.ts";
 
-type SceneSwitch = "postProcessesEnabled" | "texturesEnabled" | "lightsEnabled" | "shadowsEnabled" | "particlesEnabled";
-
-const sceneSwitches: [text: string, property: SceneSwitch][] = [
-	["Post-processes enabled", "postProcessesEnabled"],
-	["Textures enabled", "texturesEnabled"],
-	["Lights enabled", "lightsEnabled"],
-	["Shadows enabled", "shadowsEnabled"],
-	["Particles enabled", "particlesEnabled"],
-];
-
 const dimensions: [text: string, value: FixedDimensions][] = [
 	["720p", "720p"],
 	["1080p", "1080p"],
@@ -29,7 +20,7 @@ const dimensions: [text: string, value: FixedDimensions][] = [
 	["Fit", "fit"],
 ];
 
-function toggleSceneSwitch(scene: Scene, property: SceneSwitch) {
+function toggleSceneSwitch(scene: Scene, property: (typeof viewSwitches)[number][1]) {
 	scene[property] = !scene[property];
 	if (property === "shadowsEnabled") {
 		scene.renderTargetsEnabled = scene.shadowsEnabled;
@@ -50,6 +41,7 @@ function getScalingLevels(): [text: string, level: number][] {
 export function OptionsMenu({ editor }: { editor: Editor }) {
 	const { preview } = editor.layout;
 	const { scene, engine, axis, icons } = preview;
+	const hidden = scene ? listSwitchedOff(scene) : [];
 	const item = (text: string, isChecked: boolean | undefined, run: () => unknown) => (
 		<DropdownMenuCheckboxItem
 			key={text}
@@ -67,7 +59,13 @@ export function OptionsMenu({ editor }: { editor: Editor }) {
 	return (
 		<DropdownMenu>
 			<DropdownMenuTrigger asChild>
-				<Button variant="ghost" size="icon" aria-label="Options">
+				<Button
+					variant="ghost"
+					size="icon"
+					aria-label="Options"
+					title={hidden.length > 0 ? `Switched off: ${hidden.join(", ")}` : undefined}
+					className={hidden.length > 0 ? "text-primary" : undefined}
+				>
 					<Settings2 />
 				</Button>
 			</DropdownMenuTrigger>
@@ -77,7 +75,9 @@ export function OptionsMenu({ editor }: { editor: Editor }) {
 				{item("Axis Helper", axis?.enabled, () => (axis?.enabled ? axis.stop() : axis?.start()))}
 				{item("Icons Helper", icons?.enabled, () => (icons?.enabled ? icons.stop() : icons?.start()))}
 				<DropdownMenuSeparator />
-				{sceneSwitches.map(([text, property]) => item(text, scene?.[property], () => scene && toggleSceneSwitch(scene, property)))}
+				{viewSwitches.map(([text, property]) =>
+					item(`${text} enabled`, scene?.[property], () => scene && toggleSceneSwitch(scene, property)),
+				)}
 				<DropdownMenuSeparator />
 				<DropdownMenuLabel>Dimensions</DropdownMenuLabel>
 				<DropdownMenuSeparator />

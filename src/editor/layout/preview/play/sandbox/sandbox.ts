@@ -5,6 +5,7 @@ import { recognizeAsyncFunctions } from "./async-functions.ts";
 import { echoConsole, echoUncaughtErrors, tellRefusals } from "./console.tsx";
 import { keepClasses, keepEngine, keepObservers, watchLoops } from "./engine.ts";
 import { giveHelpers, giveStorage, keepWindow, openFrame, passEvents, shareClasses, showInFrame } from "./frame.ts";
+import { limitMessages } from "./messages.ts";
 import type { EarlyFile, GameControl, Sandbox } from "./replace.ts";
 import { leadRequests, leadTextures } from "./requests.ts";
 
@@ -35,6 +36,7 @@ export async function applyOverrides(
 	for (const part of [
 		keepWindow,
 		passEvents,
+		limitMessages,
 		giveHelpers,
 		recognizeAsyncFunctions,
 		shareClasses,
