@@ -226,3 +226,12 @@ test.each([
 ])("only between two ends a number shows how far it is: %o", (bounds, filled) => {
 	expect(edit(1, bounds).field.filled).toBe(filled);
 });
+
+test("a number that isn't known yet is an empty field, and a drag begins at 0", () => {
+	const { drag, field } = edit(Number.NaN, { min: 0, max: 4 });
+	expect([field.text, field.isEdited, field.filled]).toEqual(["", false, undefined]);
+	field.commit();
+	expect(stack).toHaveLength(0);
+	drag(2);
+	expect(field.text).toBe("0.02");
+});
