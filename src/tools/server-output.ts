@@ -12,6 +12,11 @@ const keptLength = 4096;
 export class ServerOutput {
 	private _end = "";
 
+	/** The system's operation that has failed, such as "symlink", as npm names it. */
+	get failedOperation(): string | undefined {
+		return /^npm error syscall (\w+)/m.exec(this._end.replace(controlSequences, ""))?.[1];
+	}
+
 	/** The URL is complete only when something follows it: its last digit may come with the next piece. */
 	url: string | undefined;
 	isReady = false;

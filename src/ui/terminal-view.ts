@@ -6,6 +6,7 @@ import { WebglAddon } from "@xterm/addon-webgl";
 import { type ITerminalOptions, Terminal } from "@xterm/xterm";
 import { system } from "desktop-shell/page";
 import { hasGpu } from "./gpu.ts";
+import { getControlBesideInputMethod } from "./input-method.ts";
 
 const settings: ITerminalOptions = {
 	fontSize: 14,
@@ -56,7 +57,9 @@ export class TerminalView {
 		this._terminal.unicode.activeVersion = "11";
 		this._terminal.open(_area);
 		_area.classList.add("terminal-area");
-		this._terminal.attachCustomKeyEventHandler((event) => !this._isForWindow(event) && this._copyByKey(event));
+		this._terminal.attachCustomKeyEventHandler(
+			(event) => !this._isForWindow(event) && this._copyByKey(event) && !this._inputControl(event),
+		);
 		if (hasGpu()) {
 			try {
 				const renderer = new WebglAddon();
@@ -164,6 +167,16 @@ export class TerminalView {
 	private _scheduleFit() {
 		cancelAnimationFrame(this._nextFit);
 		this._nextFit = requestAnimationFrame(() => this.fit());
+	}
+
+	/** The emulator leaves all keys of an input method to it, which makes no text of these. */
+	private _inputControl(event: KeyboardEvent): boolean {
+		const control = getControlBesideInputMethod(event);
+		if (control) {
+			event.preventDefault();
+			this._terminal.input(control);
+		}
+		return control !== undefined;
 	}
 
 	/** Ctrl+C is for the shell. With Shift it copies, as in other terminals, where the browser would open its developer tools. */

@@ -1,6 +1,6 @@
 import { paths, system } from "desktop-shell/page";
 import { provideKorvalePackages } from "../../project/install/korvale-packages.ts";
-import { readPackageManager, startPackageManager } from "../../project/install/package-managers.ts";
+import { describeFailure, readPackageManager, startPackageManager } from "../../project/install/package-managers.ts";
 import { installWhole } from "../../project/install/whole-installation.ts";
 import { askForTrust } from "../../project/load/trust.ts";
 import type { NodePtyInstance } from "../../tools/node-pty.ts";
@@ -77,7 +77,7 @@ export class ProjectRun {
 			return installation.wait();
 		});
 		if (code !== 0) {
-			throw new Error(`The packages could not be installed.\n${output.lastLines}`);
+			throw new Error(`The packages could not be installed.\n${describeFailure(output)}`);
 		}
 	}
 

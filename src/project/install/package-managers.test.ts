@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { Observable } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { execNodePty, type NodePtyInstance } from "../../tools/node-pty.ts";
-import { updatePackage } from "./package-managers.ts";
+import { installDependencies, updatePackage } from "./package-managers.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../../tools/node-pty.ts", () => ({ execNodePty: vi.fn() }));
@@ -40,4 +40,13 @@ test("Yarn updates a package with the command that its version has", async () =>
 		await updatePackage("yarn", folder, "trees");
 		expect(execNodePty).toHaveBeenLastCalledWith("", { file: "yarn", args, cwd: folder });
 	}
+});
+
+test("on a disk without links, npm installs packages without those to their programs", async () => {
+	answer(1, "npm error code EPERM\r\nnpm error syscall symlink\r\nnpm error path ../vite/bin/vite.js\r\n");
+	answer(0);
+	await installDependencies("npm", folder);
+	expect(execNodePty).toHaveBeenLastCalledWith("", { file: "npm", args: ["i", "--no-bin-links"], cwd: folder });
+	answer(1, "npm error code EPERM\r\nnpm error syscall chmod\r\n");
+	await expect(installDependencies("npm", folder)).rejects.toThrow("Move the project to another one");
 });

@@ -70,17 +70,33 @@ export function startPackageManager(name: string, work: "install" | "serve", cwd
 	return execNodePty("", { file: program, args, cwd });
 }
 
+/** npm doesn't say that it is the disk. */
+export function describeFailure({ failedOperation = "", lastLines }: ServerOutput): string {
+	const isDisk = ["chmod", "symlink"].includes(failedOperation);
+	return isDisk ? `${lastLines}\nThe project's disk knows no links or rights of files. Move the project to another one.` : lastLines;
+}
+
 /** In a terminal, as package managers expect it. Rejects with what it printed last when it fails. */
 async function run(name: string, args: string[], workingFolder: string): Promise<void> {
 	const { program } = getPackageManager(name);
-	const output = new ServerOutput();
-	const code = await installWhole(workingFolder, async () => {
+	let output = new ServerOutput();
+	const start = async (args: string[]) => {
+		output = new ServerOutput();
 		const terminal = await execNodePty("", { file: program, args, cwd: workingFolder });
 		terminal.onGetDataObservable.add((text) => output.read(text));
 		return terminal.wait();
+	};
+	const code = await installWhole(workingFolder, async () => {
+		const code = await start(args);
+		// USB sticks have no links. npm makes some to programs, which the editor doesn't need.
+		return code !== 0 && output.failedOperation === "symlink" ? start([...args, "--no-bin-links"]) : code;
 	});
 	if (code !== 0) {
-		throw new ProgramFailure(program, code, output.lastLines);
+		const hint =
+			output.failedOperation === "chmod"
+				? "\nPackages can't be installed on this disk: it doesn't allow changing the rights of files."
+				: "";
+		throw new ProgramFailure(program, code, output.lastLines + hint);
 	}
 }
 

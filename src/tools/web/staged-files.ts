@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
-import { createReadStream, existsSync, promises as fs } from "node:fs";
-import { dirname, join, relative, sep } from "node:path";
+import { createReadStream, createWriteStream, existsSync, promises as fs } from "node:fs";
+import { dirname, join, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { listFiles } from "desktop-shell/read-folder";
 import type { Staging } from "./tasks.ts";
 
 // Brings the files of a hidden folder into their own: all of them, or none. A journal names what goes where before anything
@@ -18,12 +19,10 @@ type Journal = Record<string, { size: number; modified: number; isReplaced: bool
 /** The resolved path of an entry that is to change. Fails when it is none of the window's business. */
 type ResolvePath = (path: string) => Promise<string>;
 
-async function listFiles(folder: string): Promise<string[]> {
-	const entries = await fs.readdir(folder, { recursive: true, withFileTypes: true });
-	const names = entries.filter((entry) => entry.isFile()).map((entry) => relative(folder, join(entry.parentPath, entry.name)));
+async function listInOrder(folder: string): Promise<string[]> {
 	// Materials come last: they name textures.
 	const isMaterial = (name: string) => Number(name.endsWith(".material"));
-	return names.sort((a, b) => isMaterial(a) - isMaterial(b));
+	return (await listFiles(folder)).sort((a, b) => isMaterial(a) - isMaterial(b));
 }
 
 async function digestFile(path: string): Promise<string> {
@@ -39,7 +38,7 @@ async function isSame(a: string, b: string): Promise<boolean> {
 }
 
 /** Another name for the same file takes neither time nor space. Not every disk knows such names. */
-const keep = (from: string, to: string) => fs.link(from, to).catch(() => fs.copyFile(from, to));
+const keep = (from: string, to: string) => fs.link(from, to).catch(() => pipeline(createReadStream(from), createWriteStream(to)));
 
 /** Returns which files get other bytes. What is the same stays as it is. */
 export async function prepareMove({ staging, target }: Staging, resolvePath: ResolvePath): Promise<string[]> {
@@ -48,7 +47,7 @@ export async function prepareMove({ staging, target }: Staging, resolvePath: Res
 	}
 	const journal: Journal = {};
 	const replaced: string[] = [];
-	for (const name of await listFiles(join(staging, stagedFiles))) {
+	for (const name of await listInOrder(join(staging, stagedFiles))) {
 		const file = join(staging, stagedFiles, name);
 		const path = await resolvePath(join(target, name));
 		const isReplaced = existsSync(path);
@@ -77,7 +76,7 @@ export async function move({ staging, target }: Staging, resolvePath: ResolvePat
 		await fs.rename(files, target);
 		return;
 	}
-	for (const name of await listFiles(files)) {
+	for (const name of await listInOrder(files)) {
 		const path = await resolvePath(join(target, name));
 		await fs.mkdir(dirname(path), { recursive: true });
 		await fs.rename(join(files, name), path);

@@ -1,6 +1,6 @@
-import { readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { parseEnv } from "node:util";
+import { listFiles } from "desktop-shell/read-folder";
 import type { CancellationToken } from "korvale-editor-cli";
 import { readUploadOptions, type UploadOptions, uploadFiles } from "korvale-editor-cli/upload";
 import { reasonOf } from "../../../tools/reason.ts";
@@ -26,14 +26,7 @@ export async function uploadProject(
 		const known = Object.entries(storage ?? {}).filter(([, value]) => value !== undefined);
 		const options = { ...(await readStorage(projectFolder, read, known.length > 0)), ...Object.fromEntries(known) };
 		const folder = join(projectFolder, "public/scene");
-		const entries = await readdir(folder, { recursive: true, withFileTypes: true });
-		const names = entries
-			.filter((entry) => entry.isFile() && !entry.name.startsWith("."))
-			.map((entry) =>
-				join(entry.parentPath, entry.name)
-					.slice(folder.length + 1)
-					.replaceAll("\\", "/"),
-			);
+		const names = (await listFiles(folder)).filter((name) => !basename(name).startsWith("."));
 		await uploadFiles(
 			{ names, read: (name) => read(join(folder, name)) },
 			{

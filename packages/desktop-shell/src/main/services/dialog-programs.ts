@@ -34,6 +34,14 @@ const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.is
 /** The path of a folder has to end with a separator, or the dialogs take its name for that of a file. */
 const toStartFolder = (path: string) => (isFolder(path) && !path.endsWith("/") ? `${path}/` : path);
 
+/** What is suggested: a folder, a file in one, or only a name. */
+function splitPath(path: string): { folder: string; name: string } {
+	if (path === "" || isFolder(path)) {
+		return { folder: path, name: "" };
+	}
+	return { folder: /[/\\]/.test(path) ? dirname(path) : "", name: basename(path) };
+}
+
 const patterns = (extensions: string[]) => extensions.map((extension) => (extension === "*" ? "*" : `*.${extension}`));
 
 /** zenity distinguishes "JPG" from "jpg". */
@@ -148,8 +156,7 @@ end run`;
 
 const appleScript: DialogProgram = {
 	files(kind, { title = "", filters = [], defaultPath = "" }) {
-		const folder = defaultPath === "" || isFolder(defaultPath) ? defaultPath : dirname(defaultPath);
-		const name = defaultPath !== folder ? basename(defaultPath) : "";
+		const { folder, name } = splitPath(defaultPath);
 		const types = filters.flatMap(({ extensions }) => extensions).filter((extension) => extension !== "*");
 		return { program: "/usr/bin/osascript", args: ["-e", appleFiles, kind, title, folder, name, types.join("\n")] };
 	},
@@ -158,6 +165,17 @@ const appleScript: DialogProgram = {
 	},
 	pressed: ({ code, stdout }, buttons) => (code === 0 ? buttons.indexOf(stdout.trim()) : undefined),
 };
+
+/** Companies restrict PowerShell to its simplest commands, and it then refuses the types that the scripts below need. */
+const restrictedCode = 3;
+const leaveRestricted = `if ($ExecutionContext.SessionState.LanguageMode -ne 'FullLanguage') { exit ${restrictedCode} }\n`;
+
+export const isRestricted = (code: number) => process.platform === "win32" && code === restrictedCode;
+
+export const powerShellCommand = (script: string): Command => ({
+	program: windowsProgram("WindowsPowerShell/v1.0/powershell.exe"),
+	args: ["-NoProfile", "-STA", "-Command", leaveRestricted + script],
+});
 
 const powerShellFiles = `
 [Console]::OutputEncoding = [Text.Encoding]::UTF8
@@ -185,15 +203,14 @@ if ($answer -in 'Yes', 'OK') { exit 0 } else { exit 1 }`;
 
 const powerShell: DialogProgram = {
 	files(kind, { title = "", filters = [], defaultPath = "" }) {
-		const folder = defaultPath === "" || isFolder(defaultPath) ? defaultPath : dirname(defaultPath);
+		const { folder, name } = splitPath(defaultPath);
 		return {
-			program: windowsProgram("WindowsPowerShell/v1.0/powershell.exe"),
-			args: ["-NoProfile", "-STA", "-Command", powerShellFiles],
+			...powerShellCommand(powerShellFiles),
 			env: {
 				SHELL_DIALOG_KIND: kind,
 				SHELL_DIALOG_TITLE: title,
 				SHELL_DIALOG_FOLDER: folder.replaceAll("/", "\\"),
-				SHELL_DIALOG_NAME: defaultPath !== folder ? basename(defaultPath) : "",
+				SHELL_DIALOG_NAME: name,
 				SHELL_DIALOG_FILTER: filters
 					.map(({ name, extensions }) => `${name.replaceAll("|", " ")}|${patterns(extensions).join(";")}`)
 					.join("|"),
@@ -202,8 +219,7 @@ const powerShell: DialogProgram = {
 	},
 	question({ kind, title, message, buttons }) {
 		return {
-			program: windowsProgram("WindowsPowerShell/v1.0/powershell.exe"),
-			args: ["-NoProfile", "-STA", "-Command", powerShellQuestion],
+			...powerShellCommand(powerShellQuestion),
 			env: {
 				SHELL_DIALOG_TITLE: title,
 				SHELL_DIALOG_MESSAGE: message,
@@ -216,6 +232,10 @@ const powerShell: DialogProgram = {
 };
 
 export const windowsProgram = (name: string) => join(process.env.SystemRoot ?? process.env.WINDIR ?? "C:\\Windows", "System32", name);
+
+/** Zero is an answer, one is "Cancel". macOS has one code for all, and names the cancelled dialog's own number. */
+export const hasFailed = ({ code, stderr }: { code: number; stderr: string }) =>
+	code > 1 || (process.platform === "darwin" && code === 1 && !stderr.includes("(-128)"));
 
 /** Checked each time: a program may be installed while the application runs. */
 export function findDialogProgram(): DialogProgram {

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { delimiter, join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { delimiter, dirname, join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
 
 let shell: TestShell;
@@ -154,4 +154,22 @@ test("credentials go to the system's protected storage, by pipe, and last withou
 	standIn("secret-tool", "exit 1");
 	await page.run(({ secrets }) => secrets.write("shop", "second"));
 	expect(await page.run(({ secrets }) => secrets.read("shop"))).toBe("second");
+});
+
+test("where a company restricts PowerShell, questions are asked otherwise, and file dialogs tell the reason", async () => {
+	const root = process.env.SystemRoot;
+	const folder = join(shell.folder, "windows");
+	const program = join(folder, "System32/WindowsPowerShell/v1.0/powershell.exe");
+	mkdirSync(dirname(program), { recursive: true });
+	writeFileSync(program, "#!/bin/sh\ncase $* in *LanguageMode*) exit 3;; esac\n", { mode: 0o755 });
+	process.env.SystemRoot = folder;
+	const platform = vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+	try {
+		const question = { kind: "question" as const, title: "Close window", message: "Sure?", buttons: ["Yes", "No"] };
+		expect(await shell.shell.showMessageBox({ ...question, askOtherwise: async () => 0 })).toBe(0);
+		await expect(page.run(({ dialogs }) => dialogs.openFile())).rejects.toThrow("restricts PowerShell");
+	} finally {
+		platform.mockRestore();
+		root === undefined ? delete process.env.SystemRoot : (process.env.SystemRoot = root);
+	}
 });

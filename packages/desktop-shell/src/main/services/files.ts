@@ -14,7 +14,7 @@ import { listFolders } from "./list-folders.ts";
 import { listTree, statAll } from "./list-tree.ts";
 import { takeQuickSteps } from "./quick-steps.ts";
 import { noFile, readRegularFile, readRegularText, readSmallFileNow, requireRegularFile } from "./regular-file.ts";
-import { copyFile, writeFile } from "./write-file.ts";
+import { copyContent, copyFile, writeFile } from "./write-file.ts";
 
 /** Files up to this size are read synchronously. */
 const smallFile = 256 * 1024;
@@ -275,7 +275,7 @@ export const files: HandlersOf<"files"> = {
 	"files.link": async ({ window: { fileAccess } }, from, to) => {
 		await fileAccess.mayRead(from);
 		const path = await fileAccess.resolveToChange(to);
-		await fs.link(from, path).catch(async () => fs.copyFile(await requireRegularFile(from), path, constants.COPYFILE_EXCL));
+		await fs.link(from, path).catch(async () => copyContent(await requireRegularFile(from), path));
 	},
 	"files.remove": async ({ window: { fileAccess } }, path) => fs.unlink(await fileAccess.resolveToChange(path)),
 	"files.removeTree": ({ window: { fileAccess } }, path, root) => removeTree(fileAccess, path, root),

@@ -1,6 +1,7 @@
-import { type Dirent, promises as fs, readdirSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
+import { correctLinks, type FolderEntry, readFolder } from "./read-folder.ts";
 
 /** Milliseconds for which the main process may work for one window before it serves the others. */
 const maxSlice = 8;
@@ -16,16 +17,16 @@ export async function listFolders(root: string, excludedExtensions: readonly str
 	let sliceStart = performance.now();
 	let isQuick = true;
 	/** Synchronous calls are much faster, but a slow disk must not block other windows. */
-	const read = async (folder: string): Promise<Dirent[]> => {
+	const read = async (folder: string): Promise<FolderEntry[]> => {
 		if (!isQuick) {
-			return fs.readdir(folder, { withFileTypes: true });
+			return readFolder(folder);
 		}
 		const start = performance.now();
 		const entries = readdirSync(folder, { withFileTypes: true });
 		isQuick = performance.now() - start < maxSlice;
-		return entries;
+		return correctLinks(folder, entries);
 	};
-	const isListed = ({ name }: Dirent) => {
+	const isListed = ({ name }: FolderEntry) => {
 		const lower = name.toLowerCase();
 		return !name.startsWith(".") && !excludedExtensions.some((extension) => lower.endsWith(extension));
 	};

@@ -1,8 +1,9 @@
-import { promises as fs, type Stats, stat, statSync } from "node:fs";
+import { type Stats, stat, statSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import type { FileTree } from "../../messages.ts";
 import { takeQuickSteps } from "./quick-steps.ts";
+import { readFolder } from "./read-folder.ts";
 
 const statFile = promisify(stat);
 const filesAtOnce = 64;
@@ -34,7 +35,7 @@ export async function listTree(
 	const unreadable: string[] = [];
 	// In the order of the folders, which is always the same.
 	const listFolder = async (folder: string): Promise<void> => {
-		const found = await fs.readdir(join(root, folder), { withFileTypes: true }).catch((error) => {
+		const found = await readFolder(join(root, folder)).catch((error) => {
 			if (folder === "") {
 				throw error;
 			}

@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import type { ProcessReaper } from "../process-reaper.ts";
 import { Child } from "./child.ts";
-import { windowsProgram } from "./dialog-programs.ts";
+import { isRestricted, powerShellCommand } from "./dialog-programs.ts";
 
 const userId = () => process.getuid?.() ?? 0;
 
@@ -102,7 +102,42 @@ async function trashOnLinux(path: string): Promise<void> {
 	}
 }
 
-const appleScript = 'on run argv\ntell application "Finder" to delete (POSIX file (item 1 of argv) as alias)\nend run';
+/** Offers "Put Back". But it follows links, and deletes at once on disks without a trash. */
+const finderScript = 'on run argv\ntell application "Finder" to delete (POSIX file (item 1 of argv) as alias)\nend run';
+
+const trashScript = `function run([path]) {
+	ObjC.import("Foundation");
+	const error = $();
+	const url = $.NSURL.fileURLWithPathIsDirectory(path, false);
+	if (!$.NSFileManager.defaultManager.trashItemAtURLResultingItemURLError(url, null, error)) {
+		throw new Error(error.localizedDescription.js);
+	}
+}`;
+
+async function trashOnMac(path: string, reaper: ProcessReaper): Promise<void> {
+	const run = (...args: string[]) => trashWith(new Child(reaper, "/usr/bin/osascript", args), path);
+	const status = await fs.lstat(path);
+	const isAtHome = status.dev === (await deviceOf(homedir()));
+	if (isAtHome && !status.isSymbolicLink()) {
+		return run("-e", finderScript, path);
+	}
+	try {
+		await run("-l", "JavaScript", "-e", trashScript, path);
+	} catch (error) {
+		if (isAtHome) {
+			throw error;
+		}
+		const folder = await fs.mkdtemp(join(homedir(), ".trashed-"));
+		try {
+			const copy = join(folder, basename(path));
+			await fs.cp(path, copy, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true });
+			await trashOnMac(copy, reaper);
+			await fs.rm(path, { recursive: true });
+		} finally {
+			await fs.rm(folder, { recursive: true, force: true });
+		}
+	}
+}
 
 const powerShellScript = `
 Add-Type -AssemblyName Microsoft.VisualBasic
@@ -112,6 +147,9 @@ if (Test-Path -LiteralPath $path -PathType Container) { $kind = 'DeleteDirectory
 
 async function trashWith(child: Child, path: string): Promise<void> {
 	const { code, stderr } = await child.result;
+	if (isRestricted(code)) {
+		throw new Error(`${path} could not be moved to the trash: the administrator of this computer restricts PowerShell.`);
+	}
 	if (code !== 0) {
 		throw new Error(`${path} could not be moved to the trash: ${stderr.trim()}`);
 	}
@@ -120,12 +158,12 @@ async function trashWith(child: Child, path: string): Promise<void> {
 /** Moves a file or a folder to the system's trash. Backslashes in a path are only separators on Windows. */
 export function trashItem(path: string, reaper: ProcessReaper): Promise<void> {
 	if (process.platform === "darwin") {
-		return trashWith(new Child(reaper, "/usr/bin/osascript", ["-e", appleScript, path]), path);
+		return trashOnMac(path, reaper);
 	}
 	if (process.platform === "win32") {
 		const env = { ...process.env, SHELL_TRASH_PATH: path.replaceAll("/", "\\") };
-		const args = ["-NoProfile", "-Command", powerShellScript];
-		return trashWith(new Child(reaper, windowsProgram("WindowsPowerShell/v1.0/powershell.exe"), args, { env }), path);
+		const { program, args } = powerShellCommand(powerShellScript);
+		return trashWith(new Child(reaper, program, args, { env }), path);
 	}
 	return trashOnLinux(path);
 }

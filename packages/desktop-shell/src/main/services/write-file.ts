@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { constants, createWriteStream, promises as fs, renameSync, type Stats, statSync } from "node:fs";
+import { constants, createReadStream, createWriteStream, promises as fs, renameSync, type Stats, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -7,6 +7,24 @@ import { readRegularText } from "./regular-file.ts";
 
 /** A name for a temporary file beside the target, so that it can be renamed. A character may take three of the 255 bytes of a name. */
 const temporaryName = (path: string) => join(dirname(path), `.${basename(path).slice(0, 50)}.${randomUUID().slice(0, 8)}.tmp`);
+
+/** Some disks know no rights of single files, such as a Windows drive in WSL or a network place. They decide who may write anyway. */
+function ignoreMissingRights(error: NodeJS.ErrnoException): void {
+	if (error.code !== "EPERM" && error.code !== "ENOTSUP") {
+		throw error;
+	}
+}
+
+/** Fails if the target exists. */
+export async function copyContent(from: string, to: string): Promise<void> {
+	try {
+		await fs.copyFile(from, to, constants.COPYFILE_EXCL);
+	} catch (error) {
+		// It also copies the rights.
+		ignoreMissingRights(error as NodeJS.ErrnoException);
+		await pipeline(createReadStream(from), createWriteStream(to, { flags: "wx" }));
+	}
+}
 
 /**
  * Writes a temporary file beside the target, then renames it: if the write fails, or the application crashes, the old file stays
@@ -28,8 +46,10 @@ async function replaceFile(
 	const finalMode = mode ?? (previous ? previous.mode & 0o777 : 0o666);
 	try {
 		await write(temporary, finalMode);
-		if (mode !== undefined || previous) {
-			await fs.chmod(temporary, finalMode);
+		if (mode !== undefined) {
+			await fs.chmod(temporary, mode);
+		} else if (previous) {
+			await fs.chmod(temporary, finalMode).catch(ignoreMissingRights);
 		}
 		if (previous && process.getuid?.() === 0 && previous.uid !== 0) {
 			// Otherwise, the user could lose access to the file.
@@ -62,10 +82,10 @@ export function writeStream(path: string, content: Readable, mode?: number): Pro
 
 export function copyFile(from: string, to: string): Promise<void> {
 	return replaceFile(to, undefined, async (temporary) => {
-		await fs.copyFile(from, temporary, constants.COPYFILE_EXCL);
+		await copyContent(from, temporary);
 		const { mode } = await fs.stat(temporary);
 		if (!(mode & constants.S_IWUSR)) {
-			await fs.chmod(temporary, mode | constants.S_IWUSR);
+			await fs.chmod(temporary, mode | constants.S_IWUSR).catch(ignoreMissingRights);
 		}
 	});
 }
