@@ -77,6 +77,7 @@ test.each<[target: string, path: string, value: unknown, reason: string]>([
 	["box", "isEnabled", "false", "it takes true or false."],
 	["box", "id", "../box", "its file is named by it"],
 	["box", "name", null, "it takes a text."],
+	["box", "doNotSerialize", true, "the next save would drop the object."],
 	["box", "hasThinInstances", true, "it can only be read."],
 	["scene", "meshes", [], "it is a list of objects"],
 	["scene", "lights", "none", "it is a list of objects"],

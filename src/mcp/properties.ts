@@ -77,6 +77,9 @@ function findFault(owner: object, name: string, value: unknown): string | null {
 	if (isUrl(owner, name)) {
 		return "it is the address of a file, and files have tools of their own.";
 	}
+	if (name === "doNotSerialize") {
+		return 'the next save would drop the object. To keep it out of games, set "metadata.doNotSerialize".';
+	}
 	if (name === "metadata") {
 		const hasScripts = Object.hasOwn(Object(current), "scripts");
 		return hasScripts

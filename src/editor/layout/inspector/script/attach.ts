@@ -89,14 +89,19 @@ export function replaceScript(object: Scripted, script: ScriptAttachment, path: 
 		return;
 	}
 	const [former, next] = [{ key: script.key }, { key }];
+	let { values } = script;
 	runEdit({
 		objects: [object],
 		kept: { scripts: [former, next] },
 		redo() {
+			values = script.values;
 			script.key = next.key;
 		},
 		undo() {
 			script.key = former.key;
+			// What was edited since belongs to the other script.
+			delete script.values;
+			Object.assign(script, values && { values });
 		},
 	});
 }

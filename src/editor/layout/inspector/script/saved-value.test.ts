@@ -1,5 +1,8 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { projectConfiguration } from "../../../../tools/project-configuration.ts";
 import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
+import { registerSimpleUndoRedo, undo } from "../../../../tools/undoredo.ts";
+import { replaceScript } from "./attach.ts";
 import { SavedValue } from "./saved-value.ts";
 import type { ScriptAttachment } from "./tools.ts";
 
@@ -27,4 +30,26 @@ test("an edit stores its own value and leaves the others, and its undo leaves no
 	expect(script.values).toEqual({ speed: { type: "number", value: 1 } });
 	speed.value = 7;
 	expect(script).toEqual(before);
+});
+
+test("a script that comes back after another one has the values that it had", () => {
+	const script: ScriptAttachment = { key: "fan.ts", enabled: true };
+	const record = (value: number) => {
+		const saved = new SavedValue(script, number("speed", 1));
+		registerSimpleUndoRedo({ object: saved, property: "value", oldValue: saved.value, newValue: value, executeRedo: true });
+	};
+	projectConfiguration.path = "/game/project.kvleditor";
+	onTestFinished(() => {
+		projectConfiguration.path = null;
+	});
+	record(7);
+	const edited = structuredClone(script);
+	replaceScript({ metadata: { scripts: [script] } } as never, script, "/game/src/wing.ts"); // all that it reads of an object
+	expect(script.key).toBe("wing.ts");
+	record(9);
+	undo();
+	undo();
+	expect(script).toEqual(edited);
+	undo();
+	expect(script).toEqual({ key: "fan.ts", enabled: true });
 });
