@@ -7,10 +7,15 @@ import { shell } from "../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { project, startWithOpenProject } from "../../tests/support/scene-folder.ts";
 import type { Editor } from "../editor/main.tsx";
+import { saveProject } from "../project/save/save.ts";
+import { showSaveQuestion } from "../ui/dialog.tsx";
+import type { AssetProps } from "./kind.ts";
 import { scene } from "./scene.tsx";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
-vi.mock("../ui/dialog.tsx", () => ({ showPrompt: async () => "Level", showConfirm: async () => false }));
+vi.mock("../ui/dialog.tsx", () => ({ showPrompt: async () => "Level", showConfirm: async () => false, showSaveQuestion: vi.fn() }));
+vi.mock("../project/save/save.ts", () => ({ saveProject: vi.fn() }));
+vi.mock("../tools/undoredo.ts", async (load) => ({ ...(await load<object>()), hasUnsavedEdits: () => true }));
 
 startWithOpenProject();
 
@@ -24,4 +29,22 @@ test("a new scene comes into its folder whole: the assets browser would go on sh
 	await creation!.make(editor as Editor, join(project(), "assets")); // the members that it uses
 	expect(await readdir(path)).toEqual(["config.json", "preview.png"]);
 	expect(await readdir(join(project(), "assets"))).toEqual(["Level.scene", "main.scene"]);
+});
+
+test.each<[answer: boolean | null, isSaved: boolean, copies: number]>([
+	[true, true, 1],
+	[true, false, 0],
+	[false, false, 1],
+	[null, false, 0],
+])("the open scene has unsaved edits when it is duplicated: answer %s, saved %s, copies %i", async (answer, isSaved, copies) => {
+	const { editor } = createSceneEditor({ projectPath: join(project(), "project.kvleditor") });
+	Object.assign(editor.layout, { assets: { refresh: async () => {}, setSelectedFile() {} } });
+	const path = join(project(), "assets/main.scene");
+	editor.layout.preview.loadedScenePath = path;
+	vi.mocked(showSaveQuestion).mockResolvedValue(answer);
+	vi.mocked(saveProject).mockReset().mockResolvedValue(isSaved);
+	const menu = await scene.getMenu!({ editor, path } as AssetProps); // all that it asks for
+	await menu.flat().find((entry) => entry.text === "Duplicate")!.run!({ shiftKey: false });
+	expect(vi.mocked(saveProject).mock.calls.length).toBe(answer ? 1 : 0);
+	expect((await readdir(join(project(), "assets"))).length).toBe(1 + copies);
 });

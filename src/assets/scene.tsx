@@ -12,13 +12,15 @@ import { createSceneLink } from "../project/load/scene-link.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
 import { copyScene } from "../project/moves/scene-paths.ts";
 import { reloadSceneLinks } from "../project/reload/scene-links.ts";
+import { saveProject } from "../project/save/save.ts";
 import { writeSceneView } from "../project/scene-view.ts";
 import { isPlainName } from "../tools/assets/file-name.ts";
 import { listen } from "../tools/listen.ts";
 import { onScenePreviewSavedObservable } from "../tools/observables.ts";
 import { reasonOf } from "../tools/reason.ts";
+import { hasUnsavedEdits } from "../tools/undoredo.ts";
 import { openEditorWindow } from "../tools/window-messages.ts";
-import { showConfirm, showPrompt } from "../ui/dialog.tsx";
+import { showConfirm, showPrompt, showSaveQuestion } from "../ui/dialog.tsx";
 import { useImageUrl } from "../ui/image-url.ts";
 import { toast } from "../ui/toaster.tsx";
 import type { AssetKind, AssetProps, DropTarget } from "./kind.ts";
@@ -108,6 +110,15 @@ function SceneThumbnail({ path }: AssetProps) {
 }
 
 async function duplicateScene(editor: Editor, path: string): Promise<void> {
+	if (path === editor.layout.preview.loadedScenePath && hasUnsavedEdits()) {
+		const isSaving = await showSaveQuestion(
+			"Save before it is duplicated?",
+			"The copy won't have what you have edited since the last save.",
+		);
+		if (isSaving === null || (isSaving && !(await saveProject(editor)))) {
+			return;
+		}
+	}
 	const name = path.replace(/\.scene$/i, "");
 	let copy = "";
 	for (let number = 1; !copy || (await files.exists(copy)); number++) {
