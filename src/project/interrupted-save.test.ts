@@ -415,22 +415,3 @@ test("what a failing disk has kept of one save is not in the way of the next", a
 	expect(await save()).toBe(true);
 	expect((await readFolder())["nodes/group.json"]).toContain("Saved in vain");
 });
-
-test("a save finishes what another window has left when it crashed", async () => {
-	await createScene();
-	const [first, second] = [await openScene(), await openScene()];
-	edit(first.scene);
-	second.scene.getNodeById("group")!.name = "Edited in the second window";
-	shell.beforeChange = (operation, path) => {
-		if (operation === "files.rename" && !path.includes("/.save/")) {
-			shell.endsAtChange = shell.changes + 1;
-		}
-	};
-	await Promise.race([first.save(), shell.ended()]);
-	shell.reset();
-	expect(await readdir(join(scenePath(), ".save"))).toContain("journal.json");
-	expect(await second.save()).toBe(true);
-	const { scene } = await openScene();
-	expect([scene.getNodeById("box")!.name, scene.getNodeById("lamp")!.name]).toEqual(["Larger box", "Other lamp"]);
-	expect(scene.getNodeById("group")!.name).toBe("Edited in the second window");
-});

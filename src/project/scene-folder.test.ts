@@ -705,14 +705,3 @@ test("backups beside the files of objects are no objects, and another scene in t
 	});
 	expect(trouble(lines).join()).toContain("house.scene");
 });
-
-test("lamps stay in the clustered container, though the scene's settings come from a version that had none", async () => {
-	const { saved } = await createScene();
-	const { clusteredLight: _, ...settings } = JSON.parse(saved["config.json"]!);
-	await writeFolder({ ...saved, "config.json": JSON.stringify(settings) });
-	const { editor, scene, save } = await openScene();
-	editor.layout.preview.clusteredLightContainer!.addLight(scene.getLightById("lamp")!);
-	expect(await save()).toBe(true);
-	const reopened = await openScene();
-	expect(reopened.editor.layout.preview.clusteredLightContainer!.lights.map(({ id }) => id)).toEqual(["lamp"]);
-});

@@ -39,10 +39,6 @@ const untold = new Set([...mergeRules.derived, ...mergeRules.unordered].filter((
 /** Older versions have left out settings that are null, or written effects that are off. */
 const withoutNulls = (settings: PlainRecord): PlainRecord => JSON.parse(JSON.stringify(settings, (_, value) => value ?? undefined));
 
-/** Older versions have left out whole sections. Nobody has removed those, so what is edited in them counts. */
-const pickEdited = (before: PlainRecord = {}, ours: PlainRecord, theirs: PlainRecord | undefined): PlainRecord =>
-	Object.fromEntries(Object.entries(before).filter(([key, value]) => !Object.hasOwn(theirs ?? {}, key) && !isSame(value, ours[key])));
-
 /** Materials are merged separately, once for all files that contain them. */
 export const withoutMaterials = ({ materials, multiMaterials, ...file }: PlainRecord): PlainRecord => file;
 
@@ -156,8 +152,7 @@ export class OthersVersions {
 			const isOurs = isSettings || isEdited(before, ours);
 			return { text: isOurs ? text : null, contested: isOurs ? "" : null, isShown: isOurs, data: [] };
 		}
-		const present = isSettings ? { ...pickEdited(before, ours, others), ...others } : others && withoutMaterials(others);
-		const { value, conflicts } = merge({ before, theirs: present, ours });
+		const { value, conflicts } = merge({ before, theirs: others && withoutMaterials(others), ours });
 		if (!isRecord(value)) {
 			return { text: null, contested: null, isShown: false, data: [] };
 		}
