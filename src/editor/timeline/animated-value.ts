@@ -23,6 +23,9 @@ export const copyValue = <T>(value: T): T => ((value as Copyable | null | undefi
 export const fitsTrack = (object: object, track: Animation): boolean =>
 	getAnimationTypeForObject(readAnimatedValue(object, track.targetProperty)) === track.dataType;
 
+/** Values that the inspector shows in degrees: rotations, and the angles of sprites, spot lights and orbiting cameras. */
+export const isAngle = (path = ""): boolean => /^(rotation(\.[xyz])?|alpha|beta|angle)$/.test(path);
+
 /** Tracks with this path have no effect until the node uses Euler angles. */
 export const isTurnedByQuaternion = (object: object, path: string): boolean =>
 	path.split(".")[0] === "rotation" && Boolean((object as Partial<TransformNode>).rotationQuaternion);

@@ -27,7 +27,7 @@ function createFlatTangent(value: unknown): unknown {
 }
 
 /** Switches for the tangents of a key, each with the field of its value below. `follow`: after each write, undo and redo included. */
-export function getTangentRows(follow: () => void): FieldRow<KeyWithTangents>[] {
+export function getTangentRows(follow: () => void, asDegrees: boolean): FieldRow<KeyWithTangents>[] {
 	return (["inTangent", "outTangent"] as const).flatMap((property): FieldRow<KeyWithTangents>[] => [
 		{
 			kind: "switch",
@@ -36,8 +36,8 @@ export function getTangentRows(follow: () => void): FieldRow<KeyWithTangents>[] 
 			convert: ({ value }) => ({ show: isPresent, store: (isOn: boolean) => (isOn ? createFlatTangent(value) : undefined) }),
 			follow,
 		},
-		{ kind: "number", property, when: (key) => typeof key[property] === "number", follow },
-		{ kind: "vector", property, when: (key) => isVector3(key[property]), follow },
+		{ kind: "number", property, when: (key) => typeof key[property] === "number", asDegrees, follow },
+		{ kind: "vector", property, when: (key) => isVector3(key[property]), asDegrees, follow },
 		{
 			kind: "color",
 			property,

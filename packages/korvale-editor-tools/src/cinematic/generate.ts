@@ -2,6 +2,7 @@ import {
 	Animation,
 	type AnimationEvent,
 	AnimationGroup,
+	ArcRotateCamera,
 	Observable,
 	type Scene,
 	type SoundTime,
@@ -22,6 +23,14 @@ export function getLastCinematicFrame({ tracks }: Cinematic): number {
 		...sounds.map((key) => key.frame + getCinematicSoundLength(key)),
 	]);
 	return ends.reduce((last, end) => Math.max(last, end), 0);
+}
+
+const orbit = ["alpha", "beta", "radius"] as const;
+
+/** A camera turns to its target from where it stands, and an orbiting one computes angles and radius anew when its target moves. */
+function getOrder({ propertyPath = "" }: CinematicTrack): number {
+	const name = propertyPath.split(".")[0]!;
+	return name === "position" ? 0 : orbit.some((last) => last === name) ? 2 : 1;
 }
 
 interface TargetedGroups {
@@ -76,12 +85,13 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		for (const { animation, target } of this._groupsAnimations) {
 			this.addTargetedAnimation(animation.pauses, target);
 		}
-		for (const track of cinematic.tracks) {
+		for (const track of cinematic.tracks.toSorted((a, b) => getOrder(a) - getOrder(b))) {
 			this._animateProperty(track);
 			if (!ignoreSounds && track.sound && track.soundVolume?.length) {
 				this._animate(track, track.sound, createTrackAnimation("volume", Animation.ANIMATIONTYPE_FLOAT, track.soundVolume));
 			}
 		}
+		this._holdOrbits();
 		for (const { animation, target } of this._groupsAnimations) {
 			this.addTargetedAnimation(animation, target);
 		}
@@ -105,6 +115,21 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		// The property may have another type by now. A value of the previous one would break the object.
 		if (type !== null && type === getCinematicValueType("key1" in first ? first.key1 : first, "value")) {
 			this._animate(track, target, createTrackAnimation(propertyPath, type, keys));
+		}
+	}
+
+	/** If an orbiting camera moves its target and some of its angles or radius, the others stay as they are. */
+	private _holdOrbits(): void {
+		for (const camera of new Set(this.targetedAnimations.map(({ target }) => target))) {
+			const own = this.targetedAnimations.filter(({ target }) => target === camera);
+			const names = new Set(own.map(({ animation }) => animation.targetProperty.split(".")[0]));
+			if (camera instanceof ArcRotateCamera && names.has("target") && orbit.some((name) => names.has(name))) {
+				camera.getWorldMatrix(); // computes them
+				for (const name of orbit.filter((name) => !names.has(name))) {
+					const keys = [{ type: "key" as const, frame: 0, value: camera[name] }];
+					this.addTargetedAnimation(createTrackAnimation(name, Animation.ANIMATIONTYPE_FLOAT, keys), camera);
+				}
+			}
 		}
 	}
 

@@ -4,6 +4,7 @@ import { getObjectKey } from "../../../ui/object-key.ts";
 import { sortKeys } from "../../edits/animation-tracks.ts";
 import type { Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
+import { isAngle } from "../../timeline/animated-value.ts";
 import { getTangentRows } from "../../timeline/tangent-rows.ts";
 import type { EditorAnimation, TrackKey } from "./animation.tsx";
 
@@ -13,18 +14,19 @@ export function getKeyRows({ track }: TrackKey, follow: () => void): Row<Animati
 		sortKeys(track);
 		follow();
 	};
+	const asDegrees = isAngle(track.targetProperty);
 	return [
 		{
 			kind: "section",
 			title: "Properties",
 			rows: [
 				{ kind: "number", label: "Frame", property: "frame", step: 1, min: 0, follow, settle },
-				{ kind: "number", label: "Value", property: "value", when: ({ value }) => typeof value === "number", follow },
-				{ kind: "vector", label: "Value", property: "value", when: ({ value }) => isVector3(value), follow },
+				{ kind: "number", label: "Value", property: "value", when: ({ value }) => typeof value === "number", asDegrees, follow },
+				{ kind: "vector", label: "Value", property: "value", when: ({ value }) => isVector3(value), asDegrees, follow },
 				{ kind: "color", label: "Value", property: "value", when: ({ value }) => isColor3(value) || isColor4(value), follow },
 			],
 		},
-		{ kind: "section", title: "Tangents", rows: getTangentRows(follow) },
+		{ kind: "section", title: "Tangents", rows: getTangentRows(follow, asDegrees) },
 	];
 }
 

@@ -1,6 +1,7 @@
 import { type AnimationGroup, type Node, PhysicsMotionType, type Scene, type TransformNode } from "korvale";
 import { type Cinematic, type EnabledObject, getAnimationTypeForObject } from "korvale-editor-tools";
 import { isDisposed } from "../../../tools/disposed.ts";
+import { isArcRotateCamera, isCamera } from "../../../tools/guards/nodes.ts";
 import { copyAnimatedValue, restoreAnimatedValue } from "../../../tools/scene/animated-values.ts";
 import { listShown } from "../../../tools/scene/contents.ts";
 import { copyValue, readAnimatedValue } from "../../timeline/animated-value.ts";
@@ -22,6 +23,8 @@ interface Moved {
 	write(value: unknown): void;
 	/** The user's value. */
 	resting: unknown;
+	/** The user's value when the cursor came to this frame. What was set since is a pose, until the cursor goes on. */
+	own: unknown;
 	/** The value when it was last read. */
 	shown: unknown;
 	/** By the current cinematic. If only an earlier one has animated it, changes while this one plays are the user's. */
@@ -35,8 +38,16 @@ interface Change {
 	after: unknown;
 }
 
+/** What was set by hand for a key. */
+export interface Pose {
+	/** A key has it: the scene gets its own value back, and the shown frame stays as it is. */
+	leave(): void;
+	/** It is the scene's again. */
+	bringBack(): void;
+}
+
 /** Changes by undo steps while a frame was shown. Their undo only knows the previewed values, and not those without the preview. */
-const changesOfSteps = new WeakMap<object, { changes: Change[]; isUndone: boolean }>();
+const changesOfSteps = new WeakMap<object, { changes: Change[]; isUndone: boolean; visit: object }>();
 
 /** Merges a value of which only some components have changed since it was `known`: the others are taken from `other`. */
 function keepChanged(present: unknown, known: unknown, other: unknown): unknown {
@@ -57,7 +68,26 @@ function keepChanged(present: unknown, known: unknown, other: unknown): unknown 
 	return joined;
 }
 
+/** "position" and "position.x" count as one: two records of the same value would overwrite each other. */
+function findWhole(object: object, path: string): string {
+	const holderPath = path.split(".").slice(0, -1).join(".");
+	return getAnimationTypeForObject(readAnimatedValue(object, holderPath)) === null ? path : holderPath;
+}
+
 const transformProperties = ["position", "rotation", "rotationQuaternion", "scaling"];
+
+/** What places a camera, in the order in which it is restored: an orbiting camera computes its angles anew when its target moves. */
+const orbitProperties = ["target", "alpha", "beta", "radius"];
+const cameraProperties = ["position", "rotation", "rotationQuaternion"];
+
+/** The values that a track with this path changes. */
+function findChanged(object: object, path: string): string[] {
+	const [name] = path.split(".") as [string];
+	if (isArcRotateCamera(object)) {
+		return name === "position" ? orbitProperties.slice(1) : [orbitProperties.includes(name) ? name : path];
+	}
+	return isCamera(object) && name === "target" ? cameraProperties.slice(1) : [path];
+}
 
 /**
  * Everything that a cinematic animates in the edited scene. Showing a frame is no edit: without the preview, each value is the
@@ -71,6 +101,8 @@ export class AnimatedState {
 	private _isShown = false;
 	/** An undo step is being applied, for which all values are without the preview. */
 	private _isInStep = false;
+	/** Changes each time that the cursor comes to a frame. */
+	private _visit = {};
 
 	get isShown(): boolean {
 		return this._isShown;
@@ -80,13 +112,19 @@ export class AnimatedState {
 	take({ targetedAnimations }: AnimationGroup, { tracks }: Cinematic): void {
 		// An earlier frame or playback may have changed objects that this cinematic doesn't animate, and the user may have edited
 		// them since.
-		for (const moved of this._list()) {
-			moved.resting = moved.shown = moved.read();
+		for (const [moved, present] of this._readAll()) {
+			moved.own = keepChanged(present, moved.resting, moved.own);
+			moved.resting = moved.shown = present;
 			moved.isAnimated = false;
 		}
 		this._driven.clear();
 		for (const { animation, target } of targetedAnimations) {
-			this._takeProperty(target, animation.targetProperty);
+			const changed = findChanged(target, animation.targetProperty);
+			const places = !isCamera(target) ? [] : isArcRotateCamera(target) ? orbitProperties : cameraProperties;
+			// A camera is restored as a whole: each of these values may change the others.
+			for (const path of changed.some((path) => places.includes(path.split(".")[0]!)) ? places : changed) {
+				this._takeProperty(target, path);
+			}
 			if (transformProperties.includes(animation.targetPropertyPath[0]!)) {
 				this._driven.add(target);
 			}
@@ -103,12 +141,14 @@ export class AnimatedState {
 	}
 
 	private _takeProperty(object: object, animatedPath: string) {
-		const holderPath = animatedPath.split(".").slice(0, -1).join(".");
-		// "position" and "position.x" count as one: two records of the same value would overwrite each other.
-		const isPart = getAnimationTypeForObject(readAnimatedValue(object, holderPath)) !== null;
-		const path = isPart ? holderPath : animatedPath;
+		const path = findWhole(object, animatedPath);
 		this._take(object, path, {
-			read: () => copyAnimatedValue(object, path),
+			read() {
+				if (isCamera(object)) {
+					object.getWorldMatrix(); // it only turns to its target, or computes its angles, when it is used
+				}
+				return copyAnimatedValue(object, path);
+			},
 			write: (value) => restoreAnimatedValue(object, path, value),
 		});
 	}
@@ -121,7 +161,7 @@ export class AnimatedState {
 			known.isAnimated = true;
 		} else {
 			const value = access.read();
-			values.set(name, { object, ...access, resting: value, shown: value, isAnimated: true });
+			values.set(name, { object, ...access, resting: value, own: value, shown: value, isAnimated: true });
 		}
 	}
 
@@ -138,6 +178,58 @@ export class AnimatedState {
 	/** All values are read before any is written: two meshes may share a material that the cinematic animates on both. */
 	private _readAll(): [Moved, unknown][] {
 		return [...this._list()].map((moved) => [moved, moved.read()]);
+	}
+
+	/** The cursor comes to a frame: what was set by hand until now is the scene's. */
+	arrive(): void {
+		this._visit = {};
+		for (const moved of this._list()) {
+			moved.own = moved.resting;
+		}
+	}
+
+	/** Shows again what was set by hand since the cursor came to this frame. */
+	showPoses(): void {
+		for (const [moved, present] of this._readAll()) {
+			if (!areEqual(moved.resting, moved.own)) {
+				moved.write(keepChanged(moved.resting, moved.own, present));
+			}
+		}
+	}
+
+	/** Null if nothing was set by hand for this path since the cursor came to this frame. */
+	findPose(object: object, animatedPath: string): Pose | null {
+		this.settle();
+		const poses = findChanged(object, animatedPath).flatMap((path): Change[] => {
+			const whole = findWhole(object, path);
+			const moved = this._moved.get(object)?.get(whole);
+			if (!this._isShown || !moved) {
+				return [];
+			}
+			const { resting: before, own } = moved;
+			const part = path.slice(whole.length + 1);
+			const after = part ? Object.assign(copyValue(before) as object, { [part]: (own as Record<string, unknown>)[part] }) : own;
+			return areEqual(before, after) ? [] : [{ moved, before, after }];
+		});
+		if (poses.length === 0) {
+			return null;
+		}
+		return {
+			leave: () => {
+				for (const { moved, after } of poses) {
+					if (this._isShown && !this._isInStep) {
+						moved.resting = after;
+					} else {
+						moved.write(after);
+					}
+				}
+			},
+			bringBack() {
+				for (const { moved, before } of poses) {
+					moved.write(before);
+				}
+			},
+		};
 	}
 
 	/** Call it after the cinematic has shown a frame. */
@@ -205,9 +297,7 @@ export class AnimatedState {
 		const changes = [...this.endStep(), ...this.settle()];
 		const known = changesOfSteps.get(step);
 		if (!known) {
-			if (changes.length > 0) {
-				changesOfSteps.set(step, { changes, isUndone: false });
-			}
+			changesOfSteps.set(step, { changes, isUndone: false, visit: this._visit });
 			return;
 		}
 		known.isUndone = !known.isUndone;
@@ -216,6 +306,9 @@ export class AnimatedState {
 			if (!this._isShown) {
 				moved.write(moved.resting);
 			}
+		}
+		if (known.visit !== this._visit) {
+			this.arrive(); // it is older than all poses in this frame
 		}
 	}
 

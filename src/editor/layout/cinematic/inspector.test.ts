@@ -1,13 +1,17 @@
-import { Color3, Color4, type PlainRecord, Vector2, Vector3 } from "korvale";
-import { isCinematicKeyCut } from "korvale-editor-tools";
+import { Animation, Color3, Color4, type PlainRecord, Vector2, Vector3 } from "korvale";
+import { type CinematicTrack, isCinematicKeyCut } from "korvale-editor-tools";
 import { beforeEach, expect, test, vi } from "vitest";
 import { buildEveryKind } from "../../../../tests/support/every-kind.ts";
 import { editField, listShownFields, type ShownField } from "../../../../tests/support/fields.ts";
 import { createSelectingEditor } from "../../../../tests/support/selecting-editor.ts";
 import { clearUndoRedo, hasUnsavedEdits, redo, undo } from "../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../editor-window.ts";
+import type { Row } from "../../fields/row-kinds.ts";
 import { getFieldOptions } from "../../fields/rows.tsx";
 import type { Editor } from "../../main.tsx";
+import type { TrackKey } from "../animation/animation.tsx";
+import { getKeyRows } from "../animation/key-inspector.tsx";
+import { CurvesView, computeYScale } from "./curves/curves.tsx";
 import { getKeySection } from "./inspector.tsx";
 import { getTimelineKeys } from "./keys.ts";
 import { CinematicSession } from "./session.ts";
@@ -72,6 +76,44 @@ function choose({ row, object }: ShownField, value: unknown, editor: EditorWindo
 		}
 	}
 }
+
+test.each([
+	["sphere", "rotation", [1, 2, 3], true],
+	["sphere", "rotation.y", 1, true],
+	["sphere", "position", [1, 2, 3], false],
+	["sphere", "material.alpha", 1, false],
+])("keys and tangents of %s.%s are typed as the inspector shows the value", async (node, path, value, asDegrees) => {
+	const { editor, scene } = createSelectingEditor();
+	await buildEveryKind(scene, editor.layout.preview.clusteredLightContainer!);
+	const session = new CinematicSession(editor as unknown as Editor);
+	session.take({ tracks: [onKeys(node, path, value)] });
+	const [track] = session.cinematic.tracks as [CinematicTrack];
+	const animated = { track: new Animation("", path, 60, 0), key: track.keyFrameAnimations![0] } as unknown as TrackKey;
+	const rowsOfKeys: [Row<never>[], object][] = [
+		...track.keyFrameAnimations!.map((key): [Row<never>[], object] => [getKeySection(key, track, session)!.rows, key]),
+		[getKeyRows(animated, () => {}) as Row<never>[], animated.key],
+	];
+	for (const [rows, key] of rowsOfKeys) {
+		const shown = listShownFields(rows, key, editor).map(({ row }) => row);
+		const numbers = shown.filter(({ kind, label }) => (kind === "number" || kind === "vector") && label !== "Frame");
+		expect(numbers.map((row) => (row as { asDegrees?: boolean }).asDegrees)).toEqual(numbers.map(() => asDegrees));
+		expect(numbers.length).toBeGreaterThanOrEqual(3);
+	}
+	session.close();
+});
+
+test("a new rotation's curves have room for half a turn, others for their largest value", () => {
+	const view = new CurvesView();
+	const track = (propertyPath: string, value: number) => ({
+		propertyPath,
+		keyFrameAnimations: [0, 60].map((frame) => ({ type: "key" as const, frame, value })),
+	});
+	const scales = [track("rotation.y", 0), track("position.x", 0), track("rotation.y", 1)].map((track) => {
+		computeYScale(view, track, 400);
+		return view.yScale;
+	});
+	expect(scales).toEqual([200 / Math.PI, 1, 100]);
+});
 
 test("every field of every key is edited, undone, redone and written, and the scene counts as saved", async () => {
 	const { editor, scene } = createSelectingEditor();

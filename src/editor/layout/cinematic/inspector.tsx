@@ -21,6 +21,7 @@ import { cn } from "../../../ui/class-names.ts";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { aside, type FieldRow, on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
+import { isAngle } from "../../timeline/animated-value.ts";
 import { getTangentRows } from "../../timeline/tangent-rows.ts";
 import { takeCurrentValue } from "./edits/keys.ts";
 import { settleOffer, sortKeys } from "./keys.ts";
@@ -53,22 +54,23 @@ function getStep({ session, track }: Edited): number {
 
 function getValueRows(edited: Edited, label: string): Row<CinematicValue>[] {
 	const { session, track, follow } = edited;
+	const asDegrees = isAngle(track.propertyPath);
 	return [
-		{ kind: "number", label, property: "value", step: getStep(edited), when: ({ value }) => typeof value === "number", follow },
-		{ kind: "vector", label, property: "value", when: ({ value }) => isVector2(value) || isVector3(value), follow },
+		{ kind: "number", label, property: "value", step: getStep(edited), asDegrees, when: ({ value }) => typeof value === "number", follow },
+		{ kind: "vector", label, property: "value", asDegrees, when: ({ value }) => isVector2(value) || isVector3(value), follow },
 		{ kind: "color", label, property: "value", when: ({ value }) => isColor3(value) || isColor4(value), follow },
 		{ kind: "buttons", buttons: [{ text: "Set current value", run: (half) => takeCurrentValue(session, track, half) }] },
 	];
 }
 
 /** The switch and the field of one side. */
-const getTangentRowsOf = (side: "inTangent" | "outTangent", { follow }: Edited) =>
-	getTangentRows(follow).filter(({ property }) => property === side);
+const getTangentRowsOf = (side: "inTangent" | "outTangent", { track, follow }: Edited) =>
+	getTangentRows(follow, isAngle(track.propertyPath)).filter(({ property }) => property === side);
 
 const getKeyRows = (edited: Edited): Row<CinematicValue>[] => [
 	getFrameRow(edited) as Row<CinematicValue>,
 	...getValueRows(edited, "Value"),
-	...getTangentRows(edited.follow),
+	...getTangentRows(edited.follow, isAngle(edited.track.propertyPath)),
 ];
 
 const getCutRows = (edited: Edited): Row<CinematicKeyCut>[] => [

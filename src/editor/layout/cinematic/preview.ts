@@ -5,7 +5,7 @@ import { onSceneClosingObservable } from "../../../tools/observables.ts";
 import { shareEditedEffects } from "../../../tools/rendering/camera-effects.ts";
 import { onBeforePreview, previewRestorers, stopAllPreviews } from "../../../tools/scene/animation-preview.ts";
 import { onBeforeStepObservable, onEditedObservable } from "../../../tools/undoredo.ts";
-import { AnimatedState } from "./animated-state.ts";
+import { AnimatedState, type Pose } from "./animated-state.ts";
 
 /** This many milliseconds after the last new frame, the inspector shows the values, and the cinematic's animation group is disposed. */
 const rest = 300;
@@ -97,11 +97,12 @@ export class CinematicPreview {
 			this._video.bringBack = null;
 		}
 		if (isDue) {
-			this.show(this._frame);
+			this.show(this._frame, true);
 		}
 	}
 
-	show(frame: number): void {
+	/** `isSame`: the cursor is there already, so what was set by hand since it came is still shown. */
+	show(frame: number, isSame = false): void {
 		const { scene, cinematic } = this.owner;
 		if (!scene) {
 			return;
@@ -109,6 +110,9 @@ export class CinematicPreview {
 		this._frame = frame;
 		if (this._isHeldBack) {
 			this._isDue = true;
+			if (!isSame) {
+				animatedState.arrive();
+			}
 			return;
 		}
 		if (cinematic.tracks.length === 0) {
@@ -117,14 +121,23 @@ export class CinematicPreview {
 		}
 		const group = this._getGroup(scene);
 		animatedState.settle();
+		if (!isSame) {
+			animatedState.arrive();
+		}
 		group.goToFrame(frame);
 		animatedState.switchObjects(cinematic, frame);
+		animatedState.showPoses();
 		animatedState.remember();
 		clearTimeout(this._restTimer);
 		this._restTimer = setTimeout(() => {
 			this.dropGroup();
 			onEditedObservable.notify({ isShown: false });
 		}, rest);
+	}
+
+	/** What was set by hand since the cursor came to the shown frame. */
+	findPose(object: object, path: string): Pose | null {
+		return this.isShown && !this.isPlaying ? animatedState.findPose(object, path) : null;
 	}
 
 	/** Restores the user's values in the scene. */
@@ -240,7 +253,7 @@ export class CinematicPreview {
 		this.dropGroup();
 		this._comeToRest();
 		if (this._wasShown) {
-			this.show(this._frame);
+			this.show(this._frame, true);
 		}
 	}
 }

@@ -1,6 +1,7 @@
 import {
 	Animation,
 	AnimationGroup,
+	ArcRotateCamera,
 	FreeCamera,
 	MeshBuilder,
 	PhysicsMotionType,
@@ -11,7 +12,7 @@ import {
 	type TransformNode,
 	Vector3,
 } from "korvale";
-import type { CinematicTrack } from "korvale-editor-tools";
+import type { CinematicKey, CinematicTrack } from "korvale-editor-tools";
 import { beforeEach, expect, test, vi } from "vitest";
 import { harbour, prepareForCinematic, readAnimated } from "../../../../tests/support/cinematic.ts";
 import { compare, createScene, project, readFolder, scenePath, startWithSceneFolder } from "../../../../tests/support/scene-folder.ts";
@@ -23,13 +24,24 @@ import { setActivity } from "../../../tools/activity.ts";
 import { onCameraSwitchedObservable, onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { defaultPipeline } from "../../../tools/rendering/edited-effects.ts";
 import { endPreviews, previewAnimations, readWithoutPreview, tellSceneIsRead } from "../../../tools/scene/animation-preview.ts";
-import { clearUndoRedo, onEditedObservable, onUndoObservable, redo, registerSimpleUndoRedo, undo } from "../../../tools/undoredo.ts";
+import {
+	clearUndoRedo,
+	getEditState,
+	hasUnsavedEdits,
+	noteSavedState,
+	onEditedObservable,
+	onUndoObservable,
+	redo,
+	registerSimpleUndoRedo,
+	undo,
+} from "../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
 import { removeNodes } from "../../edits/remove.ts";
 import type { Editor } from "../../main.tsx";
+import { EditorPreviewGizmo } from "../preview/gizmo/gizmo.ts";
 import { listWithoutEffect } from "./document.ts";
-import { addAnimationGroupKey, addSoundKey, transformKey } from "./edits/keys.ts";
+import { addAnimationGroupKey, addAnimationKey, addSoundKey, removeKey, takeCurrentValue, transformKey } from "./edits/keys.ts";
 import { addPropertyTrack } from "./edits/tracks.ts";
 import { CinematicSession } from "./session.ts";
 
@@ -496,4 +508,132 @@ test("fifty rounds leave no more than two", () => {
 	expect(counts.at(-1)).toEqual(counts[1]);
 	session.close();
 	expect(scene.animatables).toEqual([]);
+});
+
+/** The gizmo of the viewport, as far as the pointer drives it. */
+function dragByGizmo(scene: Scene, editor: EditorWindow, node: TransformNode, move: () => void): void {
+	vi.stubGlobal("window", new EventTarget());
+	const gizmo = new EditorPreviewGizmo(scene, editor);
+	Object.assign(editor.layout.preview, { gizmo });
+	gizmo.setGizmoType("position");
+	gizmo.setAttachedObject(node);
+	gizmo.currentGizmo!.onDragStartObservable.notify(null as never);
+	move();
+	gizmo.currentGizmo!.onDragEndObservable.notify(null as never);
+}
+
+test("what the gizmo moves in a shown frame changes only that in the scene, and undo brings its own place back", () => {
+	const { editor, scene, session, door } = openDoor();
+	session.setCurrentTime(50);
+	dragByGizmo(scene, editor, door, () => (door.position.x = 170));
+	session.setCurrentTime(70);
+	expect(readWithoutPreview(() => door.position.asArray())).toEqual([170, 1, 1]);
+	undo();
+	session.close();
+	expect(door.position.asArray()).toEqual([5, 1, 1]);
+});
+
+test.each<[string, (session: CinematicSession, track: CinematicTrack) => void, number]>([
+	["a key takes", (session, track) => takeCurrentValue(session, track, track.keyFrameAnimations![1] as CinematicKey), 100],
+	["a new key takes", (session, track) => addAnimationKey(session, "key", track, 50), 50],
+	["the key that is there takes", (session, track) => addAnimationKey(session, "key", track, 100), 100],
+])("a pose that %s is the cinematic's, and the scene has its own back", (_, edit, frame) => {
+	const { scene, editor, session, door } = openDoor();
+	const readRest = () => readWithoutPreview(() => door.position.asArray());
+	const [track] = session.cinematic.tracks as [CinematicTrack];
+	session.setCurrentTime(frame);
+	door.position.x = 300;
+	registerSimpleUndoRedo({ object: door, property: "position.x", oldValue: 200, newValue: 300 });
+	endPreviews(scene);
+	expect(door.position.asArray()).toEqual([300, 1, 1]);
+	tellSceneIsRead(editor);
+	expect(door.position.x).toBe(300);
+	noteSavedState(getEditState());
+	edit(session, track);
+	expect([door.position.x, readRest(), hasUnsavedEdits()]).toEqual([300, [5, 1, 1], true]);
+	session.setCurrentTime(0);
+	session.setCurrentTime(frame);
+	expect(door.position.x).toBe(300);
+	undo();
+	expect(readRest()).toEqual([300, 1, 1]);
+	redo();
+	session.close();
+	expect(door.position.asArray()).toEqual([5, 1, 1]);
+	undo();
+	undo();
+	expect(door.position.asArray()).toEqual([5, 1, 1]);
+	redo();
+	redo();
+	expect(door.position.asArray()).toEqual([5, 1, 1]);
+});
+
+test("a pose stays in the picture when keys are moved or removed, and a cinematic at its end plays from the beginning", () => {
+	const { scene, session, door } = openDoor();
+	const [track] = session.cinematic.tracks as [CinematicTrack];
+	session.setCurrentTime(100);
+	door.position.x = 300;
+	removeKey(session, track, track.keyFrameAnimations![1]!);
+	expect(door.position.asArray()).toEqual([300, 20, 20]);
+	undo();
+	session.setCurrentTime(100);
+	expect(door.position.x).toBe(200);
+	session.play();
+	run(scene, 11);
+	expect(door.position.x).toBeCloseTo(110);
+	session.stop();
+	session.close();
+});
+
+const moving = (node: string, propertyPath: string, from: unknown, to: unknown) => ({
+	node,
+	propertyPath,
+	keyFrameAnimations: [
+		{ type: "key", frame: 0, value: from },
+		{ type: "key", frame: 60, value: to },
+	],
+});
+
+test.each([
+	["an orbiting camera", (scene: Scene) => new ArcRotateCamera("eye", 0.3, 1.1, 300, new Vector3(1, 2, 3), scene), ["alpha"]],
+	[
+		"an orbiting camera that changes its radius",
+		(scene: Scene) => new ArcRotateCamera("eye", 0.3, 1.1, 300, Vector3.Zero(), scene),
+		["radius"],
+	],
+	["an orbiting camera that keeps its place", (scene: Scene) => new ArcRotateCamera("eye", 0.3, 1.1, 300, Vector3.Zero(), scene), []],
+	["a free camera", (scene: Scene) => new FreeCamera("eye", new Vector3(0, 50, -300), scene), ["position"]],
+])("%s shows the same shot played and sought, and stands in the scene as before", (_, create, others) => {
+	const { editor, scene } = createSelectingEditor();
+	const camera = Object.assign(create(scene), { id: "eye" });
+	const read = () =>
+		camera
+			.getWorldMatrix()
+			.asArray()
+			.map((value) => Math.round(value * 1e6) / 1e6 + 0);
+	const rest = JSON.stringify(camera.serialize());
+	const values: Record<string, [unknown, unknown]> = {
+		alpha: [-1.57, 0],
+		radius: [100, 200],
+		position: [
+			[0, 0, -300],
+			[300, 0, -300],
+		],
+	};
+	const session = openCinematic(editor, {
+		tracks: [moving("eye", "target", [0, 0, 0], [300, 0, 0]), ...others.map((path) => moving("eye", path, ...values[path]!))],
+	});
+	session.play();
+	const played = [];
+	for (let frame = 0; frame <= 60; frame++) {
+		run(scene, 1);
+		played.push(read());
+	}
+	session.stop();
+	for (const frame of [60, 10, 45, 60]) {
+		session.setCurrentTime(frame);
+		expect(read(), `${frame}`).toEqual(played[frame]);
+		expect(readWithoutPreview(() => JSON.stringify(camera.serialize()))).toBe(rest);
+	}
+	session.close();
+	expect(JSON.stringify(camera.serialize())).toBe(rest);
 });

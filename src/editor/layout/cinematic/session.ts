@@ -211,10 +211,11 @@ export class CinematicSession implements Clock {
 		this.setCurrentTime(this.currentTime);
 	}
 
-	/** The cinematic animates less than before. Values in the shown frame that it no longer animates are restored at once. */
+	/** The cinematic or what it shows has changed: shows the frame anew, with what was set by hand since the cursor came there. */
 	refreshPreview(): void {
 		if (this.preview.isShown) {
-			this.updateTracksAtCurrentTime();
+			this.stop();
+			this.preview.show(this.currentTime, true);
 		}
 	}
 
@@ -251,11 +252,11 @@ export class CinematicSession implements Clock {
 			return;
 		}
 		const last = getLastCinematicFrame(this.cinematic);
-		const start = Math.min(this.currentTime, last);
+		const start = this.currentTime < last - 0.5 ? this.currentTime : 0;
 		this._timeBeforePlay = this.currentTime;
 		this.preview.play(scene, start);
 		this.playingUntil = last;
-		this._time.start(scene, this.currentTime, last, (frame) => this._showTime(frame));
+		this._time.start(scene, start, last, (frame) => this._showTime(frame));
 		this.setView({ playing: true });
 	}
 
@@ -264,7 +265,7 @@ export class CinematicSession implements Clock {
 		if (this.view.playing) {
 			this._endPlayback();
 			this.complete();
-			this.preview.show(this._timeBeforePlay);
+			this.preview.show(this._timeBeforePlay, true);
 			this._setTime(this._timeBeforePlay);
 		}
 	}

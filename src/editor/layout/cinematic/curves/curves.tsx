@@ -6,6 +6,7 @@ import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../..
 import { type MenuEntry, MenuGroups } from "../../../../ui/menu-groups.tsx";
 import { getObjectKey } from "../../../../ui/object-key.ts";
 import { tellFailure } from "../../../tell-failure.ts";
+import { isAngle } from "../../../timeline/animated-value.ts";
 import { followDrag } from "../../../timeline/drag.ts";
 import { scrub } from "../../../timeline/scrub.ts";
 import { removeKey } from "../edits/keys.ts";
@@ -35,6 +36,8 @@ export class CurvesView {
 	/** Pixels per unit at zoom 1, computed for each selected track. */
 	yScale = 1;
 	scaledTrack: CinematicTrack | null = null;
+	/** All values were 0 when the scale was computed, so it is computed again when the curves are next opened. */
+	isFlat = false;
 	readonly hiddenChannels = new Set<string>();
 }
 
@@ -46,8 +49,8 @@ function getView(session: CinematicSession): CurvesView {
 	return view;
 }
 
-/** Initially, the largest value of the selected track is at half the height. */
-function computeYScale(view: CurvesView, track: CinematicTrack | null, height: number): void {
+/** Initially, the largest value of the selected track is at half the height. If all are 0, there is room for half a turn. */
+export function computeYScale(view: CurvesView, track: CinematicTrack | null, height: number): void {
 	if (height <= 0 || track === view.scaledTrack) {
 		return;
 	}
@@ -57,7 +60,9 @@ function computeYScale(view: CurvesView, track: CinematicTrack | null, height: n
 	const max = numbers
 		.filter(({ property }) => !view.hiddenChannels.has(property))
 		.reduce((max, channel) => Math.max(max, Math.abs(getEditablePropertyValue(channel))), 0);
-	view.yScale = max > 0 ? height / (4 * max) : 1;
+	view.isFlat = max === 0;
+	const flatScale = isAngle(track?.propertyPath) ? height / (2 * Math.PI) : 1;
+	view.yScale = view.isFlat ? flatScale : height / (4 * max);
 }
 
 export function CinematicEditorCurves({ session }: { session: CinematicSession }) {
@@ -72,8 +77,11 @@ export function CinematicEditorCurves({ session }: { session: CinematicSession }
 	useLayoutEffect(() => {
 		const sizes = new ResizeObserver(([entry]) => setSize(entry!.contentRect));
 		sizes.observe(surface.current!);
-		return () => sizes.disconnect();
-	}, []);
+		return () => {
+			sizes.disconnect();
+			view.scaledTrack = view.isFlat ? null : view.scaledTrack;
+		};
+	}, [view]);
 	computeYScale(view, track, height);
 
 	const locate = (event: { clientX: number; clientY: number }) => {

@@ -123,7 +123,7 @@ export class CurveDrag {
 				this._dropCurve();
 			},
 		};
-		editCinematic(session, edit, "always");
+		editCinematic(session, edit, () => session.updateTracksAtCurrentTime());
 	}
 
 	/** Reverts everything. A plain click must not show another frame. */

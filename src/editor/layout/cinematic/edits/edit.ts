@@ -10,32 +10,45 @@ export interface CinematicEdit {
 	undo(): void;
 }
 
-/** Whether the scene must show the cinematic again: after the edit as well as after its undo and redo, or only after those. */
-type Shows = "never" | "always" | "afterwards";
-
-export function editCinematic(session: CinematicSession, edit: CinematicEdit, shows: Shows = "never"): void {
-	let isShown = shows === "always";
+/** `show` shows the edited cinematic in the scene. */
+export function editCinematic(session: CinematicSession, edit: CinematicEdit, show?: () => void): void {
 	session.stop();
-	runListedEdit({ objects: [session.cinematic], isAside: true, ...makeSteps(session, edit, () => isShown) });
-	isShown = shows !== "never";
+	runListedEdit({ objects: [session.cinematic], isAside: true, ...makeSteps(session, edit, show) });
+}
+
+/** Puts a value into a key. What was set by hand for it is the cinematic's from then on, and no longer the scene's. */
+export function keepPose(session: CinematicSession, object: object, path: string, edit: CinematicEdit): void {
+	const pose = session.preview.findPose(object, path);
+	if (!pose) {
+		editCinematic(session, edit);
+		return;
+	}
+	// Without their source: the scene's part is undone and repeated even when the cinematic is closed.
+	const { redo, undo } = makeSteps(session, edit);
+	runListedEdit({
+		objects: [object, session.cinematic],
+		redo() {
+			redo();
+			pose.leave();
+		},
+		undo() {
+			pose.bringBack();
+			undo();
+		},
+	});
 }
 
 export function makeSteps(
 	session: CinematicSession,
 	{ redo, undo }: CinematicEdit,
-	isShown = () => false,
+	show = () => session.refreshPreview(),
 ): CinematicEdit & { source: StepSource } {
 	const { source } = session;
 	const step = (run: () => void) => () => {
 		if (!source.isOver) {
-			const { length } = session.cinematic.tracks;
 			run();
 			session.change();
-			if (isShown()) {
-				session.updateTracksAtCurrentTime();
-			} else if (session.cinematic.tracks.length < length) {
-				session.refreshPreview();
-			}
+			show();
 		}
 	};
 	return { redo: step(redo), undo: step(undo), source };

@@ -1,4 +1,3 @@
-import { GetPropertyByPath } from "korvale";
 import {
 	type AnyCinematicKey,
 	type CinematicGroup,
@@ -19,7 +18,7 @@ import { framesPerSecond, toWholeFrame } from "../../../timeline/frames.ts";
 import { getCurve, getKeyFrame, getKeyLists, sortKeys } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
 import { findTarget } from "../target.ts";
-import { editCinematic, editTrack } from "./edit.ts";
+import { editCinematic, editTrack, keepPose } from "./edit.ts";
 
 function addKey(session: CinematicSession, list: AnyCinematicKey[], key: AnyCinematicKey): void {
 	// There is never a second key on the same frame.
@@ -39,35 +38,42 @@ function addKey(session: CinematicSession, list: AnyCinematicKey[], key: AnyCine
 	});
 }
 
-/** What the track's curve is about has this value now. */
-function readCurveValue(track: CinematicTrack): unknown {
-	const target = findTarget(track);
-	if (track.keyFrameAnimations) {
-		return target && track.propertyPath ? readAnimatedValue(target, track.propertyPath) : undefined;
-	}
-	return track.sounds ? track.sound?.volume : track.animationGroup?.weight;
+/** What the track's curve is about. */
+function findCurveValue(track: CinematicTrack): { object: object; path: string; value: unknown } | null {
+	const [object, path] = track.keyFrameAnimations
+		? [findTarget(track), track.propertyPath]
+		: track.sounds
+			? [track.sound, "volume"]
+			: [track.animationGroup, "weight"];
+	const value = object && path ? readAnimatedValue(object, path) : undefined;
+	return object && path && value !== undefined ? { object, path, value } : null;
 }
 
 /** On the curve of the track, with the value that it has now. */
 export function addAnimationKey(session: CinematicSession, type: "key" | "cut", track: CinematicTrack, at: number): void {
 	const curve = getCurve(track);
-	const value = readCurveValue(track);
-	if (!curve || value === undefined || (curve.name !== "keyFrameAnimations" && curve.keys.length === 0)) {
+	const current = findCurveValue(track);
+	if (!curve || !current || (curve.name !== "keyFrameAnimations" && curve.keys.length === 0)) {
 		return;
 	}
+	const { object, path, value } = current;
 	const frame = toWholeFrame(at);
+	const known = curve.keys.find((other) => getKeyFrame(other) === frame);
+	if (known) {
+		// New tracks have keys already, and who has posed something for this frame wants it there.
+		if (at === session.currentTime && session.preview.findPose(object, path)) {
+			takeCurrentValue(session, track, isCinematicKeyCut(known) ? known.key2 : known);
+		}
+		return;
+	}
 	const half = (): CinematicValue => ({ frame, value: copyValue(value) });
 	const key: CinematicValueKey = type === "key" ? { type, ...half() } : { type, key1: half(), key2: half() };
-	if (track[curve.name] === curve.keys) {
-		addKey(session, curve.keys, key);
-	} else if (!curve.keys.some((other) => getKeyFrame(other) === frame)) {
-		const before = track[curve.name];
-		const keys = [...curve.keys, key].sort((a, b) => getKeyFrame(a) - getKeyFrame(b));
-		editCinematic(session, {
-			redo: () => Object.assign(track, { [curve.name]: keys }),
-			undo: () => Object.assign(track, { [curve.name]: before }),
-		});
-	}
+	const before = track[curve.name];
+	const keys = [...curve.keys, key].sort((a, b) => getKeyFrame(a) - getKeyFrame(b));
+	keepPose(session, object, path, {
+		redo: () => Object.assign(track, { [curve.name]: keys }),
+		undo: () => Object.assign(track, { [curve.name]: before }),
+	});
 }
 
 export function addSoundKey(session: CinematicSession, track: CinematicTrack, at: number): void {
@@ -162,15 +168,13 @@ export function transformKey(session: CinematicSession, key: CinematicValueKey):
 
 /** Gives the key the present value of its object, for instance after a drag of the gizmo. */
 export function takeCurrentValue(session: CinematicSession, track: CinematicTrack, half: CinematicValue): void {
-	const target = findTarget(track);
-	const value = target && track.propertyPath ? GetPropertyByPath(target, track.propertyPath) : undefined;
-	if (value === undefined || value === null) {
+	const current = findCurveValue(track);
+	if (!current) {
 		return;
 	}
-	const [before, after] = [half.value, copyValue(value)];
+	const [before, after] = [half.value, copyValue(current.value)];
 	const write = (value: unknown) => () => {
 		half.value = value;
 	};
-	// The scene shows already what was just copied.
-	editCinematic(session, { redo: write(after), undo: write(before) }, "afterwards");
+	keepPose(session, current.object, current.path, { redo: write(after), undo: write(before) });
 }

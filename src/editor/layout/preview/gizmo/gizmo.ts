@@ -202,14 +202,17 @@ export class EditorPreviewGizmo {
 				return;
 			}
 			const inPlace = inParentSpace(object, property);
+			// The next key applies to the object that was just moved.
+			const select = () =>
+				!isDisposed(object) && selectObject(this._editor, object, { add: this._editor.layout.graph.isNodeSelected(object) });
+			// It is done already: while a cinematic shows a frame, doing it again would give the scene that frame's other values, too.
 			registerUndoRedo({
 				objects: [object],
 				undo: () => inPlace(() => writeValue(object, property, change.before)),
 				redo: () => inPlace(() => writeValue(object, property, change.after)),
-				// The next key applies to the object that was just moved.
-				action: () => !isDisposed(object) && selectObject(this._editor, object, { add: this._editor.layout.graph.isNodeSelected(object) }),
-				executeRedo: true,
+				action: select,
 			});
+			select();
 			onGizmoNodeChangedObservable.notify(object);
 		});
 	}
