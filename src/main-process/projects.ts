@@ -1,7 +1,6 @@
-import { realpath } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { chooseFirstVersion, parseJson } from "desktop-shell/json";
-import { readRegularText, type ShellWindow } from "desktop-shell/main";
+import { followLinks, readRegularText, type ShellWindow } from "desktop-shell/main";
 import { reasonOf } from "../tools/reason.ts";
 import type { Application } from "./application.ts";
 import { openDashboard } from "./dashboard.ts";
@@ -73,7 +72,7 @@ export async function replaceProject(application: Application, window: ShellWind
 /** The user's yes holds for one project. By the time it comes, the window may show another. */
 export async function trustProject({ shownProjects }: Application, window: ShellWindow, folder: string): Promise<void> {
 	const shown = shownProjects.get(window);
-	if (shown && (await realpath(dirname(shown))) !== (await realpath(folder))) {
+	if (shown && (await followLinks(dirname(shown))) !== (await followLinks(folder))) {
 		throw new Error(`${folder} is not open in this window.`);
 	}
 	await window.trustProject();

@@ -1,5 +1,5 @@
-import { realpath } from "node:fs/promises";
 import { resolve } from "node:path";
+import { followLinks } from "desktop-shell/main";
 import { getFilePathArgument, isSchemeUrl } from "../tools/command-line.ts";
 import { followProjectLink } from "../tools/project-link.ts";
 import type { Application } from "./application.ts";
@@ -15,7 +15,7 @@ export interface Start {
 /** The project file of a command line, as an absolute path with "/" separators. */
 export async function readProjectArgument({ commandLine, workingFolder }: Start): Promise<string | null> {
 	const argument = getFilePathArgument(commandLine);
-	return argument && followProjectLink(resolve(workingFolder, argument).replaceAll("\\", "/"), realpath);
+	return argument && followProjectLink(resolve(workingFolder, argument).replaceAll("\\", "/"), followLinks);
 }
 
 /** The application was started again with the same profile. The second process has passed on its command line and ended. */

@@ -1,18 +1,27 @@
 // Which files a window may change, which links it may follow to read, and which scripts it may run. A project may come from a
 // stranger, who can have replaced any folder of a path, or the file itself, by a link.
-import { existsSync, promises as fs, lstatSync, realpathSync } from "node:fs";
+import { existsSync, promises as fs, lstatSync, realpath, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { promisify } from "node:util";
 
 /** Pages use "/" as separator on every system. */
 export const slashes = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
+
+/**
+ * Node.js has two kinds of real path, which differ where a folder has two names. Whoever compares paths needs one kind: on Windows, the
+ * one that keeps mapped drives and short names such as "JOHNSM~1"; elsewhere the system's own, which knows upper and lower case.
+ */
+export const followLinks = (path: string): Promise<string> =>
+	process.platform === "win32" ? promisify(realpath)(path) : fs.realpath(path);
+export const followLinksNow = (path: string): string => (process.platform === "win32" ? realpathSync : realpathSync.native)(path);
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
 
 /** The path that a write to `path` would really change: follows all links, even those whose target doesn't exist yet. */
 export async function realPath(path: string, links = 0): Promise<string> {
 	try {
-		return await fs.realpath(path);
+		return await followLinks(path);
 	} catch (error) {
 		const parent = dirname(path);
 		if (codeOf(error) !== "ENOENT" || parent === path) {
@@ -78,7 +87,7 @@ export class FileAccess {
 	async setProject(folder: string): Promise<void> {
 		this.project = folder;
 		try {
-			this.realProject = realpathSync(folder);
+			this.realProject = followLinksNow(folder);
 		} catch {
 			// The folder is gone; reading it will fail with an error.
 			this.realProject = folder;
@@ -169,7 +178,7 @@ export class FileAccess {
 			return homedir();
 		}
 		// If the folder doesn't exist, starting the program will fail with an error.
-		if (this.project === "" || this.isTrusted || !existsSync(folder) || !this.isOfProject(realpathSync(folder))) {
+		if (this.project === "" || this.isTrusted || !existsSync(folder) || !this.isOfProject(followLinksNow(folder))) {
 			return folder;
 		}
 		throw Object.assign(new Error(`No program starts in ${folder} until you trust the project.`), { code: "EACCES" });
@@ -193,7 +202,7 @@ export class FileAccess {
 			if (!lstatSync(path).isSymbolicLink()) {
 				return false;
 			}
-			const resolvedPath = realpathSync(path);
+			const resolvedPath = followLinksNow(path);
 			const isOutside = !isBelow(this.realProject, resolvedPath);
 			if (isOutside) {
 				this.name(path, resolvedPath);
@@ -222,7 +231,7 @@ export class FileAccess {
 		if (!this.isNamedInProject(path)) {
 			return;
 		}
-		const resolvedPath = await fs.realpath(path);
+		const resolvedPath = await followLinks(path);
 		if (isBelow(this.realProject, resolvedPath)) {
 			return;
 		}
@@ -246,7 +255,7 @@ export class FileAccess {
 
 	/** Whether files of this folder may be read without checking each of them, as long as they aren't links. */
 	async isOpenFolder(folder: string): Promise<boolean> {
-		return this.isOfProject(await fs.realpath(folder));
+		return this.isOfProject(await followLinks(folder));
 	}
 }
 

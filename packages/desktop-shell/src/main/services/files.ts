@@ -12,6 +12,7 @@ import { findByPattern } from "./glob.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { listFolders } from "./list-folders.ts";
 import { listTree, statAll } from "./list-tree.ts";
+import { patiently } from "./patiently.ts";
 import { takeQuickSteps } from "./quick-steps.ts";
 import { noFile, readRegularFile, readRegularText, readSmallFileNow, requireRegularFile } from "./regular-file.ts";
 import { copyContent, copyFile, writeFile } from "./write-file.ts";
@@ -52,6 +53,9 @@ async function readMany(fileAccess: FileAccess, paths: string[]): Promise<Conten
 	return takeQuickSteps(paths, filesAtOnce, readNow, (path): Promise<Content> => readFile(fileAccess, path).catch((error: Error) => error));
 }
 
+/** A virus scanner or a program that synchronizes folders may be reading in there: five seconds in all. */
+const patience = { maxRetries: 14, retryDelay: 50 };
+
 async function removeTree(fileAccess: FileAccess, path: string, root: string): Promise<void> {
 	if (!path || !root || !isAbsolute(path) || !isAbsolute(root)) {
 		throw new Error(`"${path}" is not removed: it needs an absolute path below a root.`);
@@ -60,8 +64,7 @@ async function removeTree(fileAccess: FileAccess, path: string, root: string): P
 	if (!isBelow(await realPath(root), join(await realPath(dirname(path)), basename(path)))) {
 		throw new Error(`${path} was not removed: it is not inside ${root}.`);
 	}
-	// A virus scanner or a program that synchronizes folders may be reading in there for a moment.
-	await fs.rm(await fileAccess.resolveToChange(path), { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
+	await fs.rm(await fileAccess.resolveToChange(path), { recursive: true, force: true, ...patience });
 }
 
 /** Overwrites. Links are copied as links; devices, pipes and sockets are left out. */
@@ -124,18 +127,18 @@ async function moveToOtherDisk(from: string, to: string): Promise<void> {
 	try {
 		await fs.cp(from, draft, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true });
 		await requireFree(from, to);
-		await fs.rename(draft, to);
+		await patiently(() => fs.rename(draft, to));
 	} catch (error) {
 		await fs.rm(draft, { recursive: true, force: true });
 		throw error;
 	}
-	await fs.rm(from, { recursive: true });
+	await fs.rm(from, { recursive: true, ...patience });
 }
 
 async function move(from: string, to: string): Promise<void> {
 	await requireFree(from, to);
 	try {
-		await fs.rename(from, to);
+		await patiently(() => fs.rename(from, to));
 	} catch (error) {
 		if ((error as NodeJS.ErrnoException).code !== "EXDEV") {
 			throw error;
@@ -266,18 +269,23 @@ export const files: HandlersOf<"files"> = {
 		move(await fileAccess.resolveToChange(from), await fileAccess.resolveToChange(to)),
 	"files.rename": async ({ window: { fileAccess } }, from, to, seen) => {
 		const [source, target] = [await fileAccess.resolveToChange(from), await fileAccess.resolveToChange(to)];
-		if (seen && !(await isAsSeen(seen.path === from ? source : target, seen.info))) {
-			return false;
-		}
-		await fs.rename(source, target);
-		return true;
+		return patiently(async () => {
+			if (seen && !(await isAsSeen(seen.path === from ? source : target, seen.info))) {
+				return false;
+			}
+			await fs.rename(source, target);
+			return true;
+		});
 	},
 	"files.link": async ({ window: { fileAccess } }, from, to) => {
 		await fileAccess.mayRead(from);
 		const path = await fileAccess.resolveToChange(to);
 		await fs.link(from, path).catch(async () => copyContent(await requireRegularFile(from), path));
 	},
-	"files.remove": async ({ window: { fileAccess } }, path) => fs.unlink(await fileAccess.resolveToChange(path)),
+	"files.remove": async ({ window: { fileAccess } }, path) => {
+		const entry = await fileAccess.resolveToChange(path);
+		await patiently(() => fs.unlink(entry));
+	},
 	"files.removeTree": ({ window: { fileAccess } }, path, root) => removeTree(fileAccess, path, root),
 	"files.glob": (_, patterns, options) => findByPattern(patterns, options),
 	"files.realPath": async (_, path) => slashes(await realPath(path)),

@@ -1,6 +1,7 @@
-import { readFileSync, realpathSync, statSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { dirname, isAbsolute, join } from "node:path";
 import { exports as resolveExports } from "resolve.exports";
+import { followLinksNow, slashes } from "../file-access.ts";
 
 // Uses synchronous calls: a search only reads a dozen small files, and the page is blocked meanwhile.
 
@@ -68,5 +69,5 @@ export function resolveModule(request: string, from: string): string | null {
 		}
 	}
 	// Links are resolved, so that a linked package is only loaded once.
-	return found ? realpathSync(found).replaceAll(process.platform === "win32" ? "\\" : "/", "/") : null;
+	return found ? slashes(followLinksNow(found)) : null;
 }

@@ -95,17 +95,27 @@ function startProgram(spawn: Awaited<typeof terminalPart>, program: string, requ
 		// Commands that the application types must not appear in the history of the user's shell.
 		env: { ...(env ?? process.env), ...(file || interactive ? {} : { HISTFILE: "" }) },
 	};
+	const startPlain = () => startWithoutTerminal(program, [programArguments].flat(), options.cwd, options.env);
 	if (!spawn) {
-		return startWithoutTerminal(program, [programArguments].flat(), options.cwd, options.env);
+		return startPlain();
 	}
-	const look = { name: "xterm-color", cols: 80, rows: 30, encoding: "utf8", useConpty: false };
+	const look = { name: "xterm-color", cols: 80, rows: 30, useConpty: false };
 	// A finished line stays as it is.
 	const command = Array.isArray(programArguments) ? toCommand(program, programArguments) : { file: program, args: programArguments };
-	const pty = spawn(command.file, command.args, { ...look, ...options, ...settings });
-	if (process.platform !== "win32") {
-		drainTerminal(pty);
+	try {
+		const pty = spawn(command.file, command.args, { ...look, ...options, ...settings });
+		if (process.platform !== "win32") {
+			drainTerminal(pty);
+		}
+		return pty;
+	} catch (error) {
+		if (interactive) {
+			throw error;
+		}
+		// Virus scanners block the module's own helper program on some computers.
+		console.warn(`"${program}" runs without a terminal: ${error instanceof Error ? error.message : error}`);
+		return startPlain();
 	}
-	return pty;
 }
 
 function typeCommand(pty: TerminalProcess, program: string, command: string): void {

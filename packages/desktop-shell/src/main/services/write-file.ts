@@ -3,6 +3,8 @@ import { constants, createReadStream, createWriteStream, promises as fs, renameS
 import { basename, dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { followLinks } from "../file-access.ts";
+import { patiently } from "./patiently.ts";
 import { readRegularText } from "./regular-file.ts";
 
 /** A name for a temporary file beside the target, so that it can be renamed. A character may take three of the 255 bytes of a name. */
@@ -37,7 +39,7 @@ async function replaceFile(
 	rename: (temporary: string, target: string) => void | Promise<void> = fs.rename,
 ) {
 	// If the path is a link, its target is replaced.
-	const target = await fs.realpath(path).catch(() => path);
+	const target = await followLinks(path).catch(() => path);
 	const previous = await fs.stat(target).catch(() => undefined);
 	if (previous?.isDirectory()) {
 		throw Object.assign(new Error(`${path} is a folder.`), { code: "EISDIR" });
@@ -55,7 +57,7 @@ async function replaceFile(
 			// Otherwise, the user could lose access to the file.
 			await fs.chown(temporary, previous.uid, previous.gid);
 		}
-		await rename(temporary, target);
+		await patiently(() => rename(temporary, target));
 	} catch (error) {
 		await fs.rm(temporary, { force: true });
 		if (error instanceof Error) {
