@@ -1,6 +1,6 @@
 // Installs what a new machine lacks: npm packages, the system's browser and a dialog program.
 import { spawn, spawnSync } from "node:child_process";
-import { accessSync, constants, existsSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { accessSync, chmodSync, constants, existsSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -139,6 +139,14 @@ async function installPackages() {
 	}
 }
 
+/** npm unpacks it without the right to run, and then no terminal starts on macOS. */
+export function allowTerminalHelper(folder = terminalPart) {
+	const helper = join(folder, `prebuilds/darwin-${process.arch}/spawn-helper`);
+	if (process.platform === "darwin" && existsSync(helper) && !(statSync(helper).mode & 0o100)) {
+		chmodSync(helper, 0o755);
+	}
+}
+
 const isKnownToApt = (name) => spawnSync("apt-cache", ["show", name]).status === 0;
 /** Ubuntu has the browser under another name. */
 const getAptName = (name) => (name === "chromium" && !isKnownToApt(name) && isKnownToApt("chromium-browser") ? "chromium-browser" : name);
@@ -162,6 +170,7 @@ const testPrograms = {
 	xdotool: ["xdotool"],
 	mutter: ["mutter"],
 	"dbus-daemon": ["dbus-run-session"],
+	wine: ["wine"],
 };
 
 async function installPrograms(programs) {
@@ -178,6 +187,7 @@ async function installPrograms(programs) {
 export async function installMissing() {
 	checkNodeVersion();
 	await installPackages();
+	allowTerminalHelper();
 	const { chromium, ...others } = userPrograms;
 	await installPrograms(process.env.KORVALE_CHROMIUM ? others : userPrograms);
 }

@@ -1,7 +1,10 @@
-import { expect, test } from "vitest";
+import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
 import packageFile from "../package.json";
 // @ts-expect-error: scripts have no types
-import { isVersionInRange } from "./install.mjs";
+import { allowTerminalHelper, isVersionInRange } from "./install.mjs";
 
 test.each([
 	["18.19.1", false],
@@ -14,4 +17,19 @@ test.each([
 	["24.0.1", true],
 ])("Node.js %s can install the packages: %s", (version, isEnough) => {
 	expect(isVersionInRange(version, packageFile.engines.node)).toBe(isEnough);
+});
+
+test("on macOS, the program that starts terminals may run", () => {
+	const folder = mkdtempSync(join(tmpdir(), "node-pty-"));
+	const helper = join(folder, `prebuilds/darwin-${process.arch}/spawn-helper`);
+	vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
+	onTestFinished(() => {
+		vi.restoreAllMocks();
+		rmSync(folder, { recursive: true });
+	});
+	allowTerminalHelper(folder);
+	mkdirSync(dirname(helper), { recursive: true });
+	writeFileSync(helper, "");
+	allowTerminalHelper(folder);
+	expect(statSync(helper).mode & 0o777).toBe(0o755);
 });

@@ -196,9 +196,12 @@ function layOutSecondName(name, target, version, license, folder) {
  */
 async function pack(folder, out, name) {
 	const mtime = new Date("2000-01-01T00:00:00Z");
-	const files = readdirSync(folder).sort();
+	// Systems list folders in different orders.
+	const files = readdirSync(folder, { recursive: true })
+		.map((path) => path.replaceAll("\\", "/"))
+		.sort();
 	const packed = join(out, `${name}.tgz`);
-	await create({ cwd: folder, file: packed, prefix: "package", gzip: { level: 9 }, portable: true, mtime }, files);
+	await create({ cwd: folder, file: packed, prefix: "package", gzip: { level: 9 }, portable: true, noDirRecurse: true, mtime }, files);
 	const sha256 = createHash("sha256").update(readFileSync(packed)).digest("hex");
 	const file = `${name}-${sha256.slice(0, 8)}.tgz`;
 	renameSync(packed, join(out, file));

@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import { extract } from "tar";
+import { extract, list } from "tar";
 import { expect, test } from "vitest";
 
 test("a project can use the packed engine under all its names, and they are one; the packer runs from its archive", {
@@ -17,6 +17,9 @@ test("a project can use the packed engine under all its names, and they are one;
 		for (const [name, { file, sha256 }] of Object.entries<{ file: string; sha256: string }>(digests)) {
 			const archive = join(folder, "archives", file);
 			expect(createHash("sha256").update(readFileSync(archive)).digest("hex")).toBe(sha256);
+			const entries: string[] = [];
+			await list({ file: archive, onReadEntry: ({ path }) => entries.push(path.replace(/\/$/, "")) });
+			expect(entries, "in the same order on all systems").toEqual([...entries].sort());
 			const target = join(folder, "node_modules", name);
 			mkdirSync(target, { recursive: true });
 			await extract({ file: archive, cwd: target, strip: 1 });

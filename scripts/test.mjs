@@ -11,7 +11,11 @@ await installMissing();
 await installTestPrograms();
 
 const bin = (name) => join("node_modules", ".bin", name);
-const run = (program, args) => spawnSync(program, args, { stdio: "inherit", shell: process.platform === "win32" }).status === 0;
+const run = (program, args) => {
+	// On Windows, those of packages are batch files. A shell would split the path of Node.js at its space.
+	const shell = process.platform === "win32" && program !== process.execPath;
+	return spawnSync(program, args, { stdio: "inherit", shell }).status === 0;
+};
 
 let passed = 0;
 let failed = 0;

@@ -133,8 +133,8 @@ async function duplicateScene(editor: Editor, path: string): Promise<void> {
 
 /** Creates an empty scene folder. When it is opened, the loader adds a first box, ground and sun. */
 async function addScene(editor: Editor, folder: string): Promise<void> {
-	const name = await showPrompt("Scene Name", "Enter the name of the new scene", "New Scene");
-	if (!name?.trim()) {
+	const name = (await showPrompt("Scene Name", "Enter the name of the new scene", "New Scene"))?.trim();
+	if (!name) {
 		return;
 	}
 	if (!isPlainName(name)) {

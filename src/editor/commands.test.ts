@@ -1,9 +1,10 @@
 import type { Menu as NativeMenu, Shell, ShellWindow } from "desktop-shell/main";
+import { application } from "desktop-shell/page";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { setupEditorMenu } from "../main-process/editor-menu.ts";
 import { setActivity } from "../tools/activity.ts";
 import { getMenuItems, menus } from "../tools/commands.ts";
-import { describeKeys } from "../tools/keys.ts";
+import { arePressed, describeKeys } from "../tools/keys.ts";
 import { clearUndoRedo, registerUndoRedo } from "../tools/undoredo.ts";
 import { getAddGroups } from "./commands/add.ts";
 import { type Command, getCommandKeys, getCommands, handleCommandKeys, registerCommands, runCommand } from "./commands.ts";
@@ -107,6 +108,16 @@ test("a command only runs for exactly its keys, and not while the user types", (
 	expect(press("K")).toBe(true);
 	expect(press("л", { code: "KeyK" }), "on a Russian keyboard").toBe(true);
 	expect(press(",", { code: "KeyK" }), "where a comma is printed on that key").toBe(false);
+});
+
+test("on macOS, the key called delete removes, too", () => {
+	const press = (key: string) => arePressed({ keys: "Delete" }, { key, code: key } as KeyboardEvent); // no other key is held
+	expect([press("Delete"), press("Backspace")]).toEqual([true, false]);
+	application.platform = "darwin";
+	onTestFinished(() => {
+		application.platform = "linux";
+	});
+	expect([press("Delete"), press("Backspace")]).toEqual([true, true]);
 });
 
 test("menus offer what is possible when they open, and one command that fails takes no other with it", () => {

@@ -1,6 +1,6 @@
 import { basename, dirname } from "node:path";
 import { chooseFirstVersion, parseJson } from "desktop-shell/json";
-import { followLinks, readRegularText, type ShellWindow } from "desktop-shell/main";
+import { followLinks, readRegularText, requireDriveLetter, type ShellWindow } from "desktop-shell/main";
 import { reasonOf } from "../tools/reason.ts";
 import type { Application } from "./application.ts";
 import { openDashboard } from "./dashboard.ts";
@@ -80,6 +80,7 @@ export async function trustProject({ shownProjects }: Application, window: Shell
 
 async function readProjectFile(filePath: string): Promise<{ isWebGPU: boolean }> {
 	try {
+		requireDriveLetter(filePath);
 		const project = parseJson(chooseFirstVersion(await readRegularText(filePath)));
 		if (typeof project !== "object" || project === null) {
 			throw new Error("it is not a project file");

@@ -14,7 +14,10 @@ const keysOf = ({ keys, macKeys }: Keys) => (isDarwin() ? (macKeys ?? keys) : ke
 export function arePressed(keys: Keys, event: KeyboardEvent): boolean {
 	const { ctrlKey, metaKey, altKey, shiftKey } = event;
 	const [command, other] = isDarwin() ? [metaKey, ctrlKey] : [ctrlKey, metaKey];
-	const pressed = [command && "CommandOrControl", altKey && "Alt", shiftKey && "Shift", nameOfKey(event)].filter(Boolean).join("+");
+	const name = nameOfKey(event);
+	// The key that Macs call "delete".
+	const key = isDarwin() && name === "BACKSPACE" ? "DELETE" : name;
+	const pressed = [command && "CommandOrControl", altKey && "Alt", shiftKey && "Shift", key].filter(Boolean).join("+");
 	return !other && [keysOf(keys), keys.macKeys].some((text) => text?.toUpperCase() === pressed.toUpperCase());
 }
 

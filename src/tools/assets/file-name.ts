@@ -15,5 +15,5 @@ export const toFilePath = (path: string): string =>
 		.map((name) => (/^\.{0,2}$/.test(name) ? name : toFileName(name)))
 		.join("/");
 
-/** The name of a file directly in its folder, valid on every system. A leading dot would hide the file. */
-export const isPlainName = (name: string): boolean => !/^\.|[/\\\0]/.test(name);
+/** The name of a file directly in its folder, valid on every system: colleagues may have another. A leading dot would hide the file. */
+export const isPlainName = (name: string): boolean => toFileName(name) === name;

@@ -1,9 +1,9 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, promises as fs, mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type * as PageSide from "../page/index.ts";
 import { openShell, type TestShell, type TestWindow } from "../testing/open-shell.ts";
 import { FileAccess } from "./file-access.ts";
@@ -250,4 +250,18 @@ test("beside a file that the user has chosen only what is in the making may lie"
 	for (const name of ["film.mp4.txt", ".film.mp3.parts", ".bashrc"]) {
 		await expect(fileAccess.resolveToWrite(join(outside, name))).rejects.toThrow("outside the project");
 	}
+});
+
+test("on Windows, a project on a mapped drive or below a short name is one folder, and servers without a drive letter are refused", async () => {
+	vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+	onTestFinished(() => void vi.restoreAllMocks());
+	// The system's own real paths begin with another drive there.
+	vi.spyOn(fs, "realpath").mockImplementation(async (path) => `/mapped${path}`);
+	const fileAccess = new FileAccess();
+	await fileAccess.setProject(project);
+	await fileAccess.mayRead(join(project, "own"));
+	expect(await fileAccess.resolveToWrite(join(project, "own"))).toBe(join(project, "own"));
+	expect(await fileAccess.isOpenFolder(project)).toBe(true);
+	await expect(fileAccess.mayRead(join(project, "file"))).rejects.toThrow("leads out of the project");
+	await expect(fileAccess.choose(["//server/share/wood.png"])).rejects.toThrow("drive letter");
 });

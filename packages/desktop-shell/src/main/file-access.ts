@@ -16,6 +16,15 @@ export const followLinks = (path: string): Promise<string> =>
 	process.platform === "win32" ? promisify(realpath)(path) : fs.realpath(path);
 export const followLinksNow = (path: string): string => (process.platform === "win32" ? realpathSync : realpathSync.native)(path);
 
+/** In a page's URL, "//server/share" would be another host. */
+export function requireDriveLetter(path: string): void {
+	if (process.platform === "win32" && /^[\\/]{2}/.test(path)) {
+		throw new Error(
+			`"${path}" is on another computer. Give that folder a drive letter in the Explorer ("Map network drive"), and choose it there.`,
+		);
+	}
+}
+
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
 
 /** The path that a write to `path` would really change: follows all links, even those whose target doesn't exist yet. */
@@ -113,6 +122,7 @@ export class FileAccess {
 
 	async choose(paths: string[]): Promise<void> {
 		for (const path of paths) {
+			requireDriveLetter(path);
 			this.chosen.add(await realPath(path));
 		}
 	}

@@ -9,7 +9,7 @@
  *
  * What pages may ask for stands in ../messages.ts; one file in services/ answers each subject.
  */
-export { followLinks } from "./file-access.ts";
+export { followLinks, requireDriveLetter } from "./file-access.ts";
 export { listenOnLoopback } from "./http/loopback.ts";
 export { isOwnConnection } from "./http/whose-connection.ts";
 export type { Accelerator, Menu, MenuItem, MenuRole } from "./menu.ts";

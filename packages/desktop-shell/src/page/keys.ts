@@ -2,6 +2,7 @@ import type { PageAccelerator } from "../messages.ts";
 import { on, send } from "./link.ts";
 import { listenIn, type PageWindow } from "./listen-in.ts";
 import { runNext } from "./run-next.ts";
+import { application } from "./system.ts";
 import { isTextInput } from "./text-input.ts";
 
 /**
@@ -42,8 +43,15 @@ function findAccelerator(event: KeyboardEvent): PageAccelerator | undefined {
 	);
 }
 
-function isBrowserKey(event: KeyboardEvent): boolean {
+/** On macOS, Option types characters, Ctrl moves the text cursor, and Command+H hides the application. */
+const isSystemKey = ({ ctrlKey, metaKey, altKey }: KeyboardEvent, name: string) =>
+	application.platform === "darwin" && (metaKey ? name === "H" : ctrlKey || altKey);
+
+export function isBrowserKey(event: KeyboardEvent): boolean {
 	const name = nameOfKey(event);
+	if (isSystemKey(event, name)) {
+		return false;
+	}
 	if (event.ctrlKey || event.metaKey) {
 		const isTaken = browserKeys.withControl.has(name) && !(event.shiftKey && "IJ".includes(name));
 		return !event.altKey && (isTaken || (event.shiftKey && browserKeys.withControlAndShift.has(name)));

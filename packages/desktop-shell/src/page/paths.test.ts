@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { basename, dirname, extname, isInside, join, normalize, relative } from "./paths.ts";
+import { basename, dirname, extname, isAbsolute, isInside, join, normalize, relative } from "./paths.ts";
 
 test.each([
 	[join("/a/b", "../c", "./d.txt"), "/a/c/d.txt"],
@@ -7,6 +7,7 @@ test.each([
 	[join("assets", "..", "..", "x"), "../x"],
 	[normalize("/a/b\\c/"), "/a/b\\c"],
 	[normalize("/../.."), "/"],
+	[isAbsolute("D:\\Downloads"), true],
 	[dirname("/a"), "/"],
 	[dirname("/a/b/"), "/a"],
 	[dirname("C:/a"), "C:/"],

@@ -1,6 +1,6 @@
 // Paths as pages use them: absolute, with "/" on every system. "C:/" is a root.
 
-const rootOf = (path: string) => /^(?:[a-z]:)?\//i.exec(path)?.[0] ?? "";
+const rootOf = (path: string) => /^(?:[a-z]:[\\/]|\/)/i.exec(path)?.[0] ?? "";
 
 export const isAbsolute = (path: string) => rootOf(path) !== "";
 

@@ -1,30 +1,16 @@
-import { application } from "desktop-shell/page";
 import type { CSSProperties } from "react";
 import icon from "../../../../assets/icon.svg";
-import { isDarwin } from "../../../tools/os.ts";
 import { Button } from "../../../ui/button.tsx";
 import { MenuBar } from "../../../ui/menu-bar.tsx";
-import { ToolbarComponent, ToolbarTitle } from "../../../ui/toolbar.tsx";
+import { ToolbarComponent } from "../../../ui/toolbar.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../../ui/tooltip.tsx";
 import { assistantIconColors, EditorAssistantIcon } from "../../assistant-icon.tsx";
 import type { Editor } from "../../main.tsx";
 import { getMenus } from "./menus.ts";
 import { WindowTitle } from "./window-title.tsx";
 
-/** The title bar, including the menus on systems without native ones. */
+/** The title bar, including the menus: browsers show no native ones for their windows. */
 export function EditorToolbar({ editor }: { editor: Editor }) {
-	if (isDarwin() && !application.env["DEBUG"]) {
-		return (
-			<div className="relative flex h-10 w-full shrink-0 items-center justify-end [-webkit-app-region:drag]">
-				<div className="absolute inset-x-40 flex h-full justify-center">
-					<ToolbarTitle>
-						<WindowTitle editor={editor} />
-					</ToolbarTitle>
-				</div>
-				<AssistantButton editor={editor} />
-			</div>
-		);
-	}
 	return (
 		<ToolbarComponent title={<WindowTitle editor={editor} />} right={<AssistantButton editor={editor} />}>
 			<img src={icon} alt="" className="mx-2.5 w-6" draggable={false} />

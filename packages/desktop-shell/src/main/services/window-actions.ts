@@ -1,3 +1,4 @@
+import { requireDriveLetter, slashes } from "../file-access.ts";
 import type { RunningShell } from "../shell.ts";
 import { LoopGuard } from "../windows/loop-guard.ts";
 import type { HandlersOf } from "./handlers.ts";
@@ -49,7 +50,9 @@ export function createWindowActions(shell: RunningShell): HandlersOf<"window"> {
 					return paths;
 				}
 				const info = await window.command<{ path: string }>("DOM.getFileInfo", { objectId });
-				paths.push((info?.path ?? "").replaceAll(process.platform === "win32" ? "\\" : "/", "/"));
+				const path = slashes(info?.path ?? "");
+				requireDriveLetter(path);
+				paths.push(path);
 			}
 		},
 	};
