@@ -454,8 +454,9 @@ describe("a damaged file costs only itself", () => {
 				// Meshes that share a file may name more parts than it has.
 				if (key !== "subMeshesAttrDesc" || damage !== "too large") {
 					createFullMesh(`${key} ${damage}`, scene);
-					changes.set(`meshes/${key} ${damage}.json`, ({ meshes: [{ _binaryInfo: info }] }) => {
-						info[key].count = change(info[key].count);
+					changes.set(`meshes/${key} ${damage}.json`, ({ meshes: [{ _binaryInfo, _furtherBinaryInfo }] }) => {
+						const array = _binaryInfo[key] ?? _furtherBinaryInfo[key];
+						array.count = change(array.count);
 					});
 				}
 			}

@@ -1,16 +1,20 @@
-import { type BinaryAttributeDescriptor, binaryAttributes, binaryMorphArrays, type PlainRecord, subMeshValues } from "korvale";
+import {
+	type BinaryAttribute,
+	type BinaryAttributeDescriptor,
+	binaryAttributes,
+	binaryMorphArrays,
+	type PlainRecord,
+	subMeshValues,
+} from "korvale";
 
 // Vertex data leaves the JSON for files of their own; the engine reads them. The record keeps where each array lies.
-
-/** Arrays that the files can't hold. */
-const inlineOnly = ["uv3s", "uv4s", "uv5s", "uv6s", "matricesIndicesExtra", "matricesWeightsExtra"];
 
 type Numbers = ArrayLike<number>;
 
 /** Whether the file format can hold a geometry. Others stay in their mesh's JSON, so that nothing of them is lost. */
 export function fitsBinaryGeometry(geometry: PlainRecord): boolean {
 	const bones: number[] = geometry.matricesIndices ?? [];
-	return bones.every((index) => index >= 0 && index <= 255) && !inlineOnly.some((key) => geometry[key]?.length);
+	return bones.every((index) => index >= 0 && index <= 255);
 }
 
 /**
@@ -20,30 +24,41 @@ export function fitsBinaryGeometry(geometry: PlainRecord): boolean {
 export function extractBinaryGeometry(mesh: PlainRecord, geometry: PlainRecord): () => Uint8Array<ArrayBuffer> {
 	const parts: { source: Numbers; isInteger: boolean; isPacked: boolean; length: number }[] = [];
 	let offset = 0;
-	const add = (descriptor: string, stride: number, count: number, part: (typeof parts)[number]) => {
-		mesh._binaryInfo[descriptor] = { count, stride, offset, dataType: part.isInteger ? 0 : 1 } satisfies BinaryAttributeDescriptor;
+	const add = (info: PlainRecord, descriptor: string, stride: number, count: number, part: (typeof parts)[number]) => {
+		info[descriptor] = { count, stride, offset, dataType: part.isInteger ? 0 : 1 } satisfies BinaryAttributeDescriptor;
 		parts.push(part);
 		offset += part.length * 4;
 	};
+	const addArrays = (info: PlainRecord, attributes: readonly BinaryAttribute[]) => {
+		for (const { key, descriptor, stride, isInteger = false, flag } of attributes) {
+			const source: Numbers | null | undefined = geometry[key];
+			if (!source) {
+				continue;
+			}
+			const isPacked = key === "matricesIndices";
+			const length = isPacked ? Math.ceil(source.length / 4) : source.length;
+			add(info, descriptor, stride, length, { source, isInteger, isPacked, length });
+			mesh[key] = null;
+			if (flag) {
+				mesh[flag] = true;
+			}
+		}
+	};
 
-	for (const { key, descriptor, stride, isInteger = false, flag } of binaryAttributes) {
-		const source: Numbers | null | undefined = geometry[key];
-		if (!source) {
-			continue;
-		}
-		const isPacked = key === "matricesIndices";
-		const length = isPacked ? Math.ceil(source.length / 4) : source.length;
-		add(descriptor, stride, length, { source, isInteger, isPacked, length });
-		mesh[key] = null;
-		if (flag) {
-			mesh[flag] = true;
-		}
-	}
+	addArrays(
+		mesh._binaryInfo,
+		binaryAttributes.filter(({ isFurther }) => !isFurther),
+	);
 	const subMeshes: PlainRecord[] = mesh.subMeshes ?? [];
 	if (subMeshes.length > 0) {
 		const source = subMeshes.flatMap((part) => subMeshValues.map((name) => part[name]));
-		add("subMeshesAttrDesc", 5, subMeshes.length, { source, isInteger: true, isPacked: false, length: source.length });
+		add(mesh._binaryInfo, "subMeshesAttrDesc", 5, subMeshes.length, { source, isInteger: true, isPacked: false, length: source.length });
 		mesh.subMeshes = null;
+	}
+	const further = binaryAttributes.filter(({ key, isFurther }) => isFurther && geometry[key]);
+	if (further.length > 0) {
+		mesh._furtherBinaryInfo = {};
+		addArrays(mesh._furtherBinaryInfo, further);
 	}
 
 	const size = offset;

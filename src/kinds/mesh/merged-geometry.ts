@@ -1,7 +1,16 @@
-import { type Geometry, type PlainRecord, ReadBinaryGeometry, subMeshValues } from "korvale";
+import { binaryAttributes, type Geometry, type PlainRecord, ReadBinaryGeometry, subMeshValues } from "korvale";
 import { findDataEnd } from "../files/data-files.ts";
 
 // When two people change a mesh, git merges its record line by line, but takes the vertex file of one side.
+
+/**
+ * Where a mesh's arrays lie in its geometry file, as the record says that goes with it. Older versions leave out the further ones when
+ * they write the file anew, but keep what the record says of them.
+ */
+export function getLayout({ _binaryInfo, _furtherBinaryInfo }: PlainRecord, content: Uint8Array): PlainRecord {
+	const isOlder = getGeometrySize(_binaryInfo ?? {}) === content.byteLength;
+	return { ..._binaryInfo, ...(!isOlder && _furtherBinaryInfo) };
+}
 
 /** How long the file with a mesh's vertices is, as the record says that goes with it. */
 export function getGeometrySize(info: PlainRecord): number {
@@ -14,13 +23,16 @@ export function getGeometrySize(info: PlainRecord): number {
 /** Whether a geometry file has as many numbers as the record says that goes with it. */
 export function hasCounts(content: Uint8Array, info: PlainRecord): boolean {
 	const { subMeshesAttrDesc: parts, ...arrays } = info;
-	const end = findDataEnd(Object.values(arrays));
-	const isSound = parts ? parts.offset === end && parts.count > 0 : !Number.isNaN(end);
-	if (!isSound) {
+	const partNumbers = parts && { offset: parts.offset, count: parts.count * subMeshValues.length };
+	const end = findDataEnd([...Object.values(arrays), ...(parts ? [partNumbers] : [])]);
+	if (Number.isNaN(end) || (parts && !(parts.count > 0))) {
 		return false;
 	}
-	if (getGeometrySize(info) === content.byteLength) {
+	if (end === content.byteLength) {
 		return true;
+	}
+	if (binaryAttributes.some(({ descriptor, isFurther }) => isFurther && info[descriptor])) {
+		return false;
 	}
 	// Meshes that share a file may have more or fewer parts than the one that wrote it.
 	try {

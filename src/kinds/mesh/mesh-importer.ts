@@ -26,7 +26,7 @@ import { RecordWatch } from "../files/unread-values.ts";
 import { readBody } from "./body-records.ts";
 import { CollisionMesh } from "./collision-mesh.ts";
 import { getGeometryVersion } from "./geometry-files.ts";
-import { hasCounts, hasSize } from "./merged-geometry.ts";
+import { getLayout, hasCounts, hasSize } from "./merged-geometry.ts";
 import { agreeOnShape, buildShape, isShape, updateShape } from "./shapes.ts";
 import { explainUnread, UnreadMaterial } from "./unread-material.ts";
 
@@ -198,9 +198,9 @@ class MeshImporter {
 	}
 
 	/** Whether a colleague has reshaped the original of a clone: the clone gets the new geometry, too, once that is there. */
-	private _isOutdated({ delayLoadingFile, geometryId, _binaryInfo = {} }: PlainRecord = {}): boolean {
-		const content = delayLoadingFile && !this._geometries.has(geometryId) && this._contents.get(getGeometryName({ delayLoadingFile }));
-		return content instanceof Uint8Array && !hasCounts(content, _binaryInfo);
+	private _isOutdated(entry: PlainRecord = {}): boolean {
+		const content = entry.delayLoadingFile && !this._geometries.has(entry.geometryId) && this._contents.get(getGeometryName(entry));
+		return content instanceof Uint8Array && !hasCounts(content, getLayout(entry, content));
 	}
 
 	/** Only once all others are known: one of them may share the geometry, and belong to it. */
@@ -309,7 +309,7 @@ class MeshImporter {
 	private _importMesh(file: PlainRecord, entry: PlainRecord): Mesh {
 		const { _scene: scene, _loading: loading } = this;
 		// Levels of detail have files of their own. Only distances beyond which nothing is drawn are part of the record.
-		const { delayLoadingFile, _binaryInfo, lodMeshIds, lodDistances, lodCoverages, instances, ...record } = entry;
+		const { delayLoadingFile, _binaryInfo, _furtherBinaryInfo, lodMeshIds, lodDistances, lodCoverages, instances, ...record } = entry;
 		const loaded = entry.geometryId ? this._importGeometry(file, entry) : null;
 		if (loaded) {
 			// The engine finds the geometry by the record's id, and gives the mesh these parts.
@@ -412,7 +412,7 @@ class MeshImporter {
 	private _readGeometry(entry: PlainRecord): LoadedGeometry {
 		const name = getGeometryName(entry);
 		const content = this._contents.get(name);
-		const info = entry._binaryInfo ?? {};
+		const info = content instanceof Uint8Array ? getLayout(entry, content) : {};
 		const isWhole = content instanceof Uint8Array && hasCounts(content, info);
 		const built = isWhole ? null : this._buildGeometry(entry, content);
 		if (built) {

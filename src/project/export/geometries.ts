@@ -1,5 +1,5 @@
 import { type FileInfo, files, paths } from "desktop-shell/page";
-import type { Geometry, Mesh, PlainRecord } from "korvale";
+import { binaryInfoKeys, type Geometry, type Mesh, type PlainRecord } from "korvale";
 import { type GeometryLayout, layOutGeometry } from "../../kinds/mesh/geometry-files.ts";
 import { digestBytes } from "../../tools/digest.ts";
 import { forEachPooled } from "../../tools/pool.ts";
@@ -156,8 +156,11 @@ export class ExportedGeometries {
 
 	/** Lets the records say where in a file their geometry is. */
 	private _refer({ layout: { values, subMeshes }, users }: GeometryFile, name: string, start = 0): void {
-		const parts = Object.entries<PlainRecord>(values!._binaryInfo).map(([key, part]) => [key, { ...part, offset: part.offset + start }]);
-		const reference = { ...values, _binaryInfo: Object.fromEntries(parts), delayLoadingFile: `${paths.basename(this._folder)}/${name}` };
+		const reference: PlainRecord = { ...values, delayLoadingFile: `${paths.basename(this._folder)}/${name}` };
+		for (const key of binaryInfoKeys.filter((key) => reference[key])) {
+			const parts = Object.entries<PlainRecord>(reference[key]).map(([name, part]) => [name, { ...part, offset: part.offset + start }]);
+			reference[key] = Object.fromEntries(parts);
+		}
 		for (const { record } of users) {
 			// The file holds the sub-meshes of the mesh that was exported first. Where another mesh has others, they stay here.
 			const isSame = JSON.stringify(record.subMeshes ?? []) === subMeshes;

@@ -13,7 +13,7 @@ import { readObjects, runGit } from "./git.ts";
 /** In bytes. */
 const getDataSize = (record: PlainRecord): number =>
 	record._binaryInfo
-		? getGeometrySize(record._binaryInfo)
+		? getGeometrySize({ ...record._binaryInfo, ...record._furtherBinaryInfo })
 		: Math.max(...binaryMorphArrays.map((key) => (record[`${key}Offset`] ?? 0) + 4 * (record[`${key}Count`] ?? 0)));
 
 /** Ids and sizes in bytes, one for each name, which is an id, or a commit and a path. Undefined where git doesn't have it. */

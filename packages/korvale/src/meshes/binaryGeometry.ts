@@ -23,6 +23,8 @@ export interface BinaryAttribute {
 	isInteger?: boolean;
 	/** Key in the mesh's record that is true if there is such an array. */
 	flag?: string;
+	/** Lies behind all that older versions can read, and is described under a key of its own: those would refuse the mesh. */
+	isFurther?: boolean;
 }
 
 /** In the order of the file. */
@@ -36,7 +38,16 @@ export const binaryAttributes: readonly BinaryAttribute[] = [
 	{ key: "matricesIndices", descriptor: "matricesIndicesAttrDesc", stride: 1, isInteger: true, flag: "hasMatricesIndices" },
 	{ key: "matricesWeights", descriptor: "matricesWeightsAttrDesc", stride: 2, flag: "hasMatricesWeights" },
 	{ key: "indices", descriptor: "indicesAttrDesc", stride: 1, isInteger: true },
+	{ key: "uv3s", descriptor: "uvs3AttrDesc", stride: 2, isFurther: true },
+	{ key: "uv4s", descriptor: "uvs4AttrDesc", stride: 2, isFurther: true },
+	{ key: "uv5s", descriptor: "uvs5AttrDesc", stride: 2, isFurther: true },
+	{ key: "uv6s", descriptor: "uvs6AttrDesc", stride: 2, isFurther: true },
+	{ key: "matricesIndicesExtra", descriptor: "matricesIndicesExtraAttrDesc", stride: 4, isFurther: true },
+	{ key: "matricesWeightsExtra", descriptor: "matricesWeightsExtraAttrDesc", stride: 4, isFurther: true },
 ];
+
+/** Keys of a mesh's record that describe its file. */
+export const binaryInfoKeys = ["_binaryInfo", "_furtherBinaryInfo"] as const;
 
 export const subMeshValues = ["materialIndex", "verticesStart", "verticesCount", "indexStart", "indexCount"] as const;
 
@@ -69,7 +80,7 @@ class ArrayFile {
 	}
 }
 
-/** Returns the arrays with the keys of a geometry's record, and the sub-meshes. `info` is the `_binaryInfo` of the mesh's record. */
+/** Returns the arrays with the keys of a geometry's record, and the sub-meshes. `info` has all that the mesh's record says of its file. */
 export function ReadBinaryGeometry(bytes: ArrayBuffer | Uint8Array, info: PlainRecord): PlainRecord {
 	const file = new ArrayFile(bytes);
 	const record: PlainRecord = {};

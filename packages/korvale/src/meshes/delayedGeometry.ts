@@ -6,7 +6,7 @@ import { TellProblem } from "../misc/problems.ts";
 import { Tools } from "../misc/tools.ts";
 import { LoadFile, ResolveUrl } from "../misc/webRequest.ts";
 import type { Scene } from "../scene/index.ts";
-import { ReadBinaryGeometry } from "./binaryGeometry.ts";
+import { binaryInfoKeys, ReadBinaryGeometry } from "./binaryGeometry.ts";
 import { Geometry } from "./geometry.ts";
 import { readVertexData } from "./geometryRecord.ts";
 import { Mesh } from "./mesh.ts";
@@ -37,7 +37,7 @@ const keptKeys = [
 	"delayLoadingFile",
 	"boundingBoxMinimum",
 	"boundingBoxMaximum",
-	"_binaryInfo",
+	...binaryInfoKeys,
 	"subMeshes",
 	"hasUVs",
 	"hasUVs2",
@@ -96,7 +96,7 @@ function findShared(scene: Scene, id: string | undefined, url: string): Geometry
 }
 
 async function fillMesh(mesh: Mesh, geometry: Geometry, file: GeometryFile, record: PlainRecord): Promise<void> {
-	const info = record._binaryInfo ?? {};
+	const info = Object.assign({}, ...binaryInfoKeys.map((key) => record[key]));
 	try {
 		const bytes = await file.bytes;
 		if (mesh.isDisposed() || geometry.isDisposed()) {

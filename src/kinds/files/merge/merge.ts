@@ -53,7 +53,7 @@ export function joinAncestors(one: unknown, other: unknown): unknown {
 	return rows ? rows.map(({ before, theirs }) => joinAncestors(before, theirs)) : unknown;
 }
 
-const geometryKeys = /^(dataDigest|_binaryInfo|delayLoadingFile|geometry(Unique)?Id)$/;
+const geometryKeys = /^(dataDigest|_(furtherB|b)inaryInfo|delayLoadingFile|geometry(Unique)?Id)$/;
 const isNumber = (part: string) => /^(\d+|[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12})$/.test(part);
 
 /** As messages tell of conflicts: "geometry", "instances". Nobody knows an instance by its id. */

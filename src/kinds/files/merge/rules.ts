@@ -21,7 +21,7 @@ export const dataDigestKey = "dataDigest";
 
 /** Where a data file has each of its arrays. */
 export const layoutKeys =
-	/^(dataDigest|_binaryInfo|geometry(Unique)?Id|delayLoadingFile|subMeshes|has[A-Z].*|boundingBox.*|.*(Offset|Count))$/;
+	/^(dataDigest|_(furtherB|b)inaryInfo|geometry(Unique)?Id|delayLoadingFile|subMeshes|has[A-Z].*|boundingBox.*|.*(Offset|Count))$/;
 
 const transforms = [["position"], ["rotation", "rotationQuaternion"], ["scaling"]];
 
