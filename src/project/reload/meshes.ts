@@ -202,11 +202,15 @@ function placeRoot(root: Root, previous: Root): void {
 }
 
 /** Pairs the parts of two models by where their files have them, then by their names, and those that share a name in their order. */
-function pairParts(previous: readonly Node[], present: readonly Node[], paths: ReadonlyMap<Node, string>): Map<Node, Node> {
-	const pairs = new Map<Node, Node>();
+export function pairParts<T extends Node>(
+	previous: readonly T[],
+	present: readonly T[],
+	paths: ReadonlyMap<Node, string> = new Map(),
+): Map<T, T> {
+	const pairs = new Map<T, T>();
 	for (const keyOf of [(node: Node) => paths.get(node), getFileName]) {
 		const paired = new Set(pairs.values());
-		const waiting = new Map<unknown, Node[]>();
+		const waiting = new Map<unknown, T[]>();
 		for (const node of present.filter((node) => !paired.has(node))) {
 			waiting.set(keyOf(node), [...(waiting.get(keyOf(node)) ?? []), node]);
 		}

@@ -3,10 +3,11 @@ import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { Bone, FileReading, listNames, type Mesh, type Scene } from "korvale";
+import { Bone, FileReading, listNames, type Mesh, PBRMaterial, type Scene } from "korvale";
 import "korvale-loaders";
 import sharp from "sharp";
 import { beforeEach, expect, test, vi } from "vitest";
+import { makeHouse } from "../../../../tests/support/house.ts";
 import { letterAsGlb } from "../../../../tests/support/letter-f.ts";
 import { createSelectingEditor } from "../../../../tests/support/selecting-editor.ts";
 import { loadImportedSceneFile } from "../../../loader/import.ts";
@@ -118,4 +119,34 @@ test("a mesh keeps its shape keys, which become those of the file with their nam
 	expect([mesh.morphTargetManager!.getTarget(0), target.positions]).toEqual([target, resculpted]);
 	undo();
 	expect(target.positions).toEqual(former);
+});
+
+test("each version of a house changes the shapes of its thousand parts, but neither their places nor what they were given here", async () => {
+	const { editor, scene } = createSelectingEditor();
+	const path = join(folder, "house.gltf");
+	writeFileSync(path, makeHouse({ parts: 1000 }));
+	const placed = (await loadImportedSceneFile(scene, path, editor))!;
+	const root = placed.meshes.find(({ parent }) => !parent)!;
+	const parts = placed.meshes.filter((mesh) => mesh !== root) as Mesh[];
+	const paint = new PBRMaterial("paint", scene);
+	for (const [index, part] of parts.entries()) {
+		part.material = index % 2 ? paint : part.material;
+		part.metadata = { ...part.metadata, scripts: [{ key: `${index}.ts` }] };
+		part.position.y = index;
+	}
+	const describe = () => parts.map(({ material, metadata, position }) => [material!.name, metadata.scripts, position.asArray()]);
+	const [own, count] = [describe(), scene.meshes.length];
+	const heights = () => new Set(parts.map((part) => Math.round(part.getBoundingInfo().boundingBox.extendSize.y * 200)));
+	for (const version of [2, 3]) {
+		writeFileSync(path, makeHouse({ parts: 1000 + version, scale: version, distance: version }));
+		const resources = await loadResources(scene, root, path);
+		expect(new Set(resources.assetMeshes.flatMap(({ matchedResource }) => matchedResource ?? []))).toEqual(new Set(parts));
+		for (const row of resources.assetMeshes) {
+			row.update = true;
+		}
+		updateResources(scene, resources);
+		resources.container.dispose();
+		expect([heights(), scene.meshes.length]).toEqual([new Set([version * 100]), count]);
+		expect(describe()).toEqual(own);
+	}
 });

@@ -18,6 +18,7 @@ import { isAsset } from "../../../assets/index.ts";
 import { convertGltfToLeftHanded } from "../../../loader/left-handed/convert.ts";
 import { giveOwnIdentity } from "../../../loader/new-identity.ts";
 import { readModel } from "../../../loader/read-model.ts";
+import { pairParts } from "../../../project/reload/meshes.ts";
 import { isMesh, isTransformNode } from "../../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../../tools/new-ids.ts";
 import { previewAnimations, stopAnimations } from "../../../tools/scene/animation-preview.ts";
@@ -48,7 +49,7 @@ export interface Resources {
 	assetAnimationGroups: AssetAnimationGroup[];
 }
 
-/** Reads a model outside the scene, and finds for each of its meshes the one of the same name below the object. */
+/** Reads a model outside the scene, and finds for each of its meshes the one of the same name below the object. Equal names are paired in order. */
 export async function loadResources(scene: Scene, object: Node, path: string): Promise<Resources> {
 	const container = await readModel(scene, path);
 	if (!isAsset(path, "korvale")) {
@@ -58,18 +59,15 @@ export async function loadResources(scene: Scene, object: Node, path: string): P
 	giveOwnIdentity(container);
 	const nodes: unknown[] = [object, ...object.getDescendants()];
 	const objectMeshes = nodes.filter(isMesh);
+	const assetMeshes = container.meshes.filter((mesh): mesh is Mesh => isMesh(mesh) && mesh.geometry !== null);
 	// The root of a model often has the same name as a mesh below it, but no geometry.
-	const findTarget = (name: string) => {
-		const named = objectMeshes.filter((mesh) => mesh.name === name);
-		return named.find(({ geometry }) => geometry) ?? named[0] ?? null;
-	};
+	const shapesFirst = objectMeshes.toSorted((a, b) => Number(!a.geometry) - Number(!b.geometry));
+	const targets = pairParts(assetMeshes, shapesFirst);
 	return {
 		container,
 		objectMeshes,
 		objectTransformNodes: nodes.filter(isTransformNode),
-		assetMeshes: container.meshes
-			.filter((mesh): mesh is Mesh => isMesh(mesh) && mesh.geometry !== null)
-			.map((mesh) => ({ object: mesh, matchedResource: findTarget(mesh.name), update: false })),
+		assetMeshes: assetMeshes.map((object) => ({ object, matchedResource: targets.get(object) ?? null, update: false })),
 		assetAnimationGroups: container.animationGroups.map((group) => ({
 			object: group,
 			update: false,

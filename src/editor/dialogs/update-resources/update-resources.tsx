@@ -1,3 +1,4 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
 import { paths } from "desktop-shell/page";
 import type { Node, Scene } from "korvale";
 import { type ReactNode, useEffect, useRef, useState } from "react";
@@ -97,14 +98,14 @@ function ResourceTabs({ resources }: { resources: Resources }) {
 		}
 	};
 	return (
-		<Tabs defaultValue="meshes" className="min-h-0 overflow-auto">
+		<Tabs defaultValue="meshes" className="min-h-0 overflow-auto" data-scrolls>
 			<TabsList>
 				<TabsTrigger value="meshes">Meshes</TabsTrigger>
 				<TabsTrigger value="animations">Animations</TabsTrigger>
 			</TabsList>
 			<TabsContent value="meshes">
-				<ResourceTable caption="List of all available meshes." columns={["Name", "Target Mesh"]}>
-					{assetMeshes.map((row) => (
+				<ResourceTable caption="List of all available meshes." columns={["Name", "Target Mesh"]} rows={assetMeshes}>
+					{(row) => (
 						<ResourceRow key={row.object.uniqueId} row={row} onChange={redraw}>
 							<NodeSelect
 								label={`Target of ${row.object.name}`}
@@ -114,12 +115,16 @@ function ResourceTabs({ resources }: { resources: Resources }) {
 								onChoose={(mesh) => change(() => (row.matchedResource = mesh))}
 							/>
 						</ResourceRow>
-					))}
+					)}
 				</ResourceTable>
 			</TabsContent>
 			<TabsContent value="animations">
-				<ResourceTable caption="List of all available animation groups." columns={["Name", "Root Node", "Asset Root Node"]}>
-					{assetAnimationGroups.map((row) => (
+				<ResourceTable
+					caption="List of all available animation groups."
+					columns={["Name", "Root Node", "Asset Root Node"]}
+					rows={assetAnimationGroups}
+				>
+					{(row) => (
 						<ResourceRow key={row.object.uniqueId} row={row} onChange={redraw}>
 							<NodeSelect
 								label={`Root node of ${row.object.name}`}
@@ -146,14 +151,32 @@ function ResourceTabs({ resources }: { resources: Resources }) {
 								}
 							/>
 						</ResourceRow>
-					))}
+					)}
 				</ResourceTable>
 			</TabsContent>
 		</Tabs>
 	);
 }
 
-function ResourceTable({ caption, columns, children }: { caption: string; columns: string[]; children: ReactNode }) {
+interface ResourceTableProps<T> {
+	caption: string;
+	columns: string[];
+	rows: readonly T[];
+	children(row: T): ReactNode;
+}
+
+const rowHeight = 33;
+
+/** Buildings have thousands of parts. */
+function ResourceTable<T>({ caption, columns, rows, children }: ResourceTableProps<T>) {
+	const body = useRef<HTMLTableSectionElement>(null);
+	const virtualizer = useVirtualizer({
+		count: rows.length,
+		getScrollElement: () => body.current?.closest<HTMLElement>("[data-scrolls]") ?? null,
+		estimateSize: () => rowHeight,
+		overscan: 4,
+	});
+	const shown = virtualizer.getVirtualItems();
 	return (
 		<Table>
 			<TableCaption>{caption}</TableCaption>
@@ -165,7 +188,11 @@ function ResourceTable({ caption, columns, children }: { caption: string; column
 					))}
 				</TableRow>
 			</TableHeader>
-			<TableBody>{children}</TableBody>
+			<TableBody ref={body}>
+				<tr style={{ height: shown[0]?.start ?? 0 }} />
+				{shown.map(({ index }) => children(rows[index]!))}
+				<tr style={{ height: virtualizer.getTotalSize() - (shown.at(-1)?.end ?? 0) }} />
+			</TableBody>
 		</Table>
 	);
 }
@@ -203,12 +230,20 @@ interface NodeSelectProps<T extends Node> {
 
 /** If several nodes share a name, the first is used. */
 function NodeSelect<T extends Node>({ label, nodes, value, isDisabled, onChoose }: NodeSelectProps<T>) {
-	const names = [...new Set(nodes.map(({ name }) => name).filter(Boolean))];
+	// A closed list has no entries: with those of all rows, a thousand parts would make a million.
+	const [isOpen, setOpen] = useState(false);
+	const names = isOpen ? [...new Set(nodes.map(({ name }) => name).filter(Boolean))] : [];
 	return (
 		<TableCell onClick={(event) => event.stopPropagation()}>
-			<Select disabled={isDisabled} value={value?.name ?? ""} onValueChange={(name) => onChoose(nodes.find((node) => node.name === name)!)}>
+			<Select
+				open={isOpen}
+				onOpenChange={setOpen}
+				disabled={isDisabled}
+				value={value?.name ?? ""}
+				onValueChange={(name) => onChoose(nodes.find((node) => node.name === name)!)}
+			>
 				<SelectTrigger size="sm" aria-label={label}>
-					<SelectValue placeholder="???" />
+					<SelectValue placeholder="???">{value?.name}</SelectValue>
 				</SelectTrigger>
 				<SelectContent>
 					{names.map((name) => (
