@@ -1,4 +1,14 @@
-import { type Light, Matrix, Mesh, MeshBuilder, type PointLight, ShadowGenerator, type SpotLight, StandardMaterial } from "../../index.ts";
+import {
+	type Light,
+	Matrix,
+	Mesh,
+	MeshBuilder,
+	PBRMaterial,
+	type PointLight,
+	ShadowGenerator,
+	type SpotLight,
+	StandardMaterial,
+} from "../../index.ts";
 import type { Case } from "./case.page.ts";
 import { addSun, pointLightAbove, shadow, spotAbove, sunShadow } from "./things.page.ts";
 
@@ -10,7 +20,30 @@ const transparentShadow = (prepare?: (generator: ShadowGenerator) => void) =>
 		prepare?.(generator);
 	});
 
+/** Of glass as models bring it: opaque, but what stands behind it shows. */
+const glassShadow = (refractionIntensity: number, settings: Partial<ShadowGenerator>) =>
+	shadow(addSun, (generator) => {
+		const scene = generator.getLight().getScene();
+		const glass = new PBRMaterial("glass", scene);
+		Object.assign(glass.subSurface, { isRefractionEnabled: true, refractionIntensity });
+		scene.getMeshByName("box")!.material = glass;
+		Object.assign(generator, settings);
+	});
+
 export const shadows: Case[] = [
+	...[{}, { transparencyShadow: true }].map((settings) => ({
+		name: `the sun shines through clear glass ${JSON.stringify(settings)}`,
+		build: glassShadow(1, settings),
+		change: (g: ShadowGenerator) => void g.getShadowMap()!.renderList!.splice(0),
+		max: 0.01,
+	})),
+	{
+		name: "half the light comes through dim glass",
+		build: glassShadow(0.5, { transparencyShadow: true }),
+		path: "enableSoftTransparentShadow",
+		to: true,
+		min: 0.02,
+	},
 	...(
 		[
 			["sun", sunShadow()],

@@ -35,7 +35,7 @@ const holeFlags: readonly SurfaceFlag[] = [
 	"parallax",
 	"parallaxOcclusion",
 ];
-const holeSlots: readonly Slot[] = ["base", "opacity", "detail", "bump"];
+const holeSlots: readonly Slot[] = ["base", "opacity", "detail", "bump", "refraction"];
 
 /**
  * Draws the silhouettes of a group's members, in white, whatever they look like. Cut-out parts stay out. Its fields begin
@@ -44,23 +44,26 @@ const holeSlots: readonly Slot[] = ["base", "opacity", "detail", "bump"];
 export class OverrideMaterial extends NodeMaterial {
 	private readonly _surface: SurfaceMaterial;
 	private readonly _key: string;
+	private readonly _isGlass: boolean;
 
-	constructor(surface: SurfaceMaterial) {
+	/** With `passesLight`, glass has holes, too. */
+	constructor(surface: SurfaceMaterial, { passesLight = false } = {}) {
 		super();
 		this._surface = surface;
+		this._isGlass = passesLight && surface.variant.has("refraction");
 		this.side = DoubleSide;
 		this.lights = false;
 		const { variant } = surface;
 		// Most surfaces need the same shader here.
 		const deformation = deformationFlags.map((flag) => variant.has(flag));
 		const holes = this.hasHoles ? [...holeFlags.map((flag) => variant.has(flag)), ...holeSlots.map((slot) => variant.useOf(slot))] : [];
-		this._key = [...deformation, ...holes].join();
+		this._key = [...deformation, this._isGlass, ...holes].join();
 		// Its values come with each object, which three.js only expects of materials that hold a node.
 		this.maskNode = asNode(tsl.bool(true));
 	}
 
 	private get hasHoles(): boolean {
-		return this._surface.variant.has("alphaTest") || this._surface.variant.has("blended");
+		return this._isGlass || this._surface.variant.has("alphaTest") || this._surface.variant.has("blended");
 	}
 
 	override customProgramCacheKey(): string {
@@ -78,7 +81,12 @@ export class OverrideMaterial extends NodeMaterial {
 
 	override setupDiffuseColor(builder: NodeBuilder): void {
 		if (this.hasHoles) {
-			const color = surfaceColor(this._surface.variant, new SurfaceTextures(this._surface.variant, builder)).toVar();
+			const textures = new SurfaceTextures(this._surface.variant, builder);
+			const color = surfaceColor(this._surface.variant, textures).toVar();
+			if (this._isGlass) {
+				const strength = textures.row("tint").w.mul(textures.read("refraction")?.r ?? 1);
+				color.a.mulAssign(strength.clamp(0, 1).oneMinus());
+			}
 			// Only some of the pixels of a transparent surface stop the light, and filtering turns them into a lighter shadow.
 			const pattern = tsl.dot(tsl.screenCoordinate.xy, tsl.vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract();
 			const isDithered = overrideRows.row("dithering").x.greaterThan(0.5);

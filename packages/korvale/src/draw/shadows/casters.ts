@@ -5,10 +5,14 @@ import type { Extent } from "./shadowCamera.ts";
 
 /** Shadow maps only need depth. */
 export function makeCaster(surface: SurfaceMaterial): OverrideMaterial {
-	const material = new OverrideMaterial(surface);
+	const material = new OverrideMaterial(surface, { passesLight: true });
 	material.colorWrite = false;
 	return material;
 }
+
+/** Where a texture tells what is glass, the rest casts a shadow as usual. */
+export const isTransparent = ({ variant }: SurfaceMaterial): boolean =>
+	variant.has("blended") || (variant.has("refraction") && variant.useOf("refraction") === 0);
 
 /** Objects that surround everything, such as a skybox, would put the whole scene in the shadow. */
 export const canCast = (mesh: AbstractMesh): boolean => !mesh.infiniteDistance;

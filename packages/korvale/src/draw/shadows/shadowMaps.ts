@@ -12,7 +12,7 @@ import type { SeenValues } from "../seenValues.ts";
 import type { ShaderVariant } from "../surface/shaderVariant.ts";
 import { asNode, tsl } from "../tsl.ts";
 import { ValueTable } from "../valueTable.ts";
-import { includeMesh, makeCaster } from "./casters.ts";
+import { includeMesh, isTransparent, makeCaster } from "./casters.ts";
 import { asCascaded, countMaps, fitShadowCameras } from "./fitShadowCameras.ts";
 import { LightShadow, transparencyOf } from "./lightShadow.ts";
 import { makeShadowAtlas, packTiles } from "./shadowAtlas.ts";
@@ -211,7 +211,7 @@ export class ShadowMaps implements RenderStep {
 		const { generator } = shadow;
 		const map = generator.getShadowMap()!; // asked in `prepare`
 		const { transparencyShadow } = generator;
-		this.overrides.collect(this.meshes.groups, shadow.casters, ({ parts }) => transparencyShadow || !parts.surface.variant.has("blended"));
+		this.overrides.collect(this.meshes.groups, shadow.casters, ({ parts }) => transparencyShadow || !isTransparent(parts.surface));
 		this.values.write(0, "dithering", generator.enableSoftTransparentShadow ? 1 : 0, 0, 0, 0);
 		this.values.bind();
 		const drawTiles = () => {
