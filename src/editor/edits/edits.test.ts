@@ -4,7 +4,7 @@ import {
 	Bone,
 	DirectionalLight,
 	type InstancedMesh,
-	type Mesh,
+	Mesh,
 	MeshBuilder,
 	MorphTarget,
 	MorphTargetManager,
@@ -310,6 +310,37 @@ test("a node with a quaternion takes the turn of one with angles", () => {
 	expect(angles.rotationQuaternion).toBeNull();
 	undo();
 	expect(quaternion.rotationQuaternion).toEqual(Quaternion.Identity());
+});
+
+test("a model in the place of a box keeps its size, and stands where what it replaces is seen", () => {
+	const { scene } = window;
+	const [box, crate, model, level] = [
+		createBox("box"),
+		createBox("crate"),
+		new Mesh("model.glb", scene),
+		new TransformNode("level", scene),
+	];
+	const lamp = new TransformNode("lamp", scene);
+	for (const root of [model, level]) {
+		root.scaling.set(100, 100, 100);
+	}
+	lamp.parent = level;
+	box.position.x = 50;
+	lamp.position.x = 3;
+	crate.scaling.set(20, 20, 20);
+	const look = (node: TransformNode) => [Math.round(node.getAbsolutePosition().x), Math.round(node.scaling.x)];
+	const expectPasted = (source: TransformNode, target: TransformNode, expected: number[]) => {
+		const before = look(target);
+		pasteTransform(source, target);
+		expect(look(target)).toEqual(expected);
+		undo();
+		expect(look(target)).toEqual(before);
+	};
+	expectPasted(box, model, [50, 100]);
+	expectPasted(lamp, model, [300, 100]);
+	expectPasted(lamp, box, [300, 1]);
+	expectPasted(box, lamp, [50, 1]);
+	expectPasted(crate, box, [0, 20]);
 });
 
 test.each(["track", "group"])("a node whose angles a %s animates takes the turn of an imported one as angles", (kind) => {

@@ -1,6 +1,6 @@
 import type { Node, Quaternion, Vector3 } from "korvale";
-import { isArcRotateCamera } from "../../tools/guards/nodes.ts";
-import { inParentSpace } from "../../tools/node/parent-space.ts";
+import { isArcRotateCamera, isMesh } from "../../tools/guards/nodes.ts";
+import { inParentSpace, writeInSpaceOf } from "../../tools/node/parent-space.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
 import { rotateByEulerAngles } from "../timeline/animated-value.ts";
 import { runEdit } from "./edit.ts";
@@ -11,19 +11,31 @@ const vectors = ["position", "rotation", "scaling", "direction"] as const;
 /** Kinds of nodes differ in which of these they have. */
 type Transform = { [K in (typeof vectors)[number]]?: Vector3 } & { rotationQuaternion?: Quaternion | null };
 
-/** Copies the transform of one node to another, as far as both kinds have its members. */
+/** Whether one is more than ten times as large as the other. */
+const isOtherOrder = (a: number, b: number): boolean => Math.max(a, b) > 10 * Math.min(a, b);
+
+const hasShape = (node: Node): boolean => isMesh(node) && node.geometry !== null;
+
+const scaleOf = (parent: Node | null): number => Math.cbrt(Math.abs(parent?.getWorldMatrix().determinant() ?? 1));
+
+/**
+ * Copies the transform of one node to another, as far as both kinds have its members. Models measure in metres, below a node that
+ * makes them a hundred times as large: in the place of a box, a model keeps its size, and stands where the box is seen.
+ */
 export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 	const source = sourceNode as Node & Transform;
 	const target = targetNode as Node & Transform;
 	const asPosition = inParentSpace(target, "position");
 	let putBack = () => {};
-	const paste = () => {
-		putBack = rememberTransform(target);
-		for (const name of vectors) {
+	const copy = (...names: (typeof vectors)[number][]) => {
+		for (const name of names) {
 			if (source[name]) {
 				target[name]?.copyFrom(source[name]);
 			}
 		}
+	};
+	const place = () => {
+		copy("position", "rotation", "direction");
 		// A node with a quaternion ignores its Euler angles.
 		const rotation = source.rotationQuaternion ?? (target.rotationQuaternion && source.rotation?.toQuaternion());
 		if (rotation && target.rotationQuaternion !== undefined) {
@@ -31,6 +43,19 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 			for (const path of listAnimatedPaths(target)) {
 				rotateByEulerAngles(target, path);
 			}
+		}
+	};
+	const paste = () => {
+		putBack = rememberTransform(target);
+		const [from, to] = [source.scaling?.length(), target.scaling?.length()];
+		const keepsSize = from && to && isOtherOrder(from, to) && !(hasShape(source) && hasShape(target));
+		if (isOtherOrder(scaleOf(source.parent), scaleOf(target.parent)) && !source.isDescendantOf(target)) {
+			writeInSpaceOf(source.parent, target, place);
+		} else {
+			place();
+		}
+		if (!keepsSize) {
+			copy("scaling");
 		}
 	};
 
