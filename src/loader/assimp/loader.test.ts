@@ -36,6 +36,25 @@ beforeAll(async () => {
 	SceneLoader.RegisterPlugin(createAssimpJSLoader(async (path) => convertModel(assimp, basename(path), await readFile(path))));
 });
 
+test("of many models, two are converted at a time, and none for a scene that was closed", async () => {
+	const closed = new Scene(new NullEngine());
+	let [running, most, count] = [0, 0, 0];
+	const { loadAssetContainerAsync } = createAssimpJSLoader(async () => {
+		most = Math.max(most, ++running);
+		count++;
+		await null;
+		running--;
+		return [];
+	});
+	const loads = [scene, closed, scene, closed, scene, scene].map((scene) =>
+		loadAssetContainerAsync(scene, "/a.fbx", "/"),
+	);
+	closed.dispose();
+	const results = await Promise.allSettled(loads);
+	expect(results.filter(({ status }) => status === "fulfilled")).toHaveLength(4);
+	expect([most, count]).toEqual([2, 5]);
+});
+
 const load = (name: string) => LoadAssetContainerAsync(name, scene, { rootUrl: `${folder}/` });
 
 /** World positions of the vertices of all triangles, and where each faces by the order of its vertices. */

@@ -1,5 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { BuildInContainer, CreateContainerPlugin, Matrix, type SceneLoaderPlugin } from "korvale";
+import { createLimiter } from "../../tools/limiter.ts";
 import { convertedExtensions } from "../model-converter/convert.ts";
 import type { ConvertedImage, ConvertedModel } from "../model-converter/model.ts";
 import { findNamedFile, type ListFolder, listFolder } from "../named-files.ts";
@@ -9,6 +10,9 @@ import { buildModel } from "./build-model.ts";
 const mimeTypes: Record<string, string> = { jpg: "image/jpeg" };
 
 type Convert = (path: string) => Promise<ConvertedModel[]>;
+
+/** Each takes many times the size of its file, in the process that all windows depend on. */
+const conversions = createLimiter(2);
 
 /** The loader reads the file itself. */
 const reading: SceneLoaderPlugin["extensions"][string] = { isBinary: true, takesUrl: true };
@@ -24,7 +28,12 @@ export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
 		name: assimpLoaderName,
 		extensions: Object.fromEntries(convertedExtensions.map((extension) => [extension, reading])),
 		async load({ scene, data, rootUrl, fileName, options }) {
-			const models = await convert(data as string); // an ArrayBuffer was requested
+			const models = await conversions(async () => {
+				if (scene.isDisposed) {
+					throw new Error("the scene was closed");
+				}
+				return convert(data as string); // an ArrayBuffer was requested
+			});
 			const folder = paths.normalize(rootUrl);
 			const { list = listFolder, onMissing, isInCentimetres } = options;
 			const images = await Promise.all(models.map((model) => findImages(model, folder, fileName, list, onMissing)));
