@@ -7,9 +7,11 @@ import { registerFormats } from "../formats.ts";
 import type { ListFolder } from "../named-files.ts";
 import { createSphere, lightAssetScene, parseMaterial, showModel } from "./asset-scene.ts";
 import { convertHere } from "./convert-here.ts";
+import { decodeSmall } from "./small-images.ts";
 
 // Draws one asset on a canvas of its own and sends the image. The caller ends the worker.
 
+self.createImageBitmap = decodeSmall(createImageBitmap.bind(self)) as typeof createImageBitmap; // nobody cuts parts out of images
 installFileUrls();
 configureDecoders();
 /** Only pages can list folders, so the worker asks its page. */
