@@ -112,6 +112,7 @@ test("a picture inside a model becomes one file beside it; a kind without one st
 	const written = readdirSync(folder).filter((name) => name.startsWith("editor-generated_"));
 	expect(written).toEqual([expect.stringMatching(/^editor-generated_[0-9a-f]{32}\.png$/)]);
 	expect(textures.slice(0, 2).map(({ name, url }) => [name, url])).toEqual([written, written].map(([name]) => [name, name]));
+	await expect.poll(() => textures[0]!.internalTexture === textures[1]!.internalTexture).toBe(true);
 	expect((await sharp(readFileSync(inProject(written[0]!))).metadata()).width).toBe(4);
 });
 

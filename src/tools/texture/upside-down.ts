@@ -13,5 +13,5 @@ export function loadUpsideDown(texture: Texture, url: string): void {
 	// A whole image further, a repeated one is the same.
 	texture.vOffset = wrapV === BaseTexture.WRAP_ADDRESSMODE ? offset - 1 || 0 : offset;
 	texture._invertY = true;
-	texture.reload(url);
+	texture.reload(url, { isShared: true });
 }

@@ -5,6 +5,7 @@ import { isAsset } from "../../../assets/index.ts";
 import { loadImportedSceneFile, type OnMissing } from "../../../loader/import.ts";
 import { remoteExtensions, tryConvertSceneFile } from "../../../loader/model-converter/remote.ts";
 import { rewriteReferences } from "../../../project/moves/rewrite-references.ts";
+import { reloadChangedImages } from "../../../project/reload/changed-images.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
@@ -29,7 +30,12 @@ export async function importSceneFile(
 			// After a move, the model may still name its textures by their old paths. An earlier session may have ended before it replaced them.
 			await rewriteReferences(editor, paths.dirname(projectConfiguration.path));
 		}
-		return scene && !scene.isDisposed ? await loadImportedSceneFile(scene, path, editor, onMissing) : null;
+		const loaded = scene && !scene.isDisposed ? await loadImportedSceneFile(scene, path, editor, onMissing) : null;
+		if (loaded) {
+			// It shares images with the rest of the scene, which may show an older version of a file.
+			void reloadChangedImages(scene!);
+		}
+		return loaded;
 	} finally {
 		hide();
 	}
