@@ -155,13 +155,23 @@ interface DescriptionProps {
 }
 
 const Description = ({ details: { author, license, description, tags = [] }, onAuthor }: DescriptionProps) => (
-	<dl className="flex flex-col gap-2 [&_dt]:font-medium">
+	<dl className="flex select-text flex-col gap-2 [&_dt]:font-medium">
 		{author && (
 			<div>
 				<dt>Author</dt>
 				<dd>
-					<Button variant="link" className="px-0" onClick={() => onAuthor(author)}>
-						{author}
+					<Button asChild variant="link" className="px-0">
+						{/* The text of a button can't be selected, and credits need it. */}
+						<a
+							href="#author"
+							draggable={false}
+							onClick={(event) => {
+								event.preventDefault();
+								onAuthor(author);
+							}}
+						>
+							{author}
+						</a>
 					</Button>
 				</dd>
 			</div>

@@ -1,5 +1,6 @@
 import { files, paths, system } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
+import { createLimiter } from "../tools/limiter.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { noteWriting } from "../tools/running-writes.ts";
 import { RefusedError, runWebTask, WebThread } from "../tools/web/ask-web.ts";
@@ -9,6 +10,7 @@ import { describeLoad } from "./amounts.ts";
 import { isAssetId } from "./answers.ts";
 import { getAssetDir, getRootFolder } from "./download-root.ts";
 import { makeMaterial } from "./make-material.ts";
+import { replaceOtherSizes } from "./other-sizes.ts";
 import { abortedMessage, type MarketplaceProvider } from "./provider.ts";
 import type { MarketplaceAsset, MarketplaceDownloadFile } from "./records.ts";
 
@@ -21,12 +23,16 @@ export interface ImportChoice {
 
 const running = new Map<AbortController, Promise<void>>();
 
-/** Imports the selected files of an asset into the project: all of them, or none. */
+/** More of them would only make each other slower. */
+const turns = createLimiter(3);
+
+/** Imports the selected files of an asset into the project: all of them, or none. `onBegin`: its turn has come. */
 export function downloadAndImport(
 	editor: EditorWindow,
 	provider: MarketplaceProvider,
 	asset: MarketplaceAsset,
 	choice: ImportChoice,
+	onBegin = () => {},
 ): Promise<void> {
 	const { id } = asset;
 	const controller = new AbortController();
@@ -37,7 +43,12 @@ export function downloadAndImport(
 		}
 		work.check();
 		provider.downloads.set(id, controller);
-		await work.run().finally(() => provider.downloads.delete(id));
+		const takeTurn = () => {
+			controller.signal.throwIfAborted();
+			onBegin();
+			return work.run();
+		};
+		await turns(async () => takeTurn()).finally(() => provider.downloads.delete(id));
 	};
 	const result = run().finally(() => running.delete(controller));
 	running.set(controller, result);
@@ -232,7 +243,15 @@ class Import {
 			if (replaced.length > 0 && !system.trash(replaced)) {
 				throw new Error("Files of an earlier import can't be moved to the trash, so they stay as they were.");
 			}
+			const names = [...(await files.listTree(this._folder)).keys()];
 			await this._thread.ask("move", this._folders);
+			const project = paths.dirname(this._projectPath);
+			if (paths.isInside(project, this._folders.target)) {
+				const imported = names.map((name) => paths.relative(project, paths.join(this._folders.target, name)));
+				await replaceOtherSizes(this._editor, project, imported).catch((error) => {
+					this._editor.layout.console.warn(`What used ${this._asset.name} in another size may have lost it: ${reasonOf(error)}`);
+				});
+			}
 		} finally {
 			done();
 		}

@@ -14,19 +14,17 @@ export async function importWithNotices(
 	asset: MarketplaceAsset,
 	choice: ImportChoice,
 ): Promise<void> {
-	const { id, name } = asset;
+	const { name } = asset;
 	const notice = crypto.randomUUID();
-	// The notice of a running import stays.
-	if (!provider.downloads.has(id)) {
+	const showProgress = () =>
 		toast(<ImportProgress asset={asset} provider={provider} notice={notice} />, {
 			id: notice,
 			duration: Number.POSITIVE_INFINITY,
 			dismissible: false,
 		});
-	}
 	// The result is a new notice: if the user had just dismissed the previous one, an update of it would never be seen.
 	try {
-		await downloadAndImport(editor, provider, asset, choice);
+		await downloadAndImport(editor, provider, asset, choice, showProgress);
 		toast.success(`Successfully imported ${name}`, { duration: 3000 });
 		void editor.layout.assets.refresh();
 	} catch (error) {

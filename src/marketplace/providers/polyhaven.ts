@@ -55,10 +55,11 @@ export class PolyHavenProvider extends MarketplaceProvider {
 			const [id, value] = entry as [string, unknown];
 			return isAssetId(id) && isRecord(value) ? this._describe(id, value) : null;
 		});
-		const searched = query.toLowerCase();
-		const matches = all.filter(({ name, tags, author = "" }) =>
-			[name, author, ...tags].some((text) => text.toLowerCase().includes(searched)),
-		);
+		const words = query.toLowerCase().split(/\s+/);
+		const matches = all.filter(({ name, tags, author = "" }) => {
+			const texts = [name, author, ...tags].map((text) => text.toLowerCase());
+			return words.every((word) => texts.some((text) => text.includes(word)));
+		});
 		const offset = Number.parseInt(pageToken, 10) || 0;
 		const next = offset + pageSize;
 		return {

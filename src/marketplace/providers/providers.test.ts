@@ -88,6 +88,14 @@ test.each<[string, "ambientcg" | "polyhaven" | "sketchfab", unknown, [string, st
 		{ totalCount: 1, assets: [{ id: "chair" }] },
 	],
 	[
+		"each word may stand elsewhere",
+		"polyhaven",
+		{ chair: { name: "Chair 1", tags: ["wood", "old"] }, stool: { name: "Chair 2", tags: ["new"] } },
+		["old  chair"],
+		"p:/assets?t=models",
+		{ totalCount: 1, assets: [{ id: "chair" }] },
+	],
+	[
 		"tokens of any kind",
 		"sketchfab",
 		{ results: [{ uid: "x" }], cursors: { next: "cD0y" } },

@@ -138,7 +138,9 @@ export class SketchfabProvider extends MarketplaceProvider {
 		const { clientIds, listen, openUrl } = this._context.signIn;
 		const clientId = clientIds[this.id];
 		if (!clientId) {
-			throw new Error("Sketchfab OAuth is not configured: missing SKETCHFAB_CLIENT_ID.");
+			throw new Error(
+				"Sketchfab OAuth is not configured: missing SKETCHFAB_CLIENT_ID. Download models on their pages, and drop the files on the assets.",
+			);
 		}
 		const site = this._getServiceUrl("sketchfabSite");
 		this._pendingState = [...crypto.getRandomValues(new Uint8Array(16))].map((byte) => byte.toString(16).padStart(2, "0")).join("");
