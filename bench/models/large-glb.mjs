@@ -1,11 +1,11 @@
 import sharp from "sharp";
 
 /** Many parts of a bumpy surface, and textures for them. */
-export async function makeLargeGlb(megabytes) {
+export async function makeLargeGlb(megabytes, imageSize = 1536) {
 	const side = 180;
 	const images = await Promise.all(
 		Array.from({ length: 4 }, (_, index) =>
-			sharp({ create: { width: 1536, height: 1536, channels: 3, noise: { type: "gaussian", mean: 90 + index * 20, sigma: 40 } } })
+			sharp({ create: { width: imageSize, height: imageSize, channels: 3, noise: { type: "gaussian", mean: 90 + index * 20, sigma: 40 } } })
 				.jpeg({ quality: 85 })
 				.toBuffer(),
 		),
