@@ -134,7 +134,7 @@ test("each version of a house changes the shapes of its thousand parts, but neit
 		part.metadata = { ...part.metadata, scripts: [{ key: `${index}.ts` }] };
 		part.position.y = index;
 	}
-	const describe = () => parts.map(({ material, metadata, position }) => [material!.name, metadata.scripts, position.asArray()]);
+	const describe = () => parts.map(({ material, metadata, position }) => [material!.name, metadata!.scripts, position.asArray()]);
 	const [own, count] = [describe(), scene.meshes.length];
 	const heights = () => new Set(parts.map((part) => Math.round(part.getBoundingInfo().boundingBox.extendSize.y * 200)));
 	for (const version of [2, 3]) {
