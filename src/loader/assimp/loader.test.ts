@@ -46,9 +46,7 @@ test("of many models, two are converted at a time, and none for a scene that was
 		running--;
 		return [];
 	});
-	const loads = [scene, closed, scene, closed, scene, scene].map((scene) =>
-		loadAssetContainerAsync(scene, "/a.fbx", "/"),
-	);
+	const loads = [scene, closed, scene, closed, scene, scene].map((scene) => loadAssetContainerAsync(scene, "/a.fbx", "/"));
 	closed.dispose();
 	const results = await Promise.allSettled(loads);
 	expect(results.filter(({ status }) => status === "fulfilled")).toHaveLength(4);
