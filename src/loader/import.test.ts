@@ -116,6 +116,16 @@ test("a picture inside a model becomes one file beside it; a kind without one st
 	expect((await sharp(readFileSync(inProject(written[0]!))).metadata()).width).toBe(4);
 });
 
+test("the parts of an .obj hang below one node, by which they are moved together", async () => {
+	const { editor, scene } = createSceneEditor();
+	const letter = letterAsObj(100, "letter.mtl");
+	writeFileSync(inProject("pair.obj"), `${letter}\n${letter.replace("o letter", "o other")}`);
+	const { meshes, transformNodes } = (await loadImportedSceneFile(scene, inProject("pair.obj"), editor))!;
+	expect(transformNodes.map(({ name }) => name)).toEqual(["pair.obj"]);
+	expect(meshes.map(({ parent }) => parent)).toEqual([transformNodes[0], transformNodes[0]]);
+	expect(scene.transformNodes).toContain(transformNodes[0]);
+});
+
 test.each(["letter.glb", "letter.stl", "box.korvale", "skin.gltf"])("%s cut off is named, and leaves nothing", async (name) => {
 	const { editor, scene, lines } = createSceneEditor();
 	const bytes = readFileSync(inProject(name));

@@ -1,5 +1,13 @@
 import { images, paths } from "desktop-shell/page";
-import type { AbstractMesh, AssetContainer, BaseTexture, GaussianSplattingMesh, Scene } from "korvale";
+import {
+	type AbstractMesh,
+	type AssetContainer,
+	type BaseTexture,
+	BuildInContainer,
+	type GaussianSplattingMesh,
+	type Scene,
+	TransformNode,
+} from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { readBody } from "../kinds/mesh/body-records.ts";
 import { addGaussianSplattingMeshPartProxyMesh } from "../kinds/splat/add-part.ts";
@@ -122,6 +130,9 @@ async function load(scene: Scene, path: string, editor: EditorWindow, onMissing?
 	if (extension === ".glb" || extension === ".gltf") {
 		convertGltfToLeftHanded(loaded);
 	}
+	if (extension === ".obj" && loaded.meshes.length > 1) {
+		groupParts(loaded, paths.basename(path));
+	}
 	const splatMeshes = loaded.meshes.filter(isSplatMesh);
 	loaded.meshes = loaded.meshes.filter((mesh) => !isSplatMesh(mesh));
 	giveOwnIdentity(loaded);
@@ -147,6 +158,15 @@ async function load(scene: Scene, path: string, editor: EditorWindow, onMissing?
 		});
 	}
 	return loaded;
+}
+
+/** The format knows no hierarchy, but a chair is moved as a whole. */
+function groupParts(model: AssetContainer, name: string): void {
+	const { transformNodes } = BuildInContainer(model.scene, () => new TransformNode(name, model.scene));
+	for (const mesh of model.meshes) {
+		mesh.parent = transformNodes[0]!;
+	}
+	model.transformNodes.push(...transformNodes);
 }
 
 const isSplatMesh = (mesh: AbstractMesh): mesh is GaussianSplattingMesh => isGaussianSplattingMesh(mesh);

@@ -1,6 +1,6 @@
 import { dirname } from "node:path";
 import { expect, test, vi } from "vitest";
-import { findNamedFile } from "./named-files.ts";
+import { findNamedFile, findNamedImage } from "./named-files.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
@@ -24,4 +24,15 @@ test.each([
 test("a picture is found whose name an archive has written in another notation", async () => {
 	const found = `${dirname(model)}/Bäume.png`.normalize("NFD");
 	expect(await findNamedFile(model, "Bäume.png".normalize("NFC"), listFrom([found]))).toBe(found);
+});
+
+test.each([
+	[["wall.psd", "wall.png"], "wall.png"],
+	[["wall.jpg"], "wall.jpg"],
+	[["wall.psd"], "wall.psd"],
+	[["floor.png"], null],
+])("of %j, a model that names the painter's wall.psd shows %s", async (names, shown) => {
+	const folder = dirname(model);
+	const list = listFrom(names.map((name) => `${folder}/${name}`));
+	expect(await findNamedImage(`${folder}/door.obj`, "wall.psd", list)).toBe(shown && `${folder}/${shown}`);
 });

@@ -80,6 +80,24 @@ export async function findNamedFile(modelPath: string, name: string, list: ListF
 	);
 }
 
+const shownImages = [".png", ".jpg", ".jpeg", ".webp", ".tga", ".bmp", ".gif", ".avif", ".svg", ".exr", ".ktx", ".ktx2"];
+
+/** Many kits name their painter's originals, such as "wall.psd", and have "wall.png" beside them. */
+export async function findNamedImage(modelPath: string, name: string, list: ListFolder): Promise<string | null> {
+	const extension = paths.extname(name);
+	const named = await findNamedFile(modelPath, name, list);
+	if (!extension || (named && shownImages.includes(extension.toLowerCase()))) {
+		return named;
+	}
+	for (const other of shownImages) {
+		const found = await findNamedFile(modelPath, name.slice(0, -extension.length) + other, list);
+		if (found) {
+			return found;
+		}
+	}
+	return named;
+}
+
 const decoder = new TextDecoder();
 
 /** The names in a file, by its extension. Other formats can only be asked through their loaders. */

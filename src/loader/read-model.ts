@@ -2,7 +2,7 @@ import { basename, dirname, extname, isAbsolute, join, normalize, relative } fro
 import { type AssetContainer, LoadAssetContainerAsync, type LoadOptions, type PlainRecord, type Scene } from "korvale";
 import { isTexture } from "../tools/guards/texture.ts";
 import { assimpLoaderName } from "./assimp/loader.ts";
-import { findNamedFile, type ListFolder, listFolder, listOnce } from "./named-files.ts";
+import { findNamedFile, findNamedImage, type ListFolder, listFolder, listOnce } from "./named-files.ts";
 
 export interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
 	/** Called with the name of each missing image or material file that the model refers to. */
@@ -43,7 +43,7 @@ async function findMisnamed({ textures }: AssetContainer, modelPath: string, lis
 				return;
 			}
 			const url = isAbsolute(texture.url) ? texture.url : join(folder, texture.url);
-			const path = await findNamedFile(modelPath, relative(folder, url), list);
+			const path = await findNamedImage(modelPath, relative(folder, url), list);
 			texture.name = texture.url = path ?? url;
 			if (!path) {
 				onMissing?.(url.replace(`${folder}/`, ""));

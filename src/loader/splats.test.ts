@@ -142,9 +142,14 @@ test("a capture goes out with a node, and into games, and comes back with its sp
 	expect(names.size).toBe(2);
 	const game = createSceneEditor().scene;
 	const { splatsData: _inline, ...own } = record.meshes[0];
-	const played = GaussianSplattingPartProxyMesh.Parse(own, game, `${folder}/`);
-	await expect.poll(() => played._shownSplats && isSame(played)).toBe(true);
-	expect(played.getTotalVertices()).toBeGreaterThan(0);
+	const read = vi.fn(FileReading.read!);
+	FileReading.read = read;
+	const played = [0, 1].map(() => GaussianSplattingPartProxyMesh.Parse(own, game, `${folder}/`));
+	expect(game.isReady()).toBe(false);
+	await game.whenReadyAsync();
+	expect(played.map(isSame)).toEqual([true, true]);
+	expect(played.every((part) => part.getTotalVertices() > 0)).toBe(true);
+	expect(read).toHaveBeenCalledTimes(names.size);
 });
 
 test("a capture comes back with its scene, also as the copy of its file; without its splats it is named and stays", async () => {

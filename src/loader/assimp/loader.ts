@@ -3,7 +3,7 @@ import { BuildInContainer, CreateContainerPlugin, Matrix, type SceneLoaderPlugin
 import { createLimiter } from "../../tools/limiter.ts";
 import { convertedExtensions } from "../model-converter/convert.ts";
 import type { ConvertedImage, ConvertedModel } from "../model-converter/model.ts";
-import { findNamedFile, type ListFolder, listFolder } from "../named-files.ts";
+import { findNamedImage, type ListFolder, listFolder } from "../named-files.ts";
 import { type ImageFile, type ImageFiles, listImageNames } from "./build-material.ts";
 import { buildModel } from "./build-model.ts";
 
@@ -70,7 +70,7 @@ async function findImages(
 	await Promise.all(
 		listImageNames(materials).map(async (name) => {
 			const inside = /^\*\d+$/.test(name) ? images[Number(name.slice(1))] : undefined;
-			const path = inside ? null : await findNamedFile(`${folder}/${fileName}`, name, list);
+			const path = inside ? null : await findNamedImage(`${folder}/${fileName}`, name, list);
 			const source = inside ? readInside(inside, `data:${folder}/${fileName}${name}`) : path && { path };
 			if (source) {
 				found.set(name, source);

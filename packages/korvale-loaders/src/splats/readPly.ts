@@ -72,6 +72,9 @@ function readHeader(bytes: Uint8Array): Header {
 			stride += kind.size;
 		}
 	}
+	if (columns.has("packed_position")) {
+		throw new Error("it is compressed. Export it as .ply without compression, or as .sog");
+	}
 	if (!neededColumns.every((name) => columns.get(name)?.kind.read)) {
 		throw new Error("it contains points or triangles instead of splats");
 	}
