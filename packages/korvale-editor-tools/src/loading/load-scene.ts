@@ -1,6 +1,6 @@
 // Registers classes that scene files refer to.
 import "korvale-materials";
-import { FileReading, GetReason, LoadFile, type PlainRecord, ResolveUrl, type Scene, SceneLoader } from "korvale";
+import { FileReading, GetReason, LoadFile, Mesh, type PlainRecord, ResolveUrl, type Scene, SceneLoader } from "korvale";
 import { runInOwnTurn } from "../own-turn.ts";
 import {
 	_applyScriptsForObject,
@@ -122,9 +122,12 @@ function useOwnNodes(record: PlainRecord): void {
 
 /** Waits until textures and geometry are loaded, or have failed. */
 async function whenReady(scene: Scene, textures: ScaledTextures, onProgress: (fraction: number) => void): Promise<void> {
+	const isComing = (mesh: object) => (mesh as Mesh).delayLoadState === Mesh.DELAYLOADSTATE_LOADING;
+	const meshes = scene.meshes.filter(isComing);
 	while (!scene.isDisposed && (textures.mend() || !scene.isReady())) {
 		const arrived = scene.textures.filter((texture) => texture.isReady() || texture.loadingError).length;
-		onProgress(arrived / Math.max(1, scene.textures.length));
+		const waiting = meshes.filter(isComing).length;
+		onProgress((arrived + meshes.length - waiting) / Math.max(1, scene.textures.length + meshes.length));
 		await new Promise((resolve) => setTimeout(resolve, 20));
 	}
 }

@@ -1,3 +1,4 @@
+import { Mesh } from "../meshes/mesh.ts";
 import { readMeshValues, serializeMeshValues } from "../meshes/meshRecord.ts";
 import { fromBase64 } from "../misc/base64.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
@@ -70,12 +71,28 @@ export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 			part._receive([record.splatsData, ...(record.shData ?? [])].map(fromBase64));
 		} else if (record.splatDataPath && !splatMesh.splatsData) {
 			const names: string[] = [record.splatDataPath, ...(record.shDataPaths ?? [])];
-			Promise.all(names.map((name) => LoadFile(ResolveUrl(name, rootUrl)))).then(
-				(files) => !part.isDisposed() && part._receive(files.map((bytes) => new Uint8Array(bytes))),
-				(error) => TellProblem("error", `The splats of "${part.name}" could not be loaded.`, error),
-			);
+			part._await(names.map((name) => ResolveUrl(name, rootUrl)));
 		}
 		return part;
+	}
+
+	/** Parts that show the same splats share one load. Until it ends, the scene isn't ready. */
+	private _await(urls: string[]): void {
+		const splatMesh = this[source]!; // each parsed part has one
+		let files = coming.get(splatMesh);
+		if (!files) {
+			files = Promise.all(urls.map((url) => LoadFile(url)));
+			coming.set(splatMesh, files);
+			files.catch((error) => TellProblem("error", `The splats of "${this.name}" could not be loaded.`, error));
+		}
+		this.delayLoadState = Mesh.DELAYLOADSTATE_LOADING;
+		files
+			.then((files) => !this.isDisposed() && !splatMesh.splatsData && this._receive(files.map((bytes) => new Uint8Array(bytes))))
+			.catch(() => {}) // told once for all
+			.finally(() => {
+				coming.delete(splatMesh);
+				this.delayLoadState = Mesh.DELAYLOADSTATE_NONE;
+			});
 	}
 
 	/** The splats have come, and their harmonics behind them, for all that show them. */
@@ -91,6 +108,9 @@ export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 }
 
 RegisterClass("KORVALE.GaussianSplattingPartProxyMesh", GaussianSplattingPartProxyMesh);
+
+/** The files of splats that are being loaded. */
+const coming = new WeakMap<GaussianSplattingMesh, Promise<ArrayBuffer[]>>();
 
 const splatMeshes = new WeakMap<Scene, Map<string, WeakRef<GaussianSplattingMesh>>>();
 
