@@ -173,6 +173,18 @@ const blended = (alphaMode: number) =>
 export const physicalMaterials: Case[] = pbrValues.map(([path, to, build = pbr()]) => ({ name: `PBR ${path}`, build, path, to }));
 
 export const materials: Case[] = [
+	...[5, 8, 9].map((coordinatesMode) => ({
+		name: `a photo as sky is where one looks, wherever its box faces: mode ${coordinatesMode}`,
+		build: standard(async (material, scene) => {
+			material.reflectionTexture = Object.assign(await loadedTexture(scene), { coordinatesMode });
+			material.disableLighting = true;
+		}),
+		change: (_: unknown, scene: Scene) => {
+			const mesh = scene.meshes.find((mesh) => mesh.material) as Mesh;
+			mesh.setVerticesData("normal", new Float32Array(mesh.getTotalVertices() * 3).fill(0.577));
+		},
+		max: 0.01,
+	})),
 	...pbrTextures.map(([path, build = pbr()]) => ({
 		name: `PBR ${path}`,
 		build,

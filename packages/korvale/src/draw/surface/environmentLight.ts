@@ -47,17 +47,30 @@ function panoramaCoordinates(textures: SurfaceTextures, direction: Value): Value
 	);
 }
 
+const awayFromCamera = (): Value => tsl.positionWorld.sub(tsl.cameraPosition).normalize();
+
 /** Skybox colour: the panorama, which fades to the prefiltered map with `blur`. */
 export function sampleSkybox(textures: SurfaceTextures, blur: Value): Value {
-	const direction = tsl.positionWorld.sub(tsl.cameraPosition).normalize().toVar();
+	const direction = awayFromCamera().toVar();
 	const sharp = slotTexture("reflection").sample(panoramaCoordinates(textures, direction)).level(0).rgb;
 	const strength = textures.row("reflection");
 	const weight = blur.div(0.12).clamp();
 	return tsl.mix(sharp.mul(strength.rgb).mul(strength.w), sampleEnvironment(textures, direction, blur), weight);
 }
 
-/** Texture coordinates of a flat reflection texture, by its `coordinatesMode`. */
-export function reflectionCoordinates(mode: number, textures: SurfaceTextures): Value {
+/** A flat reflection texture, by its `coordinatesMode`. */
+export function sampleReflection(mode: number, textures: SurfaceTextures): Value {
+	const texture = slotTexture("reflection");
+	// BaseTexture.SKYBOX_MODE, FIXED_EQUIRECTANGULAR_MODE and FIXED_EQUIRECTANGULAR_MIRRORED_MODE show what surrounds the scene.
+	if ([5, 8, 9].includes(mode)) {
+		const { x, y } = panoramaCoordinates(textures, awayFromCamera().toVar());
+		// Where the edges meet, mipmaps would draw a line.
+		return texture.sample(vec2(mode === 9 ? x.oneMinus() : x, y)).level(0);
+	}
+	return texture.sample(reflectionCoordinates(mode, textures));
+}
+
+function reflectionCoordinates(mode: number, textures: SurfaceTextures): Value {
 	const view = tsl.positionViewDirection.negate();
 	const reflected = tsl.reflect(view, tsl.normalView).toVar();
 	const inWorld = reflected.transformDirection(tsl.cameraWorldMatrix);

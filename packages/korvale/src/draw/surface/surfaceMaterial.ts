@@ -11,7 +11,7 @@ import { bindList, meshRows } from "../valueTable.ts";
 import { setBlending } from "./blending.ts";
 import type { CustomShader, LitLayer } from "./customShader.ts";
 import { bindDeformation, type DeformationData, deform } from "./deformation.ts";
-import { reflectionCoordinates, sampleSkybox, setEnvironment } from "./environmentLight.ts";
+import { sampleReflection, sampleSkybox, setEnvironment } from "./environmentLight.ts";
 import { discardClipped, discardOtherSide, finishColor, toLogarithmicDepth } from "./finishColor.ts";
 import { transformInstance } from "./instanceTransform.ts";
 import { clearcoatNormal, mappedNormal } from "./normalMap.ts";
@@ -19,7 +19,7 @@ import { PhysicalModel } from "./physicalModel.ts";
 import { assignPhysicalSurface } from "./physicalSurface.ts";
 import { flipZ, ShaderContext } from "./shaderContext.ts";
 import { ShaderVariant } from "./shaderVariant.ts";
-import { setSlotTextures, slotTexture } from "./slotTextures.ts";
+import { setSlotTextures } from "./slotTextures.ts";
 import { StandardModel } from "./standardModel.ts";
 import { brightness, surfaceColor } from "./surfaceColor.ts";
 import type { SurfaceState } from "./surfaceState.ts";
@@ -254,7 +254,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		}
 		const flatReflection = variant.useOf("reflection");
 		if (flatReflection >= 16) {
-			const reflected = slotTexture("reflection").sample(reflectionCoordinates(flatReflection - 16, textures)).rgb;
+			const reflected = sampleReflection(flatReflection - 16, textures).rgb;
 			light.addAssign(reflected.mul(textures.row("reflection").rgb).mul(textures.row("reflection").w));
 		}
 		if (variant.has("glowing")) {
