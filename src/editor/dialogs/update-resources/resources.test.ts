@@ -13,6 +13,7 @@ import { createSelectingEditor } from "../../../../tests/support/selecting-edito
 import { loadImportedSceneFile } from "../../../loader/import.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { clearUndoRedo, undo } from "../../../tools/undoredo.ts";
+import { toast } from "../../../ui/toaster.tsx";
 import { loadResources, updateResources } from "./resources.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -69,7 +70,9 @@ test("a marked animation moves the hierarchy; a cancelled dialog leaves nothing"
 	const resources = await loadResources(scene, root, skin);
 	const [row] = resources.assetAnimationGroups;
 	Object.assign(row!, { update: true, rootNode: root, matchedRootNode: resources.container.meshes.find(({ parent }) => !parent) });
+	const info = vi.spyOn(toast, "info").mockReturnValue("");
 	updateResources(scene, resources);
+	expect(info).toHaveBeenCalledWith(expect.stringContaining(`"${row!.object.name}"`));
 	resources.container.dispose();
 	const group = scene.animationGroups.at(-1)!;
 	expect([scene.animationGroups.length, group.name]).toEqual([2, row!.object.name]);

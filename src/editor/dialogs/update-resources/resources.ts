@@ -22,7 +22,8 @@ import { pairParts } from "../../../project/reload/meshes.ts";
 import { isMesh, isTransformNode } from "../../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../../tools/new-ids.ts";
 import { previewAnimations, stopAnimations } from "../../../tools/scene/animation-preview.ts";
-import { listShown } from "../../../tools/scene/contents.ts";
+import { listOwn, listShown } from "../../../tools/scene/contents.ts";
+import { toast } from "../../../ui/toaster.tsx";
 import { runEdit } from "../../edits/edit.ts";
 
 interface AssetMesh {
@@ -178,6 +179,11 @@ export function updateResources(scene: Scene, { container, assetMeshes, assetAni
 	});
 	if (shapes.length + groups.length === 0) {
 		return;
+	}
+	const names = new Set(listOwn(scene, "animationGroups").map(({ name }) => name));
+	const repeated = groups.filter(({ name }) => names.has(name)).map(({ name }) => `"${name}"`);
+	if (repeated.length > 0) {
+		toast.info(`The scene already has ${repeated.join(", ")}. Scripts take the first of a name: rename or remove the old one.`);
 	}
 	runEdit({
 		objects: [...shapes.map(({ mesh }) => mesh), ...groups],
