@@ -7,6 +7,9 @@ import { openDevToolsWhenDebugging } from "./debugging.ts";
 import { reviveLostPages } from "./lost-pages.ts";
 import { forgetSavesOfLostPages, waitForSave } from "./running-saves.ts";
 
+/** Windows that don't show anything yet, by what they are for. On slow computers, users double-click again. */
+const coming = new Map<string, Promise<ShellWindow>>();
+
 /** A window for one asset or scene. Its page is told what to show after every load, so a reload shows it again. */
 export async function createCustomWindow(
 	application: Application,
@@ -18,7 +21,22 @@ export async function createCustomWindow(
 		return undefined;
 	}
 	const { shell, pages, shownProjects } = application;
-	const window = await shell.createWindow({ kind: "secondary", page: `${pages}/secondary.html`, width: 1280, height: 800, projectOf });
+	const purpose = JSON.stringify([projectOf?.id, indexPath, options]);
+	const same = coming.get(purpose);
+	if (same) {
+		await (await same).focus();
+		return same;
+	}
+	const forget = () => void coming.delete(purpose);
+	const opening = shell.createWindow({ kind: "secondary", page: `${pages}/secondary.html`, width: 1280, height: 800, projectOf });
+	coming.set(purpose, opening);
+	const window = await opening.catch((error) => {
+		forget();
+		throw error;
+	});
+	for (const event of ["loaded", "crashed", "closed"] as const) {
+		window.on(event, forget);
+	}
 	const project = projectOf && shownProjects.get(projectOf);
 	if (project) {
 		shownProjects.set(window, project);
