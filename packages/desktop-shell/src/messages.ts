@@ -91,6 +91,16 @@ export interface RawImage {
 	data: Uint8Array;
 	width: number;
 	height: number;
+	/** Two bytes for each value. */
+	isDeep?: boolean;
+}
+
+export interface RawOptions {
+	width?: number;
+	height?: number;
+	channels?: 1 | 4;
+	/** Keeps the 16 bits of images that have so many, with four channels. */
+	keepsDepth?: boolean;
 }
 
 export interface PlainStats {
@@ -217,7 +227,7 @@ export interface ShellRequests {
 
 	"images.metadata"(input: string | Uint8Array): ImageInfo;
 	"images.resize"(input: string | Uint8Array, width: number, height: number, format?: string, fit?: ImageFit): Uint8Array;
-	"images.raw"(input: string | Uint8Array, options: { width?: number; height?: number; channels?: 1 | 4 }): RawImage;
+	"images.raw"(input: string | Uint8Array, options: RawOptions): RawImage;
 	"images.png"(data: Uint8Array, width: number, height: number, channels: number): Uint8Array;
 
 	"workers.start"(id: number, name: string): void;

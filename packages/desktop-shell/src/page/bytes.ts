@@ -1,4 +1,4 @@
-import type { ImageFit, ImageInfo, RawImage } from "../messages.ts";
+import type { ImageFit, ImageInfo, RawImage, RawOptions } from "../messages.ts";
 import { maxInLink, request, requestOverHttp } from "./link.ts";
 
 /** Image processing in the main process. An input is a path or the bytes of a file. */
@@ -7,8 +7,7 @@ export const images = {
 	/** Resizes to exactly this size. The format stays the same unless another one is given. */
 	resize: (input: string | Uint8Array, width: number, height: number, format?: string, fit?: ImageFit): Promise<Uint8Array> =>
 		request("images.resize", input, width, height, format, fit),
-	raw: (input: string | Uint8Array, options: { width?: number; height?: number; channels?: 1 | 4 } = {}): Promise<RawImage> =>
-		request("images.raw", input, options),
+	raw: (input: string | Uint8Array, options: RawOptions = {}): Promise<RawImage> => request("images.raw", input, options),
 	png: (data: Uint8Array, width: number, height: number, channels: number): Promise<Uint8Array> =>
 		request("images.png", data, width, height, channels),
 };

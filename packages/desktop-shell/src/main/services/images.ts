@@ -1,5 +1,5 @@
 import type { Sharp } from "sharp";
-import type { ImageFit, ImageInfo, RawImage } from "../../messages.ts";
+import type { ImageFit, ImageInfo, RawImage, RawOptions } from "../../messages.ts";
 import type { FileAccess } from "../file-access.ts";
 import type { Sender } from "../http/server.ts";
 import type { HandlersOf } from "./handlers.ts";
@@ -25,10 +25,15 @@ export const images: HandlersOf<"images"> = {
 		const image = (await open(fileAccess, input)).resize(width, height, { fit });
 		return (format ? image.toFormat(format as "png") : image).toBuffer();
 	},
-	"images.raw": async ({ window: { fileAccess } }, input, { width, height, channels }) => {
+	"images.raw": async ({ window: { fileAccess } }, input, { width, height, channels, keepsDepth }) => {
 		let image = await open(fileAccess, input);
 		if (width || height) {
 			image = image.resize(width, height, { fit: "fill" });
+		}
+		if (keepsDepth && (await image.metadata()).depth === "ushort") {
+			const deep = image.toColourspace("rgb16").ensureAlpha().raw({ depth: "ushort" });
+			const { data, info } = await deep.toBuffer({ resolveWithObject: true });
+			return { data, width: info.width, height: info.height, isDeep: true };
 		}
 		image =
 			channels === 1
@@ -54,8 +59,7 @@ export function createImages(fileAccess: FileAccess) {
 		metadata: async (input: string | Uint8Array): Promise<ImageInfo> => images["images.metadata"](sender, input),
 		resize: async (input: string | Uint8Array, width: number, height: number, format?: string, fit?: ImageFit): Promise<Uint8Array> =>
 			images["images.resize"](sender, input, width, height, format, fit),
-		raw: async (input: string | Uint8Array, options: { width?: number; height?: number; channels?: 1 | 4 } = {}): Promise<RawImage> =>
-			images["images.raw"](sender, input, options),
+		raw: async (input: string | Uint8Array, options: RawOptions = {}): Promise<RawImage> => images["images.raw"](sender, input, options),
 		png: async (data: Uint8Array, width: number, height: number, channels: number): Promise<Uint8Array> =>
 			images["images.png"](sender, data, width, height, channels),
 	};

@@ -18,8 +18,8 @@ export interface HeightMapOptions extends GroundOptions {
 	colorFilter?: Color3;
 	/** Pixels with less alpha than this (0 to 255) lie at `minHeight`. */
 	alphaFilter?: number;
-	/** RGBA bytes, row by row from the top. */
-	buffer: Uint8Array | Uint8ClampedArray;
+	/** RGBA values from 0 to 255, row by row from the top. Deep images have fractions. */
+	buffer: ArrayLike<number>;
 	bufferWidth: number;
 	bufferHeight: number;
 }

@@ -25,7 +25,7 @@ interface HeightMap {
 	stamp: string;
 	width: number;
 	height: number;
-	pixels: Uint8Array;
+	pixels: ArrayLike<number>;
 }
 
 /** The last image of each ground, so that it isn't read again while a value is dragged. */
@@ -46,8 +46,10 @@ async function readHeightMap(name: string): Promise<HeightMap> {
 		throw new Error("no project is open");
 	}
 	const stamp = await readStamp(path);
-	const { data, width, height } = await images.raw(path, { channels: 4 });
-	return { name, stamp, width, height, pixels: data };
+	const { data, width, height, isDeep } = await images.raw(path, { channels: 4, keepsDepth: true });
+	// With 256 heights, the plains of a landscape would become terraces.
+	const pixels = isDeep ? Float32Array.from(new Uint16Array(data.slice().buffer), (value) => value / 257) : data;
+	return { name, stamp, width, height, pixels };
 }
 
 const describeFailure = (name: string) => `The height map "${name}" can't be read: `;
