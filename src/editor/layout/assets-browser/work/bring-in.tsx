@@ -62,13 +62,43 @@ async function listAssets(path: string): Promise<string[]> {
 /** Updates the scene after files were replaced, or after missing textures have appeared. */
 async function showArrived(browser: EditorAssetsBrowser, arrived: ReadonlyMap<string, boolean>): Promise<void> {
 	const list = async ([path, isReplacing]: [string, boolean]) => (await listAssets(path)).map((path) => ({ path, isReplacing }));
+	const unseen: string[] = [];
 	for (const { path, isReplacing } of (await Promise.all([...arrived].map(list))).flat()) {
 		if (isReplacing || getReloadableAssetType(path) === "texture") {
-			await reloadAsset(browser.props.editor, path).catch(
-				(error) => isReplacing && browser.report("The scene shows the previous version", error),
+			const outcome = await reloadAsset(browser.props.editor, path).catch(
+				(error) => void (isReplacing && browser.report("The scene shows the previous version", error)),
 			);
+			if (isReplacing && outcome?.type === "mesh" && outcome.reloaded === 0) {
+				unseen.push(paths.basename(path));
+			}
 		}
 	}
+	if (unseen.length > 0) {
+		toast.info(`Scenes keep the former version of ${unseen.length === 1 ? unseen[0] : `${unseen.length} models`} until it is placed anew.`);
+	}
+}
+
+/** By source and target. Who sees nothing happen imports a folder again. */
+const running = new Map<string, Promise<void>>();
+
+function copyOnce(newcomers: AssetCopier, source: string, target: string): Promise<void> {
+	const key = `${source}\n${target}`;
+	const copy = running.get(key) ?? newcomers.copy(source, target).finally(() => running.delete(key));
+	running.set(key, copy);
+	return copy;
+}
+
+/** In milliseconds. Most copies are done by then. */
+const noticeDelay = 1000;
+
+function tellCopying(sources: readonly string[]): () => void {
+	const notice = crypto.randomUUID();
+	const text = `Copying ${sources.length === 1 ? `"${paths.basename(sources[0]!)}"` : `${sources.length} items`}...`;
+	const timer = setTimeout(() => toast.loading(text, { id: notice }), noticeDelay);
+	return () => {
+		clearTimeout(timer);
+		toast.dismiss(notice);
+	};
 }
 
 /** Copies files and folders. Existing ones with the same names go to the trash. One failure doesn't stop the others. */
@@ -79,7 +109,11 @@ export async function bringIn(browser: EditorAssetsBrowser, folder: string, sour
 		sources.map((source) => paths.join(inProject, paths.basename(source))),
 	);
 	const newcomers = new AssetCopier(browser.projectFolder!);
-	const results = await Promise.allSettled(sources.map((source) => newcomers.copy(source, paths.join(folder, paths.basename(source)))));
+	const endNotice = tellCopying(sources);
+	const results = await Promise.allSettled(
+		sources.map((source) => copyOnce(newcomers, source, paths.join(folder, paths.basename(source)))),
+	);
+	endNotice();
 	await showArrived(browser, newcomers.arrived);
 	const failures = results.flatMap((result, index) => (result.status === "rejected" ? [[sources[index]!, result.reason] as const] : []));
 	for (const [source, error] of failures) {
