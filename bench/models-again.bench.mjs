@@ -9,7 +9,7 @@ import { openEditor } from "./application/open-editor.mjs";
 import { median } from "./median.mjs";
 import { makeLargeGlb } from "./models/large-glb.mjs";
 
-const imageSize = 4096;
+const imageSize = 2048;
 const drops = 20;
 
 async function measureCopies(report, folder) {
@@ -60,6 +60,7 @@ async function measureApplication(report, build, folder) {
 	try {
 		await page.getByRole("button", { name: "Not now" }).click({ timeout: 120_000 });
 		const { editor } = await Viewport.of({ page });
+		await editor.evaluate(({ layout }) => layout.preview.setRenderScene(false));
 		await dropModel(editor, lamp);
 		await setTimeout(2000);
 		const before = await readMemory(page.context().browser());
@@ -71,7 +72,7 @@ async function measureApplication(report, build, folder) {
 		report("a page's growth by 19 more drops of a model with four pictures, in models", growth / (4 * 4 * imageSize ** 2), 2);
 
 		await editor.evaluate(async (editor, house) => {
-			editor.layout.preview.reset();
+			await editor.layout.preview.reset();
 			editor.setState({ enableExperimentalFeatures: true });
 			await editor.layout.preview.importSceneFile(house, false);
 			editor.layout.graph.refresh();

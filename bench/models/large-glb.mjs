@@ -39,7 +39,7 @@ export async function makeLargeGlb(megabytes, imageSize = 1536) {
 		addView(image);
 	}
 	const count = side * side;
-	for (let part = 0; length < megabytes * 1024 * 1024; part++) {
+	for (let part = 0; part < images.length || length < megabytes * 1024 * 1024; part++) {
 		const [positions, normals, uvs] = [new Float32Array(count * 3), new Float32Array(count * 3), new Float32Array(count * 2)];
 		for (let index = 0; index < count; index++) {
 			const [x, y] = [index % side, Math.floor(index / side)];
