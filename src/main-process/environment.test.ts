@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, onTestFinished, test, vi } from "vitest";
 import { prepareEnvironment } from "./environment.ts";
 import { completeSearchPath } from "./search-path.ts";
 
@@ -41,6 +41,12 @@ test("a missing shell is filled in, and a run from the sources debugs", () => {
 	expect(prepare(join(folder, "bare"))).not.toHaveProperty("DEBUG");
 	expect(prepare(join(folder, "bare"), {}, false).DEBUG).toBe("true");
 	expect(prepare(join(folder, "bare"), { DEBUG: "1" }, false).DEBUG).toBe("1");
+});
+
+test("started in PowerShell 7 on Windows, it finds the modules of the system's own", () => {
+	vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+	onTestFinished(() => void vi.restoreAllMocks());
+	expect(prepare(folder, { PSModulePath: "C:\\Program Files\\PowerShell\\7\\Modules" })).not.toHaveProperty("PSModulePath");
 });
 
 test("started from the desktop, it finds the programs that the user's shell finds", async () => {

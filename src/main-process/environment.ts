@@ -52,6 +52,9 @@ export function prepareEnvironment(
 	if (process.platform !== "win32") {
 		// May be missing when the application is started from the desktop, and terminals need it.
 		environment.SHELL ||= findLoginShell() || "/bin/sh";
+	} else {
+		// PowerShell 7 sets it for its own modules. The system's PowerShell, which shows dialogs and keeps secrets, can't load those.
+		delete environment.PSModulePath;
 	}
 	if (!isPackaged) {
 		environment.DEBUG ??= "true";

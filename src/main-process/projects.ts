@@ -1,11 +1,22 @@
 import { basename, dirname } from "node:path";
 import { chooseFirstVersion, parseJson } from "desktop-shell/json";
 import { followLinks, readRegularText, requireDriveLetter, type ShellWindow } from "desktop-shell/main";
+import { followProjectLink } from "../tools/project-link.ts";
 import { reasonOf } from "../tools/reason.ts";
 import type { Application } from "./application.ts";
 import { openDashboard } from "./dashboard.ts";
 import { setupEditorMenu } from "./editor-menu.ts";
 import { createEditorWindow } from "./windows/editor-window.ts";
+
+/**
+ * Resolves links to project files. An open project keeps the name under which it was opened: Windows and macOS take "Game" and "game"
+ * for the same folder.
+ */
+export async function findProjectFile({ openedProjects }: Application, path: string): Promise<string> {
+	const projectFile = await followProjectLink(path, followLinks);
+	const toKey = (path: string) => (process.platform === "linux" ? path : path.toLowerCase());
+	return openedProjects.find((opened) => toKey(opened) === toKey(projectFile)) ?? projectFile;
+}
 
 /** Opens a project in a new window, unless it is open already. Resolves once the window is shown. */
 export async function openProject(application: Application, filePath: string): Promise<void> {

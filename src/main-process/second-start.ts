@@ -4,7 +4,7 @@ import { getFilePathArgument, isSchemeUrl } from "../tools/command-line.ts";
 import { followProjectLink } from "../tools/project-link.ts";
 import type { Application } from "./application.ts";
 import { openDashboard } from "./dashboard.ts";
-import { openProject } from "./projects.ts";
+import { findProjectFile, openProject } from "./projects.ts";
 import { deliverSchemeUrl } from "./sign-in.ts";
 
 export interface Start {
@@ -21,7 +21,8 @@ export async function readProjectArgument({ commandLine, workingFolder }: Start)
 /** The application was started again with the same profile. The second process has passed on its command line and ended. */
 export async function takeOverSecondStart(application: Application, start: Start): Promise<void> {
 	const url = start.commandLine.find(isSchemeUrl);
-	const projectFile = url ? null : await readProjectArgument(start);
+	const argument = url ? null : await readProjectArgument(start);
+	const projectFile = argument && (await findProjectFile(application, argument));
 	if (url) {
 		await deliverSchemeUrl(url);
 	} else {

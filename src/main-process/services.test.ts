@@ -2,9 +2,9 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import type { Shell, ShellWindow } from "desktop-shell/main";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type Application, createApplication } from "./application.ts";
-import { trustProject } from "./projects.ts";
+import { findProjectFile, trustProject } from "./projects.ts";
 import { announceUpdate } from "./updates.ts";
 import { sendUsageHook } from "./usage-hooks.ts";
 
@@ -67,4 +67,16 @@ test("a yes to one project isn't one to the project that the window shows meanwh
 	expect(window.trustProject).not.toHaveBeenCalled();
 	await trustProject(application, window, tmpdir());
 	expect(window.trustProject).toHaveBeenCalled();
+});
+
+test.each([
+	["linux", "/home/me/game/project.kvleditor"],
+	["win32", "/home/me/Game/project.kvleditor"],
+	["darwin", "/home/me/Game/project.kvleditor"],
+] as const)("%s: a project that is open is found under %s", async (platform, found) => {
+	vi.spyOn(process, "platform", "get").mockReturnValue(platform);
+	onTestFinished(() => void vi.restoreAllMocks());
+	const application = install({});
+	application.openedProjects = ["/home/me/Game/project.kvleditor"];
+	expect(await findProjectFile(application, "/home/me/game/project.kvleditor")).toBe(found);
 });

@@ -101,8 +101,8 @@ export async function showMessageBox(options: MessageBoxOptions, reaper: Process
 		return program.pressed(await finish(start(reaper, program.question(question), window)), buttons);
 	};
 	try {
-		// Some versions can't show an icon. The question is then asked without one.
-		return (await ask({ ...options, icon })) ?? (icon ? await ask(options) : undefined) ?? cancelId;
+		// Some versions on Linux can't show an icon. The question is then asked without one.
+		return (await ask({ ...options, icon })) ?? (icon && process.platform === "linux" ? await ask(options) : undefined) ?? cancelId;
 	} catch (error) {
 		console.error(`"${options.message}" could not be asked.`, error instanceof Error ? error.message : error);
 		return (await options.askOtherwise?.()) ?? cancelId;

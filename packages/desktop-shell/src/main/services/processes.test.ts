@@ -51,6 +51,23 @@ describe("terminals", () => {
 		}
 	});
 
+	test("nor does macOS's, whose settings name a file for its history", async () => {
+		const { SHELL } = process.env;
+		const [zsh, settings, history] = ["zsh", "zshrc", "history"].map((name) => join(shell.folder, name)) as [string, string, string];
+		writeFileSync(settings, `HISTFILE='${history}'\n`);
+		writeFileSync(zsh, `#!/bin/sh\nexec bash --rcfile '${settings}'\n`, { mode: 0o755 });
+		process.env.SHELL = zsh;
+		try {
+			await page.run(async ({ terminals }) => {
+				const terminal = await terminals.start("true", crypto.randomUUID());
+				await new Promise((resolve) => (terminal!.onExit = resolve));
+			});
+			expect(existsSync(history)).toBe(false);
+		} finally {
+			process.env.SHELL = SHELL;
+		}
+	});
+
 	test("a program runs with its arguments, takes input and learns its size", async () => {
 		const result = await page.run(async ({ terminals }) => {
 			const terminal = await terminals.start("", crypto.randomUUID(), {

@@ -6,7 +6,7 @@ import type { Window } from "../windows/window.ts";
 import { windowsProgram } from "./dialog-programs.ts";
 import { findProgram } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";
-import { trashItem } from "./trash.ts";
+import { trashItems } from "./trash.ts";
 
 /** Runs a program of the system, such as the browser, which continues when the application ends. Resolves with its exit code. */
 function startAlone(program: string, args: string[], verbatim = false): Promise<number> {
@@ -100,7 +100,9 @@ export function createSystem(shell: RunningShell): HandlersOf<"system"> {
 	const companions = new WeakMap<Window, number>();
 	return {
 		"system.trash": async ({ window: { fileAccess } }, paths) => {
-			const results = await Promise.allSettled(paths.map(async (path) => trashItem(await fileAccess.resolveToChange(path), shell.reaper)));
+			const entries = await Promise.allSettled(paths.map((path) => fileAccess.resolveToChange(path)));
+			const allowed = entries.flatMap((entry) => (entry.status === "fulfilled" ? entry.value : []));
+			const results = [...entries, ...(await Promise.allSettled(trashItems(allowed, shell.reaper)))];
 			const failures = results.filter((result) => result.status === "rejected");
 			for (const { reason } of failures) {
 				console.error("Not everything could be moved to the trash.", reason);

@@ -1,4 +1,5 @@
 import { statSync } from "node:fs";
+import { basename } from "node:path";
 import type { ProcessReaper } from "../process-reaper.ts";
 import type { PageResource } from "../windows/page.ts";
 import { toCommand } from "./batch-files.ts";
@@ -121,7 +122,9 @@ function startProgram(spawn: Awaited<typeof terminalPart>, program: string, requ
 function typeCommand(pty: TerminalProcess, program: string, command: string): void {
 	const isSystemInterpreter = program.toLowerCase() === process.env.COMSPEC?.toLowerCase();
 	const line = isSystemInterpreter ? command.replaceAll("/", "\\") : command;
-	setImmediate(() => pty.write(`${line}\n\rexit\n\r`));
+	// On macOS, this shell starts by setting the history's file anew.
+	const start = basename(program) === "zsh" ? "HISTFILE=; " : "";
+	setImmediate(() => pty.write(`${start}${line}\n\rexit\n\r`));
 }
 
 export function createTerminals(reaper: ProcessReaper): HandlersOf<"terminals"> {

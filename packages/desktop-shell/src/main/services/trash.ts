@@ -141,9 +141,20 @@ async function trashOnMac(path: string, reaper: ProcessReaper): Promise<void> {
 
 const powerShellScript = `
 Add-Type -AssemblyName Microsoft.VisualBasic
-$path = $env:SHELL_TRASH_PATH
-if (Test-Path -LiteralPath $path -PathType Container) { $kind = 'DeleteDirectory' } else { $kind = 'DeleteFile' }
-[Microsoft.VisualBasic.FileIO.FileSystem]::$kind($path, 'OnlyErrorDialogs', 'SendToRecycleBin')`;
+$code = 0
+foreach ($path in $env:SHELL_TRASH_PATHS.Split('|')) {
+	if (Test-Path -LiteralPath $path -PathType Container) { $kind = 'DeleteDirectory' } else { $kind = 'DeleteFile' }
+	try {
+		[Microsoft.VisualBasic.FileIO.FileSystem]::$kind($path, 'OnlyErrorDialogs', 'SendToRecycleBin')
+	} catch {
+		[Console]::Error.WriteLine($_.Exception.Message)
+		$code = 1
+	}
+}
+exit $code`;
+
+/** A variable of the environment may have 32,767 characters, and a path usually 260. */
+const trashedAtOnce = 100;
 
 async function trashWith(child: Child, path: string): Promise<void> {
 	const { code, stderr } = await child.result;
@@ -155,15 +166,20 @@ async function trashWith(child: Child, path: string): Promise<void> {
 	}
 }
 
-/** Moves a file or a folder to the system's trash. Backslashes in a path are only separators on Windows. */
-export function trashItem(path: string, reaper: ProcessReaper): Promise<void> {
-	if (process.platform === "darwin") {
-		return trashOnMac(path, reaper);
-	}
+function trashOnWindows(paths: string[], reaper: ProcessReaper): Promise<void> {
+	const env = { ...process.env, SHELL_TRASH_PATHS: paths.join("|").replaceAll("/", "\\") };
+	const { program, args } = powerShellCommand(powerShellScript);
+	return trashWith(new Child(reaper, program, args, { env }), paths.join(", "));
+}
+
+/** Moves files and folders to the system's trash. If one is refused, the others still go. Backslashes are only separators on Windows. */
+export function trashItems(paths: string[], reaper: ProcessReaper): Promise<void>[] {
 	if (process.platform === "win32") {
-		const env = { ...process.env, SHELL_TRASH_PATH: path.replaceAll("/", "\\") };
-		const { program, args } = powerShellCommand(powerShellScript);
-		return trashWith(new Child(reaper, program, args, { env }), path);
+		// Each start of PowerShell takes a second.
+		const groups = Array.from({ length: Math.ceil(paths.length / trashedAtOnce) }, (_, index) =>
+			paths.slice(index * trashedAtOnce, (index + 1) * trashedAtOnce),
+		);
+		return groups.map((group) => trashOnWindows(group, reaper));
 	}
-	return trashOnLinux(path);
+	return paths.map((path) => (process.platform === "darwin" ? trashOnMac(path, reaper) : trashOnLinux(path)));
 }
