@@ -18,6 +18,7 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { getBuildNumber, projectSources } from "./build-number.mjs";
+import { canWrite } from "./install.mjs";
 
 const top = join(fileURLToPath(import.meta.url), "../..");
 
@@ -222,14 +223,24 @@ const parts = [
 
 const usualFolder = join(top, "build");
 
+const getStamp = (folder, name) => join(folder, `${name}.digest`);
+
 const isBuilt = (folder, name, digest) => {
-	const stamp = join(folder, `${name}.digest`);
+	const stamp = getStamp(folder, name);
 	return existsSync(stamp) && readFileSync(stamp, "utf8") === digest;
 };
 
 /** Fast, because it doesn't load the build tools. */
-export function isApplicationBuilt() {
-	return parts.every(({ name, sources }) => isBuilt(usualFolder, name, digestSources(sources)));
+export function isApplicationBuilt(folder = usualFolder) {
+	if (parts.every(({ name, sources }) => isBuilt(folder, name, digestSources(sources)))) {
+		return true;
+	}
+	// Copying has changed the times of the sources, and the users of a common copy couldn't build it anyway.
+	const isCommonCopy = !canWrite(folder) && parts.every(({ name }) => existsSync(getStamp(folder, name)));
+	if (isCommonCopy) {
+		console.log("You can't change this copy of the application, so it starts as it was built.");
+	}
+	return isCommonCopy;
 }
 
 /** Builds what has changed, and returns the folder of the application. */
@@ -241,7 +252,7 @@ export async function buildApplication(folder = usualFolder) {
 			if (isBuilt(folder, name, digest)) {
 				return;
 			}
-			const stamp = join(folder, `${name}.digest`);
+			const stamp = getStamp(folder, name);
 			rmSync(stamp, { force: true });
 			if (isBuilt(usualFolder, name, digest)) {
 				cpSync(join(usualFolder, name), join(folder, name), { recursive: true });

@@ -20,6 +20,16 @@ export function onPath(names) {
 		});
 }
 
+/** An administrator can install one copy for all. */
+export function canWrite(path) {
+	try {
+		accessSync(path, constants.W_OK);
+		return true;
+	} catch {
+		return false;
+	}
+}
+
 const readJson = (file) => JSON.parse(readFileSync(join(top, file), "utf8"));
 
 /** Understands ranges such as "^20.19.0 || >=22.12.0": npm's package for them may not be installed yet. */
@@ -113,7 +123,8 @@ const terminalPart = join(top, "node_modules/node-pty");
 const withoutTerminals = join(top, "node_modules/.without-terminals");
 
 async function installPackages() {
-	const canCompileNow = existsSync(withoutTerminals) && onPath(["python3"]) && onPath(["make"]) && onPath(["g++"]);
+	const canCompileNow =
+		existsSync(withoutTerminals) && canWrite(withoutTerminals) && onPath(["python3"]) && onPath(["make"]) && onPath(["g++"]);
 	if (arePackagesInstalled() && !canCompileNow) {
 		return;
 	}
@@ -173,14 +184,18 @@ const testPrograms = {
 	wine: ["wine"],
 };
 
+/** Other systems have other commands, and other names for some programs. */
+export function describeMissing(names) {
+	const command = onPath(["apt-get"]) ? ` Install with: sudo apt-get install -y ${names.map(getAptName).join(" ")}` : "";
+	return `Missing on this machine: ${names.join(", ")}.${command}`;
+}
+
 async function installPrograms(programs) {
 	const listMissing = () => Object.keys(programs).filter((name) => !onPath(programs[name]));
 	await installSystemPrograms(listMissing());
 	const missing = listMissing();
 	if (process.platform === "linux" && missing.length > 0) {
-		console.log(
-			`Missing on this machine: ${missing.join(", ")}. Install with: sudo apt-get install -y ${missing.map(getAptName).join(" ")}`,
-		);
+		console.log(describeMissing(missing));
 	}
 }
 

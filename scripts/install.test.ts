@@ -1,10 +1,17 @@
-import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { accessSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import packageFile from "../package.json";
 // @ts-expect-error: scripts have no types
-import { allowTerminalHelper, isVersionInRange } from "./install.mjs";
+import { isApplicationBuilt } from "./build.mjs";
+// @ts-expect-error: scripts have no types
+import { allowTerminalHelper, describeMissing, isVersionInRange } from "./install.mjs";
+
+vi.mock(import("node:fs"), async (getOriginal) => {
+	const original = await getOriginal();
+	return { ...original, accessSync: vi.fn(original.accessSync) };
+});
 
 test.each([
 	["18.19.1", false],
@@ -32,4 +39,27 @@ test("on macOS, the program that starts terminals may run", () => {
 	writeFileSync(helper, "");
 	allowTerminalHelper(folder);
 	expect(statSync(helper).mode & 0o777).toBe(0o755);
+});
+
+test("a system without apt-get hears what is missing, and no command", () => {
+	vi.stubEnv("PATH", "");
+	onTestFinished(() => void vi.unstubAllEnvs());
+	expect(describeMissing(["chromium", "zenity"])).toBe("Missing on this machine: chromium, zenity.");
+});
+
+test("a copy that only an administrator can change starts as it was built", () => {
+	const folder = mkdtempSync(join(tmpdir(), "common-"));
+	onTestFinished(() => rmSync(folder, { recursive: true }));
+	const log = vi.spyOn(console, "log").mockImplementation(() => {});
+	onTestFinished(() => log.mockRestore());
+	for (const part of ["main", "mcp", "assistant", "pages", "korvale-packages", "templates"]) {
+		writeFileSync(join(folder, `${part}.digest`), "before it was copied");
+	}
+	expect(isApplicationBuilt(folder)).toBe(false);
+	vi.mocked(accessSync).mockImplementation(() => {
+		throw new Error("EACCES");
+	});
+	expect(isApplicationBuilt(folder)).toBe(true);
+	rmSync(join(folder, "pages.digest"));
+	expect(isApplicationBuilt(folder)).toBe(false);
 });

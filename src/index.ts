@@ -22,6 +22,7 @@ import { registerScheme } from "./main-process/url-scheme.ts";
 import { sendUsageHook } from "./main-process/usage-hooks.ts";
 import { dashboardSize } from "./main-process/windows/dashboard-window.ts";
 import { splashSize } from "./main-process/windows/editor-window.ts";
+import { profileKey, trustedKey } from "./tools/local-keys.ts";
 import { reasonOf } from "./tools/reason.ts";
 
 surviveLostTerminal();
@@ -47,6 +48,7 @@ const shell = await createShell({
 	firstWindow: projectFile ? splashSize : dashboardSize,
 	workers: findWorkers(join(buildFolder, "main/workers")),
 	workerMemory: { script: 512 },
+	localKeys: [profileKey, trustedKey],
 	onSecondStart: (start) => {
 		if (application) {
 			takeOverSecondStart(application, start).catch(console.error);

@@ -1,3 +1,4 @@
+import { profileKey } from "./local-keys.ts";
 import { projectsKey } from "./project.ts";
 
 // Settings of the user, shared by all windows and kept between runs. If the storage is missing, full or damaged, reads return the
@@ -9,7 +10,6 @@ const keys = {
 	compressedTexturesCliPath: "editor-compressed-textures-cli-path",
 	terminal: "korvale-editor-terminal",
 	theme: "editor-theme",
-	profile: "korvale-editor-profile",
 	assistantAgent: "korvale-editor-assistant-agent",
 	assistantPath: (agent: string) => `korvale-editor-assistant-${agent}-path`,
 };
@@ -57,10 +57,14 @@ function readEntry(stored: StoredEntry): DashboardProjectEntry {
 export function tryGetProjectsFromLocalStorage(): DashboardProjectEntry[] {
 	try {
 		const stored: unknown = JSON.parse(localStorage.getItem(projectsKey) ?? "[]");
-		return (stored as StoredEntry[])
-			.filter((entry) => typeof entry?.absolutePath === "string")
-			.map(readEntry)
-			.sort((a, b) => b.updatedAt.getTime() - a.updatedAt.getTime());
+		return (
+			(stored as StoredEntry[])
+				.filter((entry) => typeof entry?.absolutePath === "string")
+				.map(readEntry)
+				.sort((a, b) => b.updatedAt.getTime() - a.updatedAt.getTime())
+				// Two computers can have changed the same one.
+				.filter(({ absolutePath }, index, all) => all.findIndex((other) => other.absolutePath === absolutePath) === index)
+		);
 	} catch {
 		return [];
 	}
@@ -115,10 +119,10 @@ const ownProfile = crypto.randomUUID();
 
 /** Distinguishes applications that run side by side with separate settings. */
 export function getProfileId(): string {
-	const known = tryRead(keys.profile);
+	const known = tryRead(profileKey);
 	if (known) {
 		return known;
 	}
-	tryWrite(keys.profile, ownProfile);
+	tryWrite(profileKey, ownProfile);
 	return ownProfile;
 }

@@ -1,10 +1,9 @@
 import { files } from "desktop-shell/page";
+import { trustedKey } from "./local-keys.ts";
 import { askMainProcess } from "./window-messages.ts";
 
 // A project can run programs: install scripts, plug-ins, its own scripts. Until the user trusts it, it only shows its
 // scenes. The answer is kept on this computer, never in the project, and for its folder, wherever links lead to it.
-
-const trustedKey = "korvale-editor-trusted-projects";
 
 function readTrusted(getText = () => localStorage.getItem(trustedKey)): string[] {
 	try {

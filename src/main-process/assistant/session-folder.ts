@@ -1,23 +1,17 @@
-import { chmodSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { isPrivateFolder } from "desktop-shell/main";
 
-/** In the system's temporary folder, where other accounts can write, too. */
+/** In the system's temporary folder, where other accounts can write, too. They could replace what the agent runs. */
 const parentName = "korvale-editor-assistant";
-
-/** Whether it belongs to this user and nobody else can write to it. Others could otherwise replace what the agent runs. */
-function isPrivate(folder: string): boolean {
-	const status = lstatSync(folder);
-	// Windows has a temporary folder for each account.
-	return status.isDirectory() && (!process.getuid || (status.uid === process.getuid() && (status.mode & 0o022) === 0));
-}
 
 /** The beginning of a new folder's path. */
 function getPrefix(): string {
 	const parent = join(tmpdir(), parentName);
 	try {
 		mkdirSync(parent, { recursive: true, mode: 0o700 });
-		if (isPrivate(parent)) {
+		if (isPrivateFolder(parent)) {
 			chmodSync(parent, 0o700);
 			return `${parent}/`;
 		}
@@ -53,7 +47,7 @@ export function sweepSessionFolders(): void {
 	const sweep = (folder: string, prefix: string) => {
 		for (const name of readdirSync(folder)) {
 			const owner = name.startsWith(prefix) ? Number.parseInt(name.slice(prefix.length), 10) : 0;
-			if (owner > 0 && (owner === process.pid || !isRunning(owner)) && isPrivate(join(folder, name))) {
+			if (owner > 0 && (owner === process.pid || !isRunning(owner)) && isPrivateFolder(join(folder, name))) {
 				removeSessionFolder(join(folder, name));
 			}
 		}

@@ -92,11 +92,7 @@ async function run(name: string, args: string[], workingFolder: string): Promise
 		return code !== 0 && output.failedOperation === "symlink" ? start([...args, "--no-bin-links"]) : code;
 	});
 	if (code !== 0) {
-		const hint =
-			output.failedOperation === "chmod"
-				? "\nPackages can't be installed on this disk: it doesn't allow changing the rights of files."
-				: "";
-		throw new ProgramFailure(program, code, output.lastLines + hint);
+		throw new ProgramFailure(program, code, describeFailure(output));
 	}
 }
 

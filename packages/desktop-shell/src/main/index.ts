@@ -14,6 +14,7 @@ export { listenOnLoopback } from "./http/loopback.ts";
 export { isOwnConnection } from "./http/whose-connection.ts";
 export type { Accelerator, Menu, MenuItem, MenuRole } from "./menu.ts";
 export type { MessageBoxOptions } from "./message-box.ts";
+export { isPrivateFolder } from "./private-folder.ts";
 export { toCommand, toSpawn } from "./services/batch-files.ts";
 export { windowsProgram } from "./services/dialog-programs.ts";
 export { readRegularText } from "./services/regular-file.ts";

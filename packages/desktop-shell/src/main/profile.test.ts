@@ -1,12 +1,18 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { chmodSync, mkdtempSync, readFileSync, rmSync, statfsSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { openShell } from "../testing/open-shell.ts";
 import { findBrowser } from "./browser/find-browser.ts";
+import { prepareProfile } from "./profile.ts";
+
+vi.mock(import("node:fs"), async (getOriginal) => {
+	const original = await getOriginal();
+	return { ...original, statfsSync: vi.fn(original.statfsSync) as unknown as typeof original.statfsSync };
+});
 
 const worker = 'onfetch = (event) => event.respondWith(new Response("offline")); onactivate = () => clients.claim();';
 
@@ -42,3 +48,51 @@ test("a game's service worker from an earlier version is gone, and what the game
 	const page = await shell.open();
 	expect(await page.run(async () => (await caches.match("/save"))?.text())).toBe("level 7");
 }, 40_000);
+
+/** A home folder on the disk of another computer. Returns its settings, and the local folder. */
+function openNetworkHome(name: string) {
+	const home = mkdtempSync(join(tmpdir(), "network-home-"));
+	vi.stubEnv("XDG_CONFIG_HOME", home);
+	vi.stubEnv("KORVALE_PROFILE", undefined);
+	vi.mocked(statfsSync).mockReturnValue({ type: 0x6969 } as ReturnType<typeof statfsSync>);
+	const local = `/var/tmp/${name}-${process.getuid?.()}`;
+	onTestFinished(() => {
+		vi.unstubAllEnvs();
+		vi.mocked(statfsSync).mockReset();
+		for (const folder of [home, local]) {
+			rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
+		}
+	});
+	return { settings: join(home, name), local };
+}
+
+test("with a home folder on the network, the browser's files are local, and settings come along from another computer", async () => {
+	const name = `network-test-${process.pid}`;
+	const { settings, local } = openNetworkHome(name);
+	const options = { name, profileFolder: undefined, localKeys: ["lock"] };
+	const first = await openShell(options);
+	expect(first.shell.profileFolder).toBe(local);
+	const page = await first.open();
+	await page.run(() => {
+		localStorage.setItem("theme", "dark");
+		localStorage.setItem("lock", "1");
+	});
+	await first.end();
+	const file = join(settings, "storage.json");
+	const stored = JSON.parse(readFileSync(file, "utf8"));
+	expect([stored.theme, stored.lock]).toEqual(["dark", undefined]);
+	writeFileSync(file, JSON.stringify({ ...stored, theme: "light", lock: "2" }));
+	const second = await openShell(options);
+	onTestFinished(() => second.end());
+	const next = await second.open();
+	expect(await next.run(() => [localStorage.getItem("theme"), localStorage.getItem("lock")])).toEqual(["light", "1"]);
+}, 40_000);
+
+test("without a place for the settings, the start tells how to name one", () => {
+	const name = `refused-test-${process.pid}`;
+	const { local } = openNetworkHome(name);
+	expect(prepareProfile(name).profileFolder).toBe(local);
+	chmodSync(local, 0o777);
+	expect(() => prepareProfile(name)).toThrow("Name a folder that you can change in KORVALE_PROFILE.");
+	expect(() => prepareProfile(name, "/dev/null/profile")).toThrow("Name a folder that you can change in KORVALE_PROFILE.");
+});

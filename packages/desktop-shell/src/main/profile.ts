@@ -1,7 +1,9 @@
-import { accessSync, constants, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { accessSync, constants, copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statfsSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { findBrowser } from "./browser/find-browser.ts";
+import { isPrivateFolder } from "./private-folder.ts";
+import { settingsName } from "./storage-backup.ts";
 
 const dataFolders: Partial<Record<NodeJS.Platform, () => string>> = {
 	win32: () => process.env.LOCALAPPDATA ?? join(homedir(), "AppData/Local"),
@@ -57,12 +59,69 @@ export function removeServiceWorkers(profileFolder: string): void {
 	}
 }
 
-/** Where the browser keeps the local storage of all windows. */
-export function prepareProfileFolder(name: string, given?: string): string {
-	const snapFolder = isSnap(findBrowser()) ? join(homedir(), "snap/chromium/common") : undefined;
-	const data = snapFolder ?? dataFolders[process.platform]?.() ?? (process.env.XDG_CONFIG_HOME || join(homedir(), ".config"));
-	const folder = process.env.KORVALE_PROFILE || given || join(data, name);
-	mkdirSync(folder, { recursive: true, mode: 0o700 });
+export interface Profile {
+	/** The browser's, with its locks and this application's socket: on a disk of this computer. */
+	profileFolder: string;
+	/** The user's, wherever they sit. Usually the same. */
+	settingsFolder: string;
+}
+
+/** Types of Linux's disks: NFS, three of Windows' servers, AFS, 9P, Ceph and Lustre. */
+const networkDisks = [0x6969, 0x517b, 0xff534d42, 0xfe534d42, 0x5346414f, 0x01021997, 0x00c36400, 0x0bd00bd0];
+
+const isOnNetwork = (folder: string) => networkDisks.includes(statfsSync(folder).type >>> 0);
+
+const prepareFolder = (folder: string) => mkdirSync(folder, { recursive: true, mode: 0o700 });
+
+/**
+ * Browsers at two computers would take each other's locks in one folder for left-over ones, and Windows' servers know no sockets. So a
+ * home folder on the network only has the settings.
+ */
+function chooseFolders(name: string): Profile {
+	const home = join(dataFolders[process.platform]?.() ?? (process.env.XDG_CONFIG_HOME || join(homedir(), ".config")), name);
+	const inSnap = join(homedir(), "snap/chromium/common", name);
+	const [folder, other] = isSnap(findBrowser()) ? [inSnap, home] : [home, inSnap];
+	const settings = join(other, settingsName);
+	if (prepareFolder(folder) && existsSync(settings)) {
+		// The user has another browser now.
+		copyFileSync(settings, join(folder, settingsName));
+	}
+	if (process.platform === "win32" && process.env.APPDATA) {
+		return { profileFolder: folder, settingsFolder: join(process.env.APPDATA, name) };
+	}
+	if (process.platform !== "linux" || folder === inSnap || !isOnNetwork(folder)) {
+		return { profileFolder: folder, settingsFolder: folder };
+	}
+	const local = `/var/tmp/${name}-${process.getuid?.()}`;
+	prepareFolder(local);
+	if (!isPrivateFolder(local)) {
+		throw new Error("it belongs to another user");
+	}
+	return { profileFolder: local, settingsFolder: folder };
+}
+
+function prepareFolders(name: string, given?: string): Profile {
+	const own = process.env.KORVALE_PROFILE || given;
+	try {
+		const profile = own ? { profileFolder: own, settingsFolder: own } : chooseFolders(name);
+		prepareFolder(profile.profileFolder);
+		prepareFolder(profile.settingsFolder);
+		return profile;
+	} catch (error) {
+		const reason = error instanceof Error ? error.message : error;
+		throw new Error(`There is no place for the settings (${reason}). Name a folder that you can change in KORVALE_PROFILE.`);
+	}
+}
+
+/** Where the browser keeps the local storage of all windows, and where its copy lies. */
+export function prepareProfile(name: string, given?: string): Profile {
+	const profile = prepareFolders(name, given);
+	prepareBrowserFolder(profile.profileFolder);
+	return profile;
+}
+
+/** One for each browser. */
+export function prepareBrowserFolder(folder: string): void {
 	putAsideForeignFiles(folder);
 	mkdirSync(join(folder, "Default"), { recursive: true, mode: 0o700 });
 	const file = join(folder, "Default", "Preferences");
@@ -74,5 +133,4 @@ export function prepareProfileFolder(name: string, given?: string): string {
 			rmSync(file, { force: true });
 		}
 	}
-	return folder;
 }

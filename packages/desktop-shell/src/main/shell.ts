@@ -13,7 +13,7 @@ import type { Menu } from "./menu.ts";
 import { Accelerators } from "./menu-keys.ts";
 import type { MessageBoxOptions } from "./message-box.ts";
 import { ProcessReaper } from "./process-reaper.ts";
-import { prepareProfileFolder, removeServiceWorkers } from "./profile.ts";
+import { type Profile, prepareProfile, removeServiceWorkers } from "./profile.ts";
 import { showMessageBox } from "./services/dialogs.ts";
 import { createHandlers } from "./services/index.ts";
 import { openUrl } from "./services/system.ts";
@@ -44,6 +44,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	private readonly debugging = new DebuggingPort(() => this.browser.devtools);
 	readonly reaper: ProcessReaper;
 	readonly storage: StorageBackup;
+	readonly profileFolder: string;
 
 	/** A secret that all windows send as a cookie. Without it, no file is served. */
 	readonly session = randomBytes(24).toString("hex");
@@ -69,12 +70,13 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 
 	constructor(
 		readonly options: ShellOptions,
-		readonly profileFolder: string,
+		{ profileFolder, settingsFolder }: Profile,
 		private readonly release: () => void,
 	) {
 		super();
 		this.reaper = new ProcessReaper(options.reaperProgram);
-		this.storage = new StorageBackup(profileFolder);
+		this.profileFolder = profileFolder;
+		this.storage = new StorageBackup(settingsFolder, settingsFolder !== profileFolder, options.localKeys);
 		this.headless = isHeadless(options);
 		this.host = `${options.name}.localhost`;
 		this.handlers = new Map(Object.entries(createHandlers(this)) as [string, AnyHandler][]);
@@ -260,6 +262,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 				this.options,
 				{ id, kind: options.kind, secret, isOnDisplay: !this.headless, hasKeptStorage: !this.storage.isEmpty },
 				this.headless,
+				this.storage,
 			),
 			workArea: () => this.workArea(),
 			onFocus: (window) => this.noteFocus(window),
@@ -369,15 +372,13 @@ export type { RunningShell };
 
 /** Null when the profile is in use: the running instance has received this start's command line through `onSecondStart`. */
 export async function createShell(options: ShellOptions): Promise<Shell | null> {
-	const profileFolder = prepareProfileFolder(options.name, options.profileFolder);
+	const profile = prepareProfile(options.name, options.profileFolder);
 	const start = { commandLine: process.argv, workingFolder: process.cwd() };
-	const lock = await becomeOnlyInstance(profileFolder, start, (start) => options.onSecondStart?.(start));
+	const lock = await becomeOnlyInstance(profile.profileFolder, start, (start) => options.onSecondStart?.(start));
 	if (!lock) {
 		return null;
 	}
-	const shell = new RunningShell({ ...options, applicationFolder: slashes(options.applicationFolder) }, profileFolder, () =>
-		lock.release(),
-	);
+	const shell = new RunningShell({ ...options, applicationFolder: slashes(options.applicationFolder) }, profile, () => lock.release());
 	await shell.start();
 	return shell;
 }

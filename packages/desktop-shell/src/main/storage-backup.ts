@@ -1,21 +1,36 @@
+import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { writeFile } from "./services/write-file.ts";
+import { changeText, writeFile } from "./services/write-file.ts";
+
+export const settingsName = "storage.json";
 
 /**
  * A copy of the windows' local storage. The browser drops its own when its files are damaged, belong to another user or can't be
- * written. This would lose the project list and all settings, so the next window restores them from here.
+ * written. This would lose the project list and all settings, so the next window restores them from here. Where users sit at several
+ * computers, it also brings their settings along.
  */
 export class StorageBackup {
 	private readonly file: string;
+	/** What the windows have. */
 	private readonly values: Map<string, string>;
+	/** What they had before the changes that aren't written yet. */
+	private changed = new Map<string, string | undefined>();
 	private writing: Promise<void> | undefined;
-	private hasChanged = false;
+	/** Windows that don't have it yet take the values from here. */
+	readonly mark: string;
 
-	constructor(profileFolder: string) {
-		this.file = join(profileFolder, "storage.json");
-		this.values = new Map(readEntries(this.file));
+	constructor(
+		settingsFolder: string,
+		/** Other computers change it, too. */
+		readonly isShared = false,
+		/** Of values that stay in the browser's profile. */
+		private readonly localKeys: readonly string[] = [],
+	) {
+		this.file = join(settingsFolder, settingsName);
+		this.values = this.read(() => readFileSync(this.file, "utf8")) ?? new Map();
+		this.mark = isShared ? randomUUID() : "";
 	}
 
 	get isEmpty(): boolean {
@@ -28,14 +43,16 @@ export class StorageBackup {
 
 	/** Null removes a value. */
 	change(changes: Record<string, string | null>): void {
-		for (const [key, value] of Object.entries(changes)) {
+		for (const [key, value] of Object.entries(changes).filter(([key]) => !this.localKeys.includes(key))) {
+			if (!this.changed.has(key)) {
+				this.changed.set(key, this.values.get(key));
+			}
 			if (value === null) {
 				this.values.delete(key);
 			} else {
 				this.values.set(key, String(value));
 			}
 		}
-		this.hasChanged = true;
 		this.writing ??= this.writeChanges().finally(() => {
 			this.writing = undefined;
 		});
@@ -47,26 +64,75 @@ export class StorageBackup {
 	}
 
 	private async writeChanges(): Promise<void> {
-		while (this.hasChanged) {
+		while (this.changed.size > 0) {
 			// A window that starts or is dragged changes many values at once.
 			await setTimeout(100);
-			this.hasChanged = false;
+			const changed = this.changed;
+			this.changed = new Map();
 			try {
-				await writeFile(this.file, this.toJson(), 0o600);
+				await this.write(changed);
 			} catch (error) {
-				// The old copy stays, and the next change tries again.
 				console.warn(`The backup of the settings can't be written: ${error instanceof Error ? error.message : error}`);
+				const hasNewChanges = this.changed.size > 0;
+				this.changed = new Map([...this.changed, ...changed]);
+				if (!hasNewChanges) {
+					return; // the next change tries again
+				}
 			}
+		}
+	}
+
+	private async write(changed: ReadonlyMap<string, string | undefined>): Promise<void> {
+		const change = (text: string) => {
+			const stored = this.read(() => text);
+			for (const [key, before] of stored ? changed : []) {
+				const value = this.values.get(key);
+				if (value === undefined) {
+					stored!.delete(key);
+				} else {
+					stored!.set(key, mergeLists(before, value, stored!.get(key)));
+				}
+			}
+			return JSON.stringify(Object.fromEntries(stored ?? this.values));
+		};
+		try {
+			await changeText(this.file, change);
+		} catch (error) {
+			// There is no file yet, or one that only another user can read.
+			if (!["ENOENT", "EACCES"].includes((error as NodeJS.ErrnoException).code ?? "")) {
+				throw error;
+			}
+			await writeFile(this.file, this.toJson());
+		}
+	}
+
+	/** Undefined if there is no copy yet, or a damaged one. The application still starts, because the browser has its own. */
+	private read(getText: () => string): Map<string, string> | undefined {
+		try {
+			const stored: unknown = JSON.parse(getText());
+			const entries = Object.entries(stored ?? {}).filter((entry): entry is [string, string] => typeof entry[1] === "string");
+			return new Map(entries.filter(([key]) => !this.localKeys.includes(key)));
+		} catch {
+			return undefined;
 		}
 	}
 }
 
-function readEntries(file: string): [string, string][] {
+function readList(text = "[]"): string[] | undefined {
 	try {
-		const stored: unknown = JSON.parse(readFileSync(file, "utf8"));
-		return Object.entries(stored ?? {}).filter((entry): entry is [string, string] => typeof entry[1] === "string");
+		const list: unknown = JSON.parse(text);
+		return Array.isArray(list) ? list.map((entry) => JSON.stringify(entry)) : undefined;
 	} catch {
-		// There is no copy yet, or it is damaged. The application still starts, because the browser has its own.
-		return [];
+		return undefined;
 	}
+}
+
+/** Another computer can have added to a list meanwhile, such as that of the projects. Of other values, the last one counts. */
+function mergeLists(before: string | undefined, ours: string, theirs: string | undefined): string {
+	const [old, own, other] = [before, ours, theirs].map(readList);
+	if (theirs === before || !old || !own || !other) {
+		return ours;
+	}
+	const kept = other.filter((entry) => own.includes(entry) || !old.includes(entry));
+	return `[${[...kept, ...own.filter((entry) => !old.includes(entry) && !other.includes(entry))].join()}]`;
 }

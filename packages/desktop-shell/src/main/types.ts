@@ -25,6 +25,8 @@ export interface ShellOptions {
 	workerMemory?: Record<string, number>;
 	/** The browser's profile. Default: in the user's data folder. `KORVALE_PROFILE` takes precedence. */
 	profileFolder?: string;
+	/** Keys of the local storage whose values stay on this computer, wherever the user's settings lie. */
+	localKeys?: string[];
 	/** Port for debugging tools. Default: 8315; 0 uses a free port. `KORVALE_DEBUGGING_PORT` takes precedence. */
 	debuggingPort?: number;
 	/** Size of the first window, which the browser opens before the application creates it. */

@@ -2,6 +2,7 @@ import { arch, availableParallelism, homedir, tmpdir } from "node:os";
 import type { WindowBootstrap } from "../../messages.ts";
 import { bootstrapGlobal, pendingMicrotasks, storagePath } from "../../urls.ts";
 import { slashes } from "../file-access.ts";
+import type { StorageBackup } from "../storage-backup.ts";
 import type { ShellOptions } from "../types.ts";
 
 /** Passes the window's properties and its secret to the page, before the page's own scripts run. Frames get nothing. */
@@ -10,6 +11,7 @@ export function writeBootstrapScript(
 	{ version, applicationFolder, isPackaged, env = process.env }: ShellOptions,
 	window: Pick<WindowBootstrap, "id" | "kind" | "secret" | "isOnDisplay" | "hasKeptStorage">,
 	headless: boolean,
+	storage: Pick<StorageBackup, "mark" | "isShared">,
 ): string {
 	const bootstrap: WindowBootstrap = {
 		...window,
@@ -27,7 +29,7 @@ export function writeBootstrapScript(
 	return `if (self === top && location.hostname === ${JSON.stringify(host)}) {
 	Object.defineProperty(self, ${JSON.stringify(bootstrapGlobal)}, ${property});
 	${keepPendingMicrotasks}
-	${restoreStorage}
+	${restoreStorage(storage)}
 }
 ${headless ? refusePointerLock : ""}`;
 }
@@ -49,20 +51,20 @@ const keepPendingMicrotasks = `const queue = queueMicrotask;
 	Object.defineProperty(self, ${JSON.stringify(pendingMicrotasks)}, { value: waiting });`;
 
 /**
- * Storage without this mark is new, because the browser has lost the previous one. The values are restored before any script
- * reads them.
+ * Storage without the mark is new, because the browser has lost the previous one, or hasn't seen yet what the user has changed at
+ * another computer. The values are restored before any script reads them.
  */
-const restoreStorage = `try {
-		if (localStorage.getItem("shell-kept") === null) {
+const restoreStorage = ({ mark, isShared }: Pick<StorageBackup, "mark" | "isShared">) => `try {
+		if (localStorage.getItem("shell-kept") !== ${JSON.stringify(mark)}) {
 			const request = new XMLHttpRequest();
 			request.open("GET", ${JSON.stringify(storagePath)}, false);
 			request.send();
 			for (const [key, value] of Object.entries(JSON.parse(request.responseText))) {
-				if (localStorage.getItem(key) === null) {
+				if (${isShared} || localStorage.getItem(key) === null) {
 					localStorage.setItem(key, value);
 				}
 			}
-			localStorage.setItem("shell-kept", "");
+			localStorage.setItem("shell-kept", ${JSON.stringify(mark)});
 		}
 	} catch {}`;
 
