@@ -1,7 +1,7 @@
 import { accessSync, constants, copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statfsSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { findBrowser } from "./browser/find-browser.ts";
+import { findBrowser, isSnap } from "./browser/find-browser.ts";
 import { isPrivateFolder } from "./private-folder.ts";
 import { settingsName } from "./storage-backup.ts";
 
@@ -17,10 +17,6 @@ const preferences = {
 	profile: { password_manager_enabled: false },
 	translate: { enabled: false },
 };
-
-/** A browser that came as a snap sees only its own part of the home folder. Ubuntu's package is one in disguise. */
-const isSnap = (program: string) =>
-	program.startsWith("/snap/") || (program === "/usr/bin/chromium-browser" && existsSync("/snap/bin/chromium"));
 
 /** Files that the browser writes anew at each start. */
 const telling = ["Local State", "Default/Preferences", "Default/Local Storage/leveldb/CURRENT"];
@@ -53,7 +49,7 @@ function putAsideForeignFiles(folder: string): void {
  * A service worker of a game answers for all windows, which then show the game. Earlier versions let games have one. What a game has
  * stored in caches lies beside it, and stays.
  */
-export function removeServiceWorkers(profileFolder: string): void {
+function removeServiceWorkers(profileFolder: string): void {
 	for (const name of ["Database", "ScriptCache"]) {
 		rmSync(join(profileFolder, "Default/Service Worker", name), { recursive: true, force: true });
 	}
@@ -77,10 +73,10 @@ const prepareFolder = (folder: string) => mkdirSync(folder, { recursive: true, m
  * Browsers at two computers would take each other's locks in one folder for left-over ones, and Windows' servers know no sockets. So a
  * home folder on the network only has the settings.
  */
-function chooseFolders(name: string): Profile {
+function chooseFolders(name: string, isInSnap: boolean): Profile {
 	const home = join(dataFolders[process.platform]?.() ?? (process.env.XDG_CONFIG_HOME || join(homedir(), ".config")), name);
 	const inSnap = join(homedir(), "snap/chromium/common", name);
-	const [folder, other] = isSnap(findBrowser()) ? [inSnap, home] : [home, inSnap];
+	const [folder, other] = isInSnap ? [inSnap, home] : [home, inSnap];
 	const settings = join(other, settingsName);
 	if (prepareFolder(folder) && existsSync(settings)) {
 		// The user has another browser now.
@@ -100,12 +96,16 @@ function chooseFolders(name: string): Profile {
 	return { profileFolder: local, settingsFolder: folder };
 }
 
-function prepareFolders(name: string, given?: string): Profile {
+/** Where the browser keeps the local storage of all windows, and where its copy lies. */
+export function prepareProfile(name: string, given?: string): Profile {
 	const own = process.env.KORVALE_PROFILE || given;
+	const isInSnap = isSnap(findBrowser());
 	try {
-		const profile = own ? { profileFolder: own, settingsFolder: own } : chooseFolders(name);
-		prepareFolder(profile.profileFolder);
-		prepareFolder(profile.settingsFolder);
+		const profile = own ? { profileFolder: own, settingsFolder: own } : chooseFolders(name, isInSnap);
+		for (const folder of Object.values(profile)) {
+			prepareFolder(folder);
+			accessSync(folder, constants.W_OK);
+		}
 		return profile;
 	} catch (error) {
 		const reason = error instanceof Error ? error.message : error;
@@ -113,16 +113,11 @@ function prepareFolders(name: string, given?: string): Profile {
 	}
 }
 
-/** Where the browser keeps the local storage of all windows, and where its copy lies. */
-export function prepareProfile(name: string, given?: string): Profile {
-	const profile = prepareFolders(name, given);
-	prepareBrowserFolder(profile.profileFolder);
-	return profile;
-}
-
 /** One for each browser. */
 export function prepareBrowserFolder(folder: string): void {
+	prepareFolder(folder);
 	putAsideForeignFiles(folder);
+	removeServiceWorkers(folder);
 	mkdirSync(join(folder, "Default"), { recursive: true, mode: 0o700 });
 	const file = join(folder, "Default", "Preferences");
 	if (!existsSync(file)) {

@@ -1,10 +1,12 @@
 import { randomBytes } from "node:crypto";
 import { rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, parse } from "node:path";
 import { fileUrl } from "../urls.ts";
-import { type Area, Browser, canHaveSandbox, endLeftOverBrowser } from "./browser/browser.ts";
+import { type Area, Browser, endLeftOverBrowser, isSandboxRestricted } from "./browser/browser.ts";
 import { DebuggingPort } from "./browser/debugging-port.ts";
 import type { DevtoolsEvent } from "./browser/devtools.ts";
+import { findBrowsers } from "./browser/find-browser.ts";
+import { awaitFirstPage } from "./browser/start-failure.ts";
 import { Events } from "./events.ts";
 import { isBelow, slashes } from "./file-access.ts";
 import { isSameSecret, RequestAuth, sessionCookie } from "./http/request-auth.ts";
@@ -13,7 +15,7 @@ import type { Menu } from "./menu.ts";
 import { Accelerators } from "./menu-keys.ts";
 import type { MessageBoxOptions } from "./message-box.ts";
 import { ProcessReaper } from "./process-reaper.ts";
-import { type Profile, prepareProfile, removeServiceWorkers } from "./profile.ts";
+import { type Profile, prepareBrowserFolder, prepareProfile } from "./profile.ts";
 import { showMessageBox } from "./services/dialogs.ts";
 import { createHandlers } from "./services/index.ts";
 import { openUrl } from "./services/system.ts";
@@ -64,6 +66,10 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	private readonly firstWindow = new Promise<Window>((resolve) => {
 		this.firstWindowCreated = resolve;
 	});
+	private firstPageCame = () => {};
+	private readonly firstPage = new Promise<void>((resolve) => {
+		this.firstPageCame = resolve;
+	});
 	private lastFocused: Window | undefined;
 	private quitting: Promise<void> | undefined;
 	private isBrowserGone = false;
@@ -109,21 +115,8 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	async start(): Promise<void> {
 		const portFile = join(this.profileFolder, "DevToolsActivePort");
 		rmSync(portFile, { force: true });
-		[this.port] = await Promise.all([
-			this.server.listen(),
-			this.debugging.listen(this.options.debuggingPort),
-			endLeftOverBrowser(this.profileFolder),
-		]);
-		removeServiceWorkers(this.profileFolder);
-		try {
-			await this.startBrowser(true);
-		} catch (error) {
-			if (canHaveSandbox()) {
-				throw error;
-			}
-			console.warn("The browser's sandbox doesn't work on this system; pages run without it. Debian's package chromium-sandbox helps.");
-			await this.startBrowser(false);
-		}
+		[this.port] = await Promise.all([this.server.listen(), this.debugging.listen(this.options.debuggingPort)]);
+		await this.startAnyBrowser();
 		const { taken, browserPath } = this.debugging;
 		// Debugging tools look for this file, as browsers write it.
 		try {
@@ -141,9 +134,47 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		return this.debugging.port;
 	}
 
-	private async startBrowser(sandbox: boolean): Promise<void> {
+	/** Companies may forbid controlling one browser, and not the next. */
+	private async startAnyBrowser(): Promise<void> {
+		const reasons: string[] = [];
+		for (const program of findBrowsers()) {
+			// Each has files of its own.
+			const folder = reasons.length === 0 ? this.profileFolder : join(this.profileFolder, parse(program).name);
+			prepareBrowserFolder(folder);
+			await endLeftOverBrowser(folder);
+			const reason = await this.tryBrowser(program, folder);
+			if (!reason) {
+				return;
+			}
+			console.warn(reason);
+			reasons.push(reason);
+		}
+		const message = reasons.join("\n\n");
+		if (!this.headless) {
+			await this.showMessageBox({ kind: "error", title: this.options.title, message, buttons: ["OK"] });
+		}
+		throw new Error("no browser can be used.");
+	}
+
+	/** Returns why it can't be used. */
+	private async tryBrowser(program: string, profileFolder: string, sandbox = true): Promise<string | undefined> {
+		try {
+			await this.startBrowser(program, profileFolder, sandbox);
+			return undefined;
+		} catch (error) {
+			const { reason, lacksSandbox } = await this.browser.giveUp(error as Error);
+			if (!sandbox || !(lacksSandbox || isSandboxRestricted())) {
+				return reason;
+			}
+			console.warn("The browser's sandbox doesn't work on this system; pages run without it. Debian's package chromium-sandbox helps.");
+			return this.tryBrowser(program, profileFolder, false);
+		}
+	}
+
+	private async startBrowser(program: string, profileFolder: string, sandbox: boolean): Promise<void> {
 		this.browser = new Browser({
-			profileFolder: this.profileFolder,
+			program,
+			profileFolder,
 			host: this.host,
 			port: this.port,
 			headless: this.headless,
@@ -165,6 +196,9 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			}),
 			this.giveRights(),
 		]);
+		if (!this.headless) {
+			await awaitFirstPage(this.browser.devtools, this.firstPage);
+		}
 	}
 
 	/** Called before each new window, because the browser forgets cookies and permissions when its last window closes. */
@@ -192,6 +226,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		const { method, params } = event;
 		if (method === "Target.attachedToTarget") {
 			const { sessionId, targetInfo } = params;
+			this.firstPageCame();
 			if (this.windows().some((window) => window.shows(targetInfo.targetId))) {
 				// A debugging tool inspects one of our windows.
 				return;

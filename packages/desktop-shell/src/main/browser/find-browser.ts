@@ -1,4 +1,4 @@
-import { accessSync, constants } from "node:fs";
+import { accessSync, constants, existsSync, realpathSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
 const programs = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
@@ -24,17 +24,27 @@ function canRun(file: string): boolean {
 	}
 }
 
-/** `KORVALE_CHROMIUM`, or the first known browser on the search path or at its usual path. */
-export function findBrowser(): string {
-	const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
-	const candidates = [
-		process.env.KORVALE_CHROMIUM ?? "",
-		...folders.flatMap((folder) => programs.map((name) => join(folder, name))),
-		...(knownPaths[process.platform] ?? []),
-	];
-	const found = candidates.find((file) => file !== "" && canRun(file));
-	if (!found) {
-		throw new Error("No Chromium, Chrome or Edge was found. Install one, or name its program in KORVALE_CHROMIUM.");
+/** `KORVALE_CHROMIUM`, or all known browsers on the search path and at their usual paths. */
+export function findBrowsers(): string[] {
+	const { KORVALE_CHROMIUM, PATH = "" } = process.env;
+	if (KORVALE_CHROMIUM && canRun(KORVALE_CHROMIUM)) {
+		return [KORVALE_CHROMIUM];
 	}
-	return found;
+	const folders = PATH.split(delimiter).filter(Boolean);
+	const candidates = [...folders.flatMap((folder) => programs.map((name) => join(folder, name))), ...(knownPaths[process.platform] ?? [])];
+	const found = candidates.filter(canRun);
+	if (found.length === 0) {
+		throw new Error(
+			"No Chromium, Chrome or Edge was found. Install one, or name its program in KORVALE_CHROMIUM. One from Flatpak can't be used.",
+		);
+	}
+	// Several names lead to one program.
+	const realPaths = found.map((file) => realpathSync(file));
+	return found.filter((_, index) => realPaths.indexOf(realPaths[index]!) === index);
 }
+
+export const findBrowser = (): string => findBrowsers()[0]!; // it has found one
+
+/** A browser that came as a snap sees only its own part of the home folder. Ubuntu's package is one in disguise. */
+export const isSnap = (program: string): boolean =>
+	program.startsWith("/snap/") || (program === "/usr/bin/chromium-browser" && existsSync("/snap/bin/chromium"));

@@ -1,0 +1,54 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { openShell } from "../../testing/open-shell.ts";
+import { awaitFirstPage, explainFailure } from "./start-failure.ts";
+
+afterEach(() => {
+	vi.unstubAllEnvs();
+	vi.restoreAllMocks();
+});
+
+test("a browser that a policy closes to others makes way for the next one, and the reason is told", async () => {
+	const bin = mkdtempSync(join(tmpdir(), "closed-browser-"));
+	onTestFinished(() => rmSync(bin, { recursive: true }));
+	const script = "#!/bin/sh\necho 'DevTools remote debugging is disallowed by the system admin.' >&2\nsleep 1000\n";
+	mkdirSync(join(bin, "first"));
+	writeFileSync(join(bin, "first/google-chrome"), script, { mode: 0o755 });
+	vi.stubEnv("PATH", `${bin}/first${delimiter}${process.env.PATH}`);
+	const warn = vi.spyOn(console, "warn").mockReturnValue();
+	const shell = await openShell();
+	onTestFinished(() => shell.end());
+	const page = await shell.open();
+	expect(await page.run(() => 1 + 1)).toBe(2);
+	expect(warn.mock.calls.flat()).toContainEqual(expect.stringMatching(/google-chrome can't be used.*"RemoteDebuggingAllowed"/));
+}, 40_000);
+
+test("pages that a policy hides are asked for, and the refusal is heard", async () => {
+	const answers: Record<string, object> = {
+		"Target.getTargets": { targetInfos: [{ targetId: "1", type: "page", attached: false }] },
+	};
+	const send = vi.fn(async (method: string) => {
+		if (!answers[method]) {
+			throw new Error(`${method}: Not allowed`);
+		}
+		return answers[method];
+	});
+	const devtools = { send: send as never };
+	const refusal = "Target.attachToTarget: Not allowed";
+	await expect(awaitFirstPage(devtools, new Promise(() => {}), 1)).rejects.toThrow(refusal);
+	expect(explainFailure("/usr/bin/chromium", refusal, "").reason).toContain("DeveloperToolsAvailability");
+	send.mockClear();
+	await awaitFirstPage(devtools, Promise.resolve(), 1);
+	expect(send).not.toHaveBeenCalled();
+});
+
+test("other failures are told in the browser's own last words", () => {
+	const failure = explainFailure("/usr/bin/chromium", "The browser has exited.", "Missing X server or $DISPLAY\n");
+	expect(failure).toEqual({
+		reason: "/usr/bin/chromium can't be used. The browser has exited.\nMissing X server or $DISPLAY",
+		lacksSandbox: false,
+	});
+	expect(explainFailure("chrome", "The browser has exited.", "FATAL: No usable sandbox! If you are").lacksSandbox).toBe(true);
+});
