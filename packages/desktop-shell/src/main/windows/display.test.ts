@@ -44,7 +44,7 @@ describe.runIf(hasPrograms("Xvfb", "openbox", "xdotool", "zenity"))("on a displa
 		await expect.poll(() => isShown("First") && isShown("Second")).toBe(true);
 		const size = await second.run(() => [outerWidth, outerHeight, screenX > 400, screenY > 150]);
 		expect(size).toEqual([600, 400, true, true]);
-		expect(await shell.shell.workArea()).toEqual({ width: 1600, height: 900 });
+		expect(await shell.shell.workArea()).toEqual({ left: 0, top: 0, width: 1600, height: 900 });
 	});
 
 	test("a hidden window loads, draws and appears when it is shown", async () => {
