@@ -119,6 +119,15 @@ test("cells are selected as files are everywhere", async () => {
 	await expect.poll(selected).toBe("e");
 	await window.keys("Escape");
 
+	// By keys alone.
+	await window.keys("ArrowRight", "Shift+ArrowRight");
+	await expect.poll(selected).toBe("fg");
+	await window.keys("Home", "ArrowRight", "ContextMenu");
+	await page.getByText("Rename...").waitFor();
+	await expect.poll(selected).toBe("b");
+	await window.keys("Escape", "Control+x");
+	await window.sees("To move files, drag them onto a folder.");
+
 	// A rectangle from the margin, pulled out of the grid below: it scrolls.
 	const box = (await browser.grid.boundingBox())!;
 	await page.mouse.move(box.x + 9, box.y + 5);
@@ -250,7 +259,8 @@ test("a double click opens each kind where it belongs", async () => {
 	await browser.cell(strange).dblclick();
 	await expect.poll(() => opened("code")).toBe(`1\n${join(folder, "assets", strange)}\n`);
 
-	await browser.cell("New GUI.gui").dblclick();
+	await browser.cell("New GUI.gui").click();
+	await window.keys("Enter");
 	const gui = await application.window("secondary");
 	await gui.sees("GUI Editor");
 });
@@ -317,6 +327,11 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	await window.click("Continue");
 	await browser.cell("note.txt").waitFor();
 	expect(existsSync(join(folder, "src/a.png"))).toBe(false);
+	await browser.browse();
+	void application.dialogs.answerNext([join(outside, "a.png")]);
+	await browser.panel.getByText("Import").click();
+	await window.click("Continue");
+	await browser.cell("c.txt").waitFor(); // in "assets"
 
 	// Names.
 	await browser.browse("assets");

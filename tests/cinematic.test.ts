@@ -418,6 +418,7 @@ test("points and handles of curves are dragged, and the view is moved, zoomed an
 	// The first of ten steps is where the drag begins.
 	await editor.drag({ x, y }, { x: x + 20, y: y - 50 });
 	await point(78).waitFor();
+	await expect.poll(() => point(78).getAttribute("stroke")).toBe("orange");
 	await expect.poll(async () => (await saveCinematic("Curves"))[0]!.keyFrameAnimations[1].value[0]).toBeGreaterThan(70);
 	await expect.poll(() => cinematic.positionOf("Sphere")).toBeGreaterThan(61);
 	await editor.screenshot("cinematic-curve-dragged");

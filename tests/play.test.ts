@@ -297,6 +297,7 @@ import type { Mesh } from "@korvale/core";
 export function onStart(mesh: Mesh) {
 	mesh.getScene().activeCamera!.inputs.clear();
 	addEventListener("keydown", ({ key }) => console.log("pressed", key));
+	addEventListener("keyup", ({ key }) => console.log("released", key));
 }`;
 
 test("a game whose camera takes no keys gets them without a click, also when it begins anew", async () => {
@@ -306,8 +307,11 @@ test("a game whose camera takes no keys gets them without a click, also when it 
 	await editor.sees("[LOG] pressed w");
 	await editor.click("Restart");
 	await seesGame();
-	await editor.keys("x");
+	await editor.page.keyboard.down("x");
 	await editor.sees("[LOG] pressed x");
+	await editor.page.getByTestId("inspector").getByPlaceholder("Search").click();
+	await editor.page.keyboard.up("x");
+	await editor.sees("[LOG] released x");
 	await endGame();
 });
 

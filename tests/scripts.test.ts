@@ -182,6 +182,9 @@ test("scripts are attached, replaced, ordered and removed, and follow their file
 	await editor.drop(field("two.ts"), "assets", three);
 	await expect.poll(names).toEqual(["three.ts", "doors/one.ts"]);
 	await expect.poll(() => field("Width").inputValue()).toBe("3");
+	await editor.sees('"three.ts" replaces "two.ts".');
+	await editor.drop(editor.page.getByTestId("inspector").getByRole("button", { name: "Scripts" }), "assets", write("src/four.ts", ""));
+	await expect.poll(names).toEqual(["three.ts", "doors/one.ts", "four.ts"]);
 });
 
 test("scripts that misbehave cost only themselves", async () => {

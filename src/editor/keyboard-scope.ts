@@ -13,6 +13,7 @@ export interface KeyboardScope {
 	/** Removes what is selected in the element itself. */
 	remove?(): unknown;
 	copy?(): unknown;
+	cut?(): unknown;
 	paste?(): unknown;
 	selectAll?(): unknown;
 	/** Whose items these are. If the element is rebuilt for the same owner, as after each undo, it keeps the keyboard. */
@@ -93,7 +94,7 @@ function takeKeys(getRoot: GetRoot, getOwn: () => KeyboardScope): () => void {
 	window.addEventListener("drop", moveFocus, options);
 	// Its release already belongs to what it has led to.
 	window.addEventListener("keyup", (event) => event.key === "Tab" && moveFocus(event), options);
-	for (const name of ["copy", "paste"] as const) {
+	for (const name of ["copy", "cut", "paste"] as const) {
 		window.addEventListener(
 			name,
 			(event) => holders.has(getOwn) && !isDomTextInputFocused() && !areShortcutsPaused() && !isPasteOfButton(event) && getOwn()[name]?.(),

@@ -1,3 +1,4 @@
+import { areKeysResting } from "../tools/resting-keys.ts";
 import { isPressedForGame } from "./game-keys.ts";
 
 /** The user holds down a pointer button: to drag a gizmo, a number or a row. */
@@ -31,4 +32,4 @@ const isLayerOpen = () => document.body.style.pointerEvents === "none";
  * Whether keys that edit the scene are disabled. An undo during a drag would remove what the user is dragging, and the drag would
  * then record an undo step based on a state that no longer exists.
  */
-export const areShortcutsPaused = (): boolean => isPressing || isLayerOpen() || isPressedForGame();
+export const areShortcutsPaused = (): boolean => isPressing || isLayerOpen() || areKeysResting() || isPressedForGame();

@@ -44,11 +44,22 @@ async function writeImage(bytes: Uint8Array, extension: string, folder: string):
 	return path;
 }
 
+const running = new Set<Promise<void>>();
+
+/** Until then, a save would write these images into the files of all meshes that use them. */
+export const waitForEmbeddedImages = (): Promise<unknown> => Promise.allSettled(running);
+
 /**
  * An image that is embedded in a model becomes a file beside it, once, however many textures and models use it. Images in formats
  * that the editor has no files for stay in the scene's files, and so do those that can't be written.
  */
-export async function configureEmbeddedTexture(texture: Texture, modelPath: string): Promise<void> {
+export function configureEmbeddedTexture(texture: Texture, modelPath: string): Promise<void> {
+	const work = moveToFile(texture, modelPath).finally(() => running.delete(work));
+	running.add(work);
+	return work;
+}
+
+async function moveToFile(texture: Texture, modelPath: string): Promise<void> {
 	if (!projectConfiguration.path) {
 		return;
 	}

@@ -1,6 +1,7 @@
 import { Component } from "react";
 import { createRoot } from "react-dom/client";
 import type { EditorWindow } from "../editor/editor-window.ts";
+import { restKeys } from "../tools/resting-keys.ts";
 import { AlertDialog, AlertDialogContent, AlertDialogDescription, AlertDialogHeader, AlertDialogTitle } from "../ui/alert-dialog.tsx";
 import { Progress } from "../ui/progress.tsx";
 
@@ -62,6 +63,8 @@ function showDialog(name: string, onEnd = () => {}): Promise<SceneProgressCompon
 	container.style.opacity = "0";
 	setTimeout(() => container.style.removeProperty("opacity"), showDelay);
 	document.body.append(container);
+	let hasTakenPress = false;
+	container.addEventListener("pointerdown", () => (hasTakenPress = true));
 	const root = createRoot(container);
 	return new Promise((resolve) => {
 		const begin = (component: SceneProgressComponent | null) => {
@@ -72,6 +75,9 @@ function showDialog(name: string, onEnd = () => {}): Promise<SceneProgressCompon
 					setTimeout(() => {
 						root.unmount();
 						container.remove();
+						if (hasTakenPress) {
+							restKeys();
+						}
 					});
 				};
 				resolve(component);

@@ -51,6 +51,19 @@ function createBox(name: string, parent: Node | null = null): Mesh {
 
 const names = (nodes: { name: string }[]) => nodes.map(({ name }) => name);
 
+test("who drops an object on a group that was moved hears once how it keeps its place", () => {
+	const [box, still, group] = [createBox("box"), new TransformNode("still", window.scene), new TransformNode("group", window.scene)];
+	const tell = vi.spyOn(toast, "info");
+	onTestFinished(() => tell.mockRestore());
+	group.position.x = 5;
+	window.select(box);
+	const drop = (parent: Node, keepsPlace = false) => {
+		setNewParentForGraphSelectedNodes(window.editor, parent, keepsPlace);
+		return tell.mock.calls.length;
+	};
+	expect([drop(still), drop(group, true), drop(still), drop(group)]).toEqual([0, 0, 1, 1]);
+});
+
 test("merged meshes stand where their sources stand, whatever their parents", () => {
 	const [crane, ground] = [new TransformNode("crane", window.scene), new TransformNode("ground", window.scene)];
 	crane.position.set(100, 0, 0);

@@ -1,10 +1,13 @@
 import type { Node, PlainRecord, Scene } from "korvale";
 import { getKind } from "../../kinds/index.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
+import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { runEdit } from "./edit.ts";
 import { canMove, createMove, isAround } from "./move-nodes.ts";
 import { listUppermost } from "./uppermost.ts";
+
+let isShiftKnown = false;
 
 /**
  * Moves the selected objects under a node, the scene (the top level) or the clustered light container, as one undo step. Particle
@@ -28,6 +31,8 @@ export function setNewParentForGraphSelectedNodes(editor: EditorWindow, newParen
 		return;
 	}
 	const move = createMove(editor, nodes, newParent, keepWorldTransform);
+	const readPlaces = () => nodes.map((node) => node.computeWorldMatrix(true).asArray().join());
+	const before = readPlaces().join();
 	runEdit({
 		objects: [...nodes, ...owned.map(({ object }) => object)],
 		redo: () => {
@@ -43,4 +48,10 @@ export function setNewParentForGraphSelectedNodes(editor: EditorWindow, newParen
 			}
 		},
 	});
+	if (!keepWorldTransform && !isShiftKnown && before !== readPlaces().join()) {
+		isShiftKnown = true;
+		toast.info("Here, objects keep their position relative to their parent.", {
+			description: "Hold Shift while dropping them, and they stay where they are.",
+		});
+	}
 }

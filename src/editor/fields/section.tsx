@@ -2,6 +2,7 @@ import { Minus, Plus } from "lucide-react";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { BusyOverlay } from "../../ui/busy-overlay.tsx";
 import { readElementText } from "../../ui/element-text.ts";
+import type { useDropZone } from "../dragged.ts";
 import { FieldTooltip } from "./field-row.tsx";
 import { hiddenWithoutFields, IsSearched, useIsFound, useIsSearching } from "./search.ts";
 
@@ -14,6 +15,8 @@ export interface EditorInspectorSectionFieldProps {
 	isProcessing?: boolean;
 	/** Distinguishes it from other sections with the same title in the panel. */
 	sectionKey?: string;
+	/** Takes what is dropped anywhere on the section, also on its header. */
+	dropHandlers?: ReturnType<typeof useDropZone>["handlers"] | undefined;
 	children?: ReactNode;
 }
 
@@ -51,7 +54,7 @@ function useLazyLayout(sectionKey: string) {
 }
 
 export function EditorInspectorSectionField(props: EditorInspectorSectionFieldProps) {
-	const { title, label, tooltip, isProcessing, sectionKey, children } = props;
+	const { title, label, tooltip, isProcessing, sectionKey, dropHandlers, children } = props;
 	const layout = useLazyLayout(`${readElementText(title)} ${sectionKey}`);
 	const [isOpen, setOpen] = useState(true);
 	const isSearching = useIsSearching();
@@ -60,6 +63,7 @@ export function EditorInspectorSectionField(props: EditorInspectorSectionFieldPr
 	return (
 		<section
 			{...layout}
+			{...dropHandlers}
 			className={`relative flex w-full flex-col not-last:border-b [content-visibility:auto] ${isSearching && isOpen ? hiddenWithoutFields : ""}`}
 		>
 			<div className="flex h-7 items-center gap-2 pr-1">

@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rm, rmdir, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { TransformNode } from "korvale";
+import { digests } from "desktop-shell/page";
+import { MeshBuilder, PBRMaterial, Texture, TransformNode } from "korvale";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
@@ -13,6 +14,9 @@ import {
 	startWithSceneFolder,
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
+import { configureEmbeddedTexture } from "../../loader/embedded-textures.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { wait } from "../../tools/tools.ts";
 import { loadProject } from "../load/project.ts";
 import { toMaterialText } from "../material-files.ts";
 import { hasUnsavedSettings } from "./project-file.ts";
@@ -44,6 +48,27 @@ test("a save keeps what the window knows nothing of", async () => {
 	await opening;
 	expect(await saveProject(editor)).toBe(true);
 	expect(await readProject(path)).toMatchObject({ packageManager: "yarn", lastOpenedScene: "/assets/main.scene", isWebGPU: true, mine: 1 });
+});
+
+test("a save waits for the images of a model that has just arrived, which would else be in the files of all its meshes", async () => {
+	await createScene();
+	const { editor, scene, path, opening } = await openProject({ plugins: [], lastOpenedScene: "/assets/main.scene" });
+	await opening;
+	projectConfiguration.path = path;
+	onTestFinished(() => void (projectConfiguration.path = null));
+	const material = new PBRMaterial("wood", scene);
+	MeshBuilder.CreateBox("crate", {}, scene).material = material;
+	const texture = new Texture(null, scene);
+	Object.assign(texture, { _buffer: new Uint8Array([1, 2, 3]), mimeType: "image/png", url: "data:wood", name: "data:wood" });
+	material.albedoTexture = texture;
+	vi.spyOn(digests, "md5").mockImplementation(async () => {
+		await wait(300);
+		return "slow";
+	});
+	void configureEmbeddedTexture(texture, join(project(), "assets/crate.glb"));
+	await saveProject(editor);
+	const holds = Object.values(await readFolder()).map((text) => [text.includes("editor-generated_slow.png"), text.includes("AQID")]);
+	expect([holds.some(([name]) => name), holds.some(([, image]) => image)]).toEqual([true, false]);
 });
 
 /** Of the same kind, and different. */

@@ -3,6 +3,7 @@ import type { Scene } from "korvale";
 import { createElement } from "react";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getKind } from "../../kinds/index.ts";
+import { waitForEmbeddedImages } from "../../loader/embedded-textures.ts";
 import { broadcastAssetChange } from "../../tools/asset-broadcasts.ts";
 import { commitTypedText } from "../../tools/dom.ts";
 import { onProjectSavedObservable } from "../../tools/observables.ts";
@@ -11,6 +12,7 @@ import { noteWriting } from "../../tools/running-writes.ts";
 import { tellSceneIsRead } from "../../tools/scene/animation-preview.ts";
 import { listOwnNodes } from "../../tools/scene/contents.ts";
 import { captureView } from "../../tools/scene/screenshot.ts";
+import { wait } from "../../tools/tools.ts";
 import { getEditState, noteSavedState } from "../../tools/undoredo.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { offerSaveAnyway, savePatience, waitForGit } from "../git/git.ts";
@@ -30,6 +32,9 @@ let isWriting = false;
 
 /** The outcome of the running save; true when there is none. For operations that need the saved files. */
 export const waitForRunningSave = (): Promise<boolean> => running ?? Promise.resolve(true);
+
+/** In milliseconds. */
+const imagesPatience = 10_000;
 
 let held: Promise<unknown> = Promise.resolve();
 
@@ -81,6 +86,7 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	const end = { id, duration: 4000 };
 	try {
 		await held;
+		await Promise.race([waitForEmbeddedImages(), wait(imagesPatience)]);
 		// It may be about to rename the scene, or to change its files.
 		await waitForGit(paths.dirname(editor.state.projectPath), savePatience);
 		if (!((await settleRenamedScene(editor)) && (await settleDiscarded(editor)) && (await settleTwoVersions(editor)))) {

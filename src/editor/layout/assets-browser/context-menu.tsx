@@ -29,7 +29,9 @@ export function AssetsContextMenu({ browser, children }: { browser: EditorAssets
 				asChild
 				onContextMenu={(event) => {
 					const cell = (event.target as Element).closest<HTMLElement>("[data-selectable-key]");
-					const path = cell?.dataset["selectableKey"];
+					// The menu key means what is selected.
+					const isByKey = event.button < 0;
+					const path = isByKey ? browser.state.selectedKeys.at(-1) : cell?.dataset["selectableKey"];
 					if (path && !browser.state.selectedKeys.includes(path)) {
 						browser.handleClick(path, getMenuKeys(event));
 					}

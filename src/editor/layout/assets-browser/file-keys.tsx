@@ -1,4 +1,5 @@
 import type { PropsWithChildren } from "react";
+import { toast } from "../../../ui/toaster.tsx";
 import { useKeyboardScope } from "../../keyboard-scope.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
@@ -9,6 +10,7 @@ import { refuseUndoOfFileWork } from "./work/refuse-undo.ts";
 export function FileKeys({ browser, children }: PropsWithChildren<{ browser: EditorAssetsBrowser }>) {
 	const root = useKeyboardScope({
 		copy: () => browser.copySelectedFiles(),
+		cut: () => void toast.info("To move files, drag them onto a folder."),
 		selectAll: () => browser.selectAll(),
 		refuseUndo: () => refuseUndoOfFileWork(browser),
 		paste: () => pasteFiles(browser).catch((error) => tellFailure(browser.props.editor, error)),

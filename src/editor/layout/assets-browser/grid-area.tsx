@@ -7,7 +7,7 @@ import { explainForeignDrop, graphNodeDragType, readDragged } from "../../dragge
 import { tellFailure } from "../../tell-failure.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { AssetsContextMenu } from "./context-menu.tsx";
-import { AssetGrid, type AssetGridHandle } from "./grid.tsx";
+import { AssetGrid, type AssetGridHandle, isOfGrid } from "./grid.tsx";
 import { dropSystemFiles } from "./work/bring-in.tsx";
 import { exportRows } from "./work/export-rows.ts";
 
@@ -44,13 +44,23 @@ export function GridArea({ browser, folder, ref }: { browser: EditorAssetsBrowse
 			exportRows(browser, readDragged(event, graphNodeDragType)).catch((error) => tellFailure(browser.props.editor, error));
 		}
 	};
-	const renameByKey = (event: KeyboardEvent) => {
+	const renameOrOpen = (event: KeyboardEvent) => {
 		const path = browser.state.selectedKeys.at(-1);
-		if (path && event.key === (isDarwin() ? "Enter" : "F2") && !event.repeat && browser.state.renamedPath === null) {
-			event.preventDefault();
-			event.stopPropagation();
-			browser.startRenaming(path);
+		if (!path || event.repeat || browser.state.renamedPath !== null) {
+			return;
 		}
+		const { key, metaKey } = event;
+		const opens = isDarwin() ? key === "ArrowDown" && metaKey : key === "Enter";
+		if (opens && isOfGrid(event)) {
+			browser.focusGrid(); // the cell may be about to go
+			void browser.open(path, browser.isFolder(path));
+		} else if (key === (isDarwin() ? "Enter" : "F2")) {
+			browser.startRenaming(path);
+		} else {
+			return;
+		}
+		event.preventDefault();
+		event.stopPropagation();
 	};
 	const { failure } = browser.state;
 	return (
@@ -58,7 +68,7 @@ export function GridArea({ browser, folder, ref }: { browser: EditorAssetsBrowse
 			<div
 				ref={area}
 				className="min-h-0 flex-1 transition-colors data-[drag-over]:bg-foreground/10"
-				onKeyDown={renameByKey}
+				onKeyDown={renameOrOpen}
 				onDragOver={acceptDrag}
 				onDragLeave={({ currentTarget }) => currentTarget.removeAttribute("data-drag-over")}
 				onDrop={drop}

@@ -1,11 +1,12 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { type FolderEntry, paths } from "desktop-shell/page";
-import { type Ref, useImperativeHandle, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, type Ref, useImperativeHandle, useLayoutEffect, useRef } from "react";
 import { SelectionArea } from "../../../ui/selection-area.tsx";
 import { tabRing } from "../../../ui/tab-ring.ts";
 import { useColumns } from "../../../ui/use-columns.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { AssetsBrowserItem } from "./item.tsx";
+import { selectByKey } from "./selection.ts";
 
 const cellSize = 96;
 const gap = 8;
@@ -17,6 +18,9 @@ export interface AssetGridHandle {
 	scrollTo(path: string): void;
 	focus(): void;
 }
+
+/** Not of a name that is typed, or of the pictures that a file shows. */
+export const isOfGrid = ({ target }: KeyboardEvent): boolean => (target as Element).matches("[role=option], [role=listbox]");
 
 interface AssetGridProps {
 	browser: EditorAssetsBrowser;
@@ -57,6 +61,18 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 
 	const { selectedKeys, renamedPath } = browser.state;
 	const selected = new Set(selectedKeys);
+	const selectNext = (event: KeyboardEvent) => {
+		const listed = entries.map(({ name }) => paths.join(folder, name));
+		const isOwn = !event.ctrlKey && !event.metaKey && !event.altKey && isOfGrid(event);
+		const next = isOwn ? selectByKey(selectedKeys, event, listed, columns) : null;
+		if (next) {
+			event.preventDefault();
+			event.stopPropagation();
+			area.current!.focus({ preventScroll: true }); // the cell that was clicked may scroll out of view, and end with its focus
+			browser.setState({ selectedKeys: next });
+			virtualizer.scrollToIndex(Math.floor(listed.indexOf(next.at(-1)!) / columns), { align: "auto" });
+		}
+	};
 	return (
 		<SelectionArea
 			ref={area}
@@ -67,6 +83,7 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 			className={`h-full ${tabRing}`}
 			enabled={renamedPath === null}
 			selected={selectedKeys}
+			onKeyDown={selectNext}
 			onSelect={(keys) => browser.setState({ selectedKeys: keys })}
 		>
 			{entries.length === 0 && (

@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from "vitest";
 import { Yielder } from "../../../tools/yielder.ts";
 import { getDraggedAssets } from "./drag.ts";
 import { type AssetsTreeNode, createFolderTree, leaveOut, searchFolders } from "./folder-tree.ts";
-import { selectByClick } from "./selection.ts";
+import { selectByClick, selectByKey } from "./selection.ts";
 import { getNewName } from "./work/move.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -20,6 +20,29 @@ test.each([
 	["Shift spans nothing from nowhere", "", "c", shift, ""],
 ])("%s", (_, selected, clicked, keys, result) => {
 	expect(selectByClick([...selected], clicked, keys, () => [..."abcde"]).join("")).toBe(result);
+});
+
+// In three columns: abc, def, gh.
+test.each([
+	["", "ArrowDown", "a"],
+	["b", "ArrowRight", "c"],
+	["c", "ArrowRight", "d"],
+	["a", "ArrowLeft", null],
+	["b", "ArrowUp", null],
+	["b", "ArrowDown", "e"],
+	["f", "ArrowDown", "h"],
+	["g", "ArrowDown", null],
+	["g", "ArrowUp", "d"],
+	["ec", "Home", "a"],
+	["e", "End", "h"],
+	["e", "x", null],
+	["b", "Shift ArrowDown", "bcde"],
+	["bcde", "Shift ArrowLeft", "bcd"],
+	["b", "Shift ArrowLeft", "ba"],
+	["ba", "Shift ArrowDown", "bcd"],
+])("with %j selected, %s selects %j", (selected, keys, result) => {
+	const event = { key: keys.replace("Shift ", ""), shiftKey: keys.startsWith("Shift") };
+	expect(selectByKey([...selected], event, [..."abcdefgh"], 3)?.join("") ?? null).toBe(result);
 });
 
 test("a drag carries those of the selected that end alike, and what was pressed comes first; scripts stay in their order", () => {

@@ -38,7 +38,7 @@ async function takeFiles(browser: EditorAssetsBrowser, folder: string, sources: 
 		!browser.isAssetsFolder() && !statuses[index]?.isFolder && assetsAllSupportedExtensions.includes(getExtension(path));
 	const taken = sources.filter((path, index) => !isRefused(path, index));
 	if (taken.length < sources.length) {
-		showAlert(
+		const alert = showAlert(
 			"Warning",
 			<div>
 				<p>You tried to import assets in a directory not located at least in the root "assets" folder.</p>
@@ -46,8 +46,19 @@ async function takeFiles(browser: EditorAssetsBrowser, folder: string, sources: 
 			</div>,
 			true,
 		);
+		if (taken.length === 0) {
+			void alert.wait().then(() => showAssetsFolder(browser));
+		}
 	}
 	await bringIn(browser, folder, taken);
+}
+
+/** From the project's top folder, where a new window begins. */
+function showAssetsFolder(browser: EditorAssetsBrowser) {
+	const { browsedPath, files } = browser.state;
+	if (browsedPath === browser.projectFolder && files.some(({ name }) => name === "assets")) {
+		void browser.setBrowsePath(paths.join(browsedPath!, "assets")); // a folder is browsed, or nothing could be brought in
+	}
 }
 
 /** A file or package alone, or all of them below a folder. */

@@ -32,6 +32,7 @@ export function getNewName(name: string, typed: string, isPlainFolder = false): 
 }
 
 export async function renameAsset(browser: EditorAssetsBrowser, from: string, typed: string): Promise<void> {
+	const selected = new Set(browser.state.selectedKeys);
 	const isPlainFolder = !isPackage(from) && (await files.stat(from))?.isFolder;
 	const name = getNewName(paths.basename(from), typed, isPlainFolder);
 	if (name === null || name === paths.basename(from)) {
@@ -44,7 +45,6 @@ export async function renameAsset(browser: EditorAssetsBrowser, from: string, ty
 		return;
 	}
 	const to = paths.join(paths.dirname(from), name);
-	const selected = new Set(browser.state.selectedKeys);
 	const isMoved = await move(browser, [{ from, to }], () => "Failed to rename the file or folder.");
 	// If the user has selected another file meanwhile, that selection stays.
 	if (isMoved && browser.state.selectedKeys.every((path) => selected.has(path))) {

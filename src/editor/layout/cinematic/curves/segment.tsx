@@ -149,7 +149,10 @@ function CinematicEditorPropertyPoint({ session, track, end, zoom, yScale, point
 					setKeyFrame(key, toWholeFrame(startFrame + right / zoom));
 					drag.follow();
 				},
-				finish: (hasMoved) => (hasMoved ? drag.finish() : drag.cancel()),
+				finish(hasMoved) {
+					hasMoved ? drag.finish() : drag.cancel();
+					session.editKey({ key, track });
+				},
 				cancel: () => drag.cancel(),
 			},
 			{ cursor: "move" },
@@ -167,7 +170,6 @@ function CinematicEditorPropertyPoint({ session, track, end, zoom, yScale, point
 			role="button"
 			aria-label={`${value.property}, frame ${half.frame}`}
 			onPointerDown={press}
-			onClick={() => session.editKey({ key, track })}
 			onDoubleClick={() => session.setCurrentTime(getKeyFrame(key))}
 			onContextMenu={() => session.editKey({ key, track })}
 			data-point={half.frame}

@@ -45,6 +45,8 @@ export async function renderCinematic(session: CinematicSession, range: { from: 
 	}
 	const destination = saveSingleFileDialog({
 		title: "Save cinematic video as...",
+		// Beside the project, since all that lies in there may get into games.
+		defaultPath: paths.join(paths.dirname(paths.dirname(editor.state.projectPath!)), `${session.cinematic.name || "cinematic"}.mp4`),
 		filters: [{ name: "Mpeg-4 Video", extensions: ["mp4"] }],
 	});
 	if (!destination || !scene || isBlockedByGame()) {

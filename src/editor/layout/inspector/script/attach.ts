@@ -104,4 +104,5 @@ export function replaceScript(object: Scripted, script: ScriptAttachment, path: 
 			Object.assign(script, values && { values });
 		},
 	});
+	toast.info(`"${key}" replaces "${former.key}".`, { description: "To attach a script in addition, drop it beside the others." });
 }

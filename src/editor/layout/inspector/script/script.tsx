@@ -14,8 +14,9 @@ import { InspectorScriptField } from "./field.tsx";
 export function ScriptInspectorComponent({ editor, object }: { editor: EditorWindow; object: Scripted }) {
 	const redraw = useRedraw();
 	const { isOver, handlers } = useDropZone(assetsDragType, (_, all) => attachScripts(object, all), { onlyOwn: true });
+	const isFixed = isOfGame(object);
 	return (
-		<EditorInspectorSectionField title="Scripts">
+		<EditorInspectorSectionField title="Scripts" dropHandlers={isFixed ? undefined : handlers}>
 			<ReorderableList
 				className="gap-1"
 				items={getScripts(object) ?? []}
@@ -36,14 +37,13 @@ export function ScriptInspectorComponent({ editor, object }: { editor: EditorWin
 					/>
 				)}
 			/>
-			{isOfGame(object) ? (
+			{isFixed ? (
 				<p className="text-center text-muted-foreground">
 					The game read its scripts and their values when it began. Stop it to change them.
 				</p>
 			) : (
 				<div
 					className={`rounded-md border border-dashed p-3 text-center text-muted-foreground ${isOver ? "border-ring bg-selection" : "border-input"}`}
-					{...handlers}
 				>
 					Drag'n'drop a script here
 				</div>

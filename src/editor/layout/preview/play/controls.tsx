@@ -56,7 +56,12 @@ export function PlayControls(props: PlayControlsProps) {
 							</Button>
 						</span>
 					</TooltipTrigger>
-					<TooltipContent>{disabledReason || "Play the scene"}</TooltipContent>
+					{/* Above are the panel's own buttons. */}
+					{!playing && (
+						<TooltipContent side="bottom" className="pointer-events-none">
+							{disabledReason || "Play the scene"}
+						</TooltipContent>
+					)}
 				</Tooltip>
 			</div>
 		</div>

@@ -1,4 +1,4 @@
-import { adoptFrame, listenIn, paths } from "desktop-shell/page";
+import { adoptFrame, listenIn, type PageWindow, paths } from "desktop-shell/page";
 import { createOwnStorage } from "./own-storage.ts";
 import emptyPage from "./page.html?url";
 import { replace, type Sandbox } from "./replace.ts";
@@ -42,7 +42,8 @@ export function showInFrame(sandbox: Sandbox): void {
 }
 
 /** Keys of the editor also count in the game, and a click there takes the keyboard from the panels. */
-export function passEvents({ canvas, page }: Sandbox): void {
+export function passEvents({ canvas, page, restore }: Sandbox): void {
+	releaseOutside(page, restore);
 	for (const [type, Kind] of [
 		["pointerdown", PointerEvent],
 		["pointermove", PointerEvent],
@@ -59,6 +60,20 @@ export function passEvents({ canvas, page }: Sandbox): void {
 			}
 		});
 	}
+}
+
+/** Who holds a key in the game and clicks into a panel releases it there. The game would never know, and go on walking. */
+function releaseOutside(page: PageWindow, restore: Sandbox["restore"]) {
+	const held = new Set<string>();
+	listenIn(page, "keydown", ({ code }) => held.add(code), { capture: true });
+	listenIn(page, "keyup", ({ code }) => held.delete(code), { capture: true });
+	const release = (event: KeyboardEvent) => {
+		if (held.has(event.code)) {
+			(page.document.activeElement ?? page.document).dispatchEvent(new page.KeyboardEvent("keyup", event));
+		}
+	};
+	window.addEventListener("keyup", release, true);
+	restore.push(() => window.removeEventListener("keyup", release, true));
 }
 
 /** In many games, "Play again" reloads the page and "Quit" closes it, or ends the engine. */
