@@ -413,6 +413,14 @@ test("copy and paste apply to files while the focus is among them, by key and by
 	await window.click("Edit", "Copy");
 	await window.click("Edit", "Paste");
 	await copies.waitFor();
+
+	// Who brings the files to the front means them: one of them is still selected.
+	await window.click("Assets Browser");
+	await expect.poll(() => window.page.locator("[data-testid=assets-browser]").locator("..").getAttribute("data-keys")).toBe("here");
+	const countMeshes = () => editor.evaluate(({ layout }) => layout.preview.scene!.meshes.length);
+	const before = await countMeshes();
+	await window.keys("Delete");
+	expect(await countMeshes()).toBe(before);
 });
 
 test("scenes are added, opened, duplicated, and keep their work", async () => {

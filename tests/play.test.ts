@@ -309,7 +309,7 @@ test("a game whose camera takes no keys gets them without a click, also when it 
 	await seesGame();
 	await editor.page.keyboard.down("x");
 	await editor.sees("[LOG] pressed x");
-	await editor.page.getByTestId("inspector").getByPlaceholder("Search").click();
+	await editor.page.getByLabel("Search properties").click();
 	await editor.page.keyboard.up("x");
 	await editor.sees("[LOG] released x");
 	await endGame();

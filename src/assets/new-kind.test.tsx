@@ -59,7 +59,7 @@ beforeAll(async () => {
 	Object.assign(editor.layout, {
 		assets: { refreshItems() {}, setSelectedFile() {} },
 		hasTab: (id: string) => tabs.has(id),
-		selectTab() {},
+		showPanel() {},
 		addLayoutTab: (component: Parameters<typeof renderToStaticMarkup>[0], { id, title }: { id: string; title: string }) =>
 			tabs.set(id, `${title}: ${renderToStaticMarkup(component)}`),
 	});

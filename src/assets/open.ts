@@ -39,7 +39,7 @@ async function openTab(editor: Editor, absolutePath: string, { load, ...tab }: A
 		if (!editor.layout.hasTab(id)) {
 			tabs.delete(id);
 		} else if (path === absolutePath) {
-			editor.layout.selectTab(id);
+			editor.layout.showPanel(id);
 			return;
 		}
 	}
@@ -47,6 +47,7 @@ async function openTab(editor: Editor, absolutePath: string, { load, ...tab }: A
 	tabs.set(id, absolutePath);
 	const options = { ...tab, id, enableClose: true, setAsActiveTab: true };
 	editor.layout.addLayoutTab(createElement(AssetEditor, { editor, absolutePath, tab: id }), options);
+	requestAnimationFrame(() => editor.layout.showPanel(id));
 }
 
 /** What a double click on an asset does. */

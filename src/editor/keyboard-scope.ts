@@ -58,6 +58,24 @@ export function giveKeyboardToScene(): void {
 	}
 }
 
+const findPanel = (id: string) => document.querySelector(`[data-panel="${id}"]`);
+
+export const isPanelInScope = (id: string): boolean => findPanel(id)?.getAttribute("data-keys") === "here";
+
+/** For a panel that the user has brought to the front. It has the keys as after a click into it. */
+export function giveKeyboardToPanel(id: string): void {
+	giveKeyboardToScene();
+	const panel = findPanel(id);
+	for (const [getOwn, getRoot] of takers) {
+		const root = getRoot();
+		// What a panel consists of has its keys, too, but not a list in it.
+		if (panel && (root === panel || root?.parentElement === panel)) {
+			holders.add(getOwn);
+		}
+	}
+	markHolders();
+}
+
 /** Whether undo and redo apply to this step now. */
 export const isUndoInScope = (step: UndoRedoConfiguration): boolean => [...holders].every((getOwn) => getOwn().isOwnStep?.(step) ?? true);
 

@@ -1,7 +1,7 @@
 import { type Action, Actions, DockLocation, ICloseType, Layout, Model, type TabNode, TabSetNode } from "flexlayout-react";
 import { Observable } from "korvale";
 import { Component, cloneElement, type PropsWithChildren, type ReactElement, type ReactNode } from "react";
-import { useKeyboardScope } from "./keyboard-scope.ts";
+import { giveKeyboardToPanel, useKeyboardScope } from "./keyboard-scope.ts";
 import { EditorAnimation } from "./layout/animation/animation.tsx";
 import { EditorAssetsBrowser } from "./layout/assets-browser/assets-browser.tsx";
 import { EditorAssistant } from "./layout/assistant/assistant.tsx";
@@ -34,8 +34,8 @@ export interface LayoutTabOptions {
 /** Delete and copy apply to the selection in the scene while the focus is there. */
 const scenePanels = ["graph", "preview", "inspector"];
 
-const OwnPanel = ({ children }: PropsWithChildren) => (
-	<div ref={useKeyboardScope()} className="contents">
+const OwnPanel = ({ id, children }: PropsWithChildren<{ id: string }>) => (
+	<div ref={useKeyboardScope()} data-panel={id} className="contents">
 		{children}
 	</div>
 );
@@ -124,7 +124,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		return (
 			enableExperimentalFeatures && (
 				<SidePanel isOpen={assistantOpen} onClose={() => editor.setAssistantOpen(false)} onOpen={playAssistantSmokeEffectOnce}>
-					<OwnPanel>
+					<OwnPanel id="assistant">
 						<EditorAssistant editor={editor} open={assistantOpen} ref={(panel) => void (this.assistant = panel)} />
 					</OwnPanel>
 				</SidePanel>
@@ -202,6 +202,19 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		this._model.doAction(Actions.selectTab(id));
 	}
 
+	/** For what the user, and nobody else, brings to the front. */
+	showPanel(id: string): void {
+		this.selectTab(id);
+		this._giveKeyboard(id);
+	}
+
+	private _giveKeyboard(id: string) {
+		giveKeyboardToPanel(id);
+		if (id === "terminal") {
+			this.terminal.focus();
+		}
+	}
+
 	isTabMaximized(id: string): boolean {
 		const parent = this._getTab(id)?.getParent();
 		return parent instanceof TabSetNode && parent.isMaximized();
@@ -222,9 +235,9 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 
 	/** Handles the user's actions on tabs. One with unsaved work is only closed once the user has answered. */
 	private _prepareAction(action: Action): Action | undefined {
-		if (action.type === Actions.SELECT_TAB && action.data.tabNode === "terminal") {
-			// The user is about to type there. The scene would take the keys otherwise: Delete removes what is selected.
-			requestAnimationFrame(() => this.terminal.focus());
+		if (action.type === Actions.SELECT_TAB) {
+			// Once it is shown. The scene would take the keys otherwise: Delete removes what is selected there.
+			requestAnimationFrame(() => this._giveKeyboard(action.data.tabNode));
 		}
 		if (action.type !== Actions.DELETE_TAB) {
 			return action;
@@ -252,7 +265,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		node.setEventListener("resize", () => requestAnimationFrame(() => this.preview?.resize()));
 		return (
 			<PanelBoundary title={node.getName()} onError={(message) => this.console?.error(message)}>
-				{scenePanels.includes(key!) ? component : <OwnPanel>{component}</OwnPanel>}
+				{scenePanels.includes(key!) ? component : <OwnPanel id={key!}>{component}</OwnPanel>}
 			</PanelBoundary>
 		);
 	}

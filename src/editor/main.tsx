@@ -29,6 +29,7 @@ import { EditorGenerateProjectComponent } from "./dialogs/generate/generate.tsx"
 import { EditorEditPreferencesComponent } from "./dialogs/preferences/preferences.tsx";
 import type { EditorWindow } from "./editor-window.ts";
 import { followEdits } from "./edits/followers.ts";
+import { giveKeyboardToScene, isPanelInScope } from "./keyboard-scope.ts";
 import { getNativeMenuOptions } from "./layout/toolbar/menus.ts";
 import { EditorLayout } from "./layout.tsx";
 import { LayoutBoundary } from "./layout-boundary.tsx";
@@ -155,6 +156,8 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 			this.updateMenu();
 			if (assistantOpen) {
 				requestAnimationFrame(() => this.layout.assistant?.focus());
+			} else if (isPanelInScope("assistant")) {
+				giveKeyboardToScene();
 			}
 		});
 	}

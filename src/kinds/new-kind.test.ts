@@ -5,7 +5,7 @@ import { Beacon } from "../../tests/support/beacon.ts";
 import { openScene, project, scenePath, startWithSceneFolder, trouble } from "../../tests/support/scene-folder.ts";
 import { createSelectingEditor, type SelectingEditor } from "../../tests/support/selecting-editor.ts";
 import { findCommand } from "../editor/commands.ts";
-import { cloneObject } from "../editor/edits/clone.tsx";
+import { cloneObjects } from "../editor/edits/clone.tsx";
 import { pasteCopies, pasteCutNodes } from "../editor/edits/paste.ts";
 import { removeNodes } from "../editor/edits/remove.ts";
 import { renameObject } from "../editor/edits/rename.ts";
@@ -73,7 +73,7 @@ test("it is copied, pasted, moved to another parent, removed and brought back", 
 	expect(show()).toBe("hill(beacon (Clone)) beacon");
 	expect([hill.getChildren()[0]!.getClassName(), hill.getChildren()[0]!.id === beacon.id]).toEqual(["Beacon", false]);
 	undo();
-	cloneObject(editor, beacon, {});
+	cloneObjects(editor, [beacon], {});
 	expect(show()).toBe("hill beacon beacon (Clone)");
 	undo();
 	pasteCutNodes(editor, [beacon], hill, false);

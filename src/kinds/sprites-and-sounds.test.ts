@@ -13,7 +13,7 @@ import {
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../tests/support/selecting-editor.ts";
-import { cloneObject } from "../editor/edits/clone.tsx";
+import { cloneObjects } from "../editor/edits/clone.tsx";
 import { pasteCopies } from "../editor/edits/paste.ts";
 import { removeNodes } from "../editor/edits/remove.ts";
 import { listWithIcons } from "../editor/layout/preview/overlays/icons.tsx";
@@ -95,7 +95,7 @@ async function describe(root: Node) {
 }
 
 test.each([
-	["cloned", () => cloneObject(window.editor, place, {})],
+	["cloned", () => cloneObjects(window.editor, [place], {})],
 	["copied and pasted", () => pasteCopies(window.editor, [place], null, false)],
 ])("below a node that is %s, sounds, sprites and sprite maps are whole, and stay when the source goes", async (_, copy) => {
 	const before = await describe(place);

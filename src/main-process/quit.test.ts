@@ -4,15 +4,19 @@ import { type Application, createApplication } from "./application.ts";
 import { quitApplication } from "./quit.ts";
 import { answerClosing, noteKeepingWork } from "./windows/close-question.ts";
 
+vi.mock("node:timers/promises", () => ({ setTimeout: async (_: number, value: unknown) => value })); // nobody waits
+
 const quit = vi.fn(() => new Promise<void>(() => {})); // the process would end
+
+const showMessageBox = vi.fn(async () => 1);
 
 /** A window of a scene, whose page gives these answers, and that of its project. */
 function open(answers: (boolean | null)[], closeProject: () => boolean): { application: Application; send: ReturnType<typeof vi.fn> } {
-	const send = vi.fn((name: string) => void (name === "window:closing" && answerClosing(scene, answers.shift()!)));
+	const send = vi.fn((name: string) => void (name === "window:closing" && answers.length > 0 && answerClosing(scene, answers.shift()!)));
 	const scene = { closed: false, isWaiting: false, focus() {}, once: () => new Promise(() => {}), send } as unknown as ShellWindow;
 	noteKeepingWork(scene, true);
 	const project = { close: async () => closeProject() } as unknown as ShellWindow;
-	const application = createApplication({ windows: () => [scene, project], quit } as unknown as Shell, {} as never, "");
+	const application = createApplication({ windows: () => [scene, project], quit, showMessageBox } as unknown as Shell, {} as never, "");
 	application.editorWindows.push(project);
 	return { application, send };
 }
@@ -34,4 +38,11 @@ test("a scene's window goes on when the user changes their mind in the project's
 	const { application: other } = open([true], () => true);
 	void quitApplication(other);
 	await vi.waitFor(() => expect(quit).toHaveBeenCalled());
+});
+
+test("a scene's window that hangs isn't lost without a question", async () => {
+	quit.mockClear();
+	await quitApplication(open([], () => true).application);
+	expect(showMessageBox).toHaveBeenCalledWith(expect.objectContaining({ message: expect.stringContaining("isn't saved is lost") }));
+	expect(quit).not.toHaveBeenCalled();
 });

@@ -1,6 +1,6 @@
 import type { ShellWindow } from "desktop-shell/main";
 import type { Application } from "./application.ts";
-import { askAboutUnsavedWork } from "./windows/close-question.ts";
+import { askAboutUnsavedWork, confirmLoss } from "./windows/close-question.ts";
 import { waitForSave } from "./windows/running-saves.ts";
 
 /** Closes the editor windows one after the other, each with its question. Stops at the first refusal; closed windows stay closed. */
@@ -31,7 +31,7 @@ async function closeAll({ shell }: Application, closedFirst: ShellWindow[]): Pro
 	const askOthers = async () => {
 		for (const window of others.filter((window) => !decided.has(window))) {
 			const answer = await askAboutUnsavedWork(window);
-			if (answer === false) {
+			if (answer === false || (answer === "silent" && !(await confirmLoss(shell, window)))) {
 				return false;
 			}
 			if (answer !== null) {

@@ -22,7 +22,7 @@ import { addObject } from "../editor/commands/add.ts";
 import { applyMaterialAssetToObject } from "../editor/edits/apply-material.ts";
 import { applyParticleSetAsset } from "../editor/edits/apply-particle-set.ts";
 import { applyTextureToObject } from "../editor/edits/apply-texture.tsx";
-import { cloneObject, createInstance } from "../editor/edits/clone.tsx";
+import { cloneObjects, createInstance } from "../editor/edits/clone.tsx";
 import { renameObject } from "../editor/edits/rename.ts";
 import { setNewParentForGraphSelectedNodes } from "../editor/edits/reparent.ts";
 import { setClustered } from "../editor/edits/set-clustered.ts";
@@ -258,12 +258,12 @@ const cases: [what: string, byHand: (user: User) => unknown, ...byTool: Call[]][
 	["an instance", ({ editor, find }) => createInstance(editor, find("Crate")), ["create_instance", { sourceNodeName: "Crate" }]],
 	[
 		"a clone",
-		({ editor, find }) => cloneObject(editor, find("Crate"), { shareGeometry: true, shareSkeleton: true, cloneThinInstances: true }),
+		({ editor, find }) => cloneObjects(editor, [find("Crate")], { shareGeometry: true, shareSkeleton: true, cloneThinInstances: true }),
 		["clone_mesh", { sourceNodeName: "Crate" }],
 	],
 	[
 		"a clone with geometry of its own",
-		({ editor, find }) => cloneObject(editor, find("Crate"), { shareSkeleton: true, cloneThinInstances: true }),
+		({ editor, find }) => cloneObjects(editor, [find("Crate")], { shareSkeleton: true, cloneThinInstances: true }),
 		["clone_mesh", { sourceNodeName: "Crate", cloneGeometry: true }],
 	],
 	["a body", (user) => user.set(user.find("Crate"), "Physics", "Enabled", true), ["set_mesh_physics", { nodeName: "Crate" }]],

@@ -1,23 +1,26 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { cn } from "./class-names.ts";
+import { swallowClick, swallowClickOfRelease } from "./swallow-click.ts";
 
 export interface ReorderableListProps<T> {
 	items: readonly T[];
 	getKey: (item: T) => string | number;
 	renderItem: (item: T, isDragged: boolean) => ReactNode;
-	/** Called with every new order, even while the user is dragging. */
+	/** Called with every new order, even while the user is dragging, and with the former one if Escape ends the drag. */
 	onReorder: (items: T[]) => void;
 	onDragStart?: (item: T) => void;
+	/** Not after Escape. */
 	onDragEnd?: (item: T) => void;
 	className?: string;
 }
 
-interface Drag {
+interface Drag<T> {
 	key: string | number;
 	/** Where the row was grabbed, relative to its top. */
 	grip: number;
 	pointerY: number;
 	hasMoved: boolean;
+	order: readonly T[];
 	/** Removes the pointer listeners at the end of the drag. */
 	listening: AbortController;
 }
@@ -29,7 +32,7 @@ const controls = "button, input, textarea, select, a, [role=switch], [role=slide
 export function ReorderableList<T>(props: ReorderableListProps<T>) {
 	const { items, getKey, renderItem, className } = props;
 	const list = useRef<HTMLDivElement>(null);
-	const drag = useRef<Drag | null>(null);
+	const drag = useRef<Drag<T> | null>(null);
 	const [draggedKey, setDraggedKey] = useState<string | number>();
 	/** A ref, because a drag continues while the list is rendered again. */
 	const latest = useRef(props);
@@ -81,15 +84,21 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 		}
 	};
 
-	const end = (item: T) => {
-		const { hasMoved, listening } = drag.current!;
+	const end = (item: T, isCancelled = false) => {
+		const { hasMoved, listening, order } = drag.current!;
 		const row = rowAt(findDragged());
 		listening.abort();
 		drag.current = null;
 		if (hasMoved) {
 			row?.style.removeProperty("transform");
 			setDraggedKey(undefined);
-			latest.current.onDragEnd?.(item);
+			if (isCancelled) {
+				latest.current.onReorder([...order]);
+				swallowClickOfRelease();
+			} else {
+				latest.current.onDragEnd?.(item);
+				swallowClick();
+			}
 		}
 	};
 
@@ -98,7 +107,14 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 		const listening = new AbortController();
 		const { signal } = listening;
 		drag.current?.listening.abort();
-		drag.current = { key, grip: pressY - row.getBoundingClientRect().top, pointerY: pressY, hasMoved: false, listening };
+		drag.current = {
+			key,
+			grip: pressY - row.getBoundingClientRect().top,
+			pointerY: pressY,
+			hasMoved: false,
+			order: latest.current.items,
+			listening,
+		};
 		// On the window, because a row that is moved in the DOM loses the pointer capture.
 		window.addEventListener(
 			"pointermove",
@@ -118,6 +134,17 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 		);
 		window.addEventListener("pointerup", () => end(item), { signal });
 		window.addEventListener("pointercancel", () => end(item), { signal });
+		window.addEventListener(
+			"keydown",
+			(event) => {
+				if (event.key === "Escape") {
+					event.preventDefault();
+					event.stopPropagation();
+					end(item, true);
+				}
+			},
+			{ signal, capture: true },
+		);
 	};
 
 	return (
@@ -129,7 +156,9 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 						key={key}
 						className={cn("relative select-none", draggedKey === key && "z-10 cursor-grabbing opacity-90 shadow-layer")}
 						onPointerDown={({ button, target, currentTarget, clientY }) => {
-							if (button === 0 && !(target as Element).closest(controls)) {
+							// React also passes on presses in popovers and menus of the row.
+							const isOwn = currentTarget.contains(target as Element) && !(target as Element).closest(controls);
+							if (button === 0 && isOwn) {
 								press(item, currentTarget, clientY);
 							}
 						}}

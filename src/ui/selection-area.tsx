@@ -111,7 +111,7 @@ export function SelectionArea({ ref, enabled = true, selected = [], onSelect, cl
 				const element = event.currentTarget;
 				const onScrollbar = event.nativeEvent.offsetX > element.clientWidth && event.target === element;
 				// Near a handle between panels, the press is meant for the handle.
-				const isTaken = event.defaultPrevented;
+				const isTaken = event.defaultPrevented || !element.contains(event.target as Element); // the latter: in a popover of a cell
 				if (
 					!enabled ||
 					event.button !== 0 ||

@@ -4,7 +4,7 @@ import { addKeys, addTrack, KeysMove, removeKey, removeTrack } from "../../src/e
 import { applyMaterialToObject } from "../../src/editor/edits/apply-material.ts";
 import { attachBody, createAggregate } from "../../src/editor/edits/body.ts";
 import { setCastsShadows } from "../../src/editor/edits/cast-shadows.ts";
-import { cloneObject, createInstance } from "../../src/editor/edits/clone.tsx";
+import { cloneObjects, createInstance } from "../../src/editor/edits/clone.tsx";
 import { createObjects } from "../../src/editor/edits/create-objects.ts";
 import { addLevels, removeAllLevels } from "../../src/editor/edits/levels-of-detail.ts";
 import { generatorTypes, LightShadows } from "../../src/editor/edits/light-shadows.ts";
@@ -58,7 +58,8 @@ const edits = {
 	cutAndPaste: ({ editor }, node, other, keepPlace) => pasteCutNodes(editor, [node], other, keepPlace),
 	copyAndPaste: ({ editor }, node, other, keepPlace) => pasteCopies(editor, [node], other, keepPlace),
 	pasteTransform: (_, node, other) => other && pasteTransform(other, node),
-	clone: ({ editor }, node, _, share) => cloneObject(editor, node, { shareSkeleton: share, shareGeometry: share, cloneMaterial: !share }),
+	clone: ({ editor }, node, _, share) =>
+		cloneObjects(editor, [node], { shareSkeleton: share, shareGeometry: share, cloneMaterial: !share }),
 	instance: ({ editor }, node) => isMesh(node) && createInstance(editor, node),
 	addTrack: (_, node, __, isRotation) => {
 		const path = isRotation ? "rotation" : "position";
@@ -107,7 +108,7 @@ const objectEdits: Record<string, ObjectEdit> = {
 	renameAny: (_, object) => renameObject(object as { name: string }, `${(object as { name: string }).name}!`),
 	removeAny: ({ editor }) => removeNodes(editor),
 	cloneAny: ({ editor }, object, _, share) =>
-		cloneObject(editor, object, { shareSkeleton: share, shareGeometry: share, cloneMaterial: !share }),
+		cloneObjects(editor, [object], { shareSkeleton: share, shareGeometry: share, cloneMaterial: !share }),
 	copyAndPasteAny: ({ editor }, object, other, keepPlace) => pasteCopies(editor, [object], isNode(other) ? other : null, keepPlace),
 	add: ({ editor }, _, other, __, random) => {
 		const parent = isNode(other) ? other : undefined;

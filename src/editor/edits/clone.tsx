@@ -11,21 +11,18 @@ import { createInstances } from "./create-instance.ts";
 import { createObjects } from "./create-objects.ts";
 import { isPresent } from "./scene-order.ts";
 
-export function createInstance(editor: EditorWindow, mesh: Mesh): void {
-	createObjects(editor, () => createInstances(editor, mesh, 1));
+export function createInstance(editor: EditorWindow, ...meshes: Mesh[]): void {
+	createObjects(editor, () => meshes.flatMap((mesh) => createInstances(editor, mesh, 1)));
 }
 
-export function cloneObject(editor: EditorWindow, object: GraphObject, options: CloneNodeOptions): void {
-	createObjects(editor, () => {
-		const clone = cloneNode(editor, object, options);
-		return clone ? [clone] : [];
-	});
+export function cloneObjects(editor: EditorWindow, objects: readonly GraphObject[], options: CloneNodeOptions): void {
+	createObjects(editor, () => objects.flatMap((object) => cloneNode(editor, object, options) ?? []));
 }
 
 /** First asks which data the cloned meshes should share with their sources. */
-export async function cloneWithOptions(editor: EditorWindow, object: GraphObject): Promise<void> {
+export async function cloneWithOptions(editor: EditorWindow, objects: readonly GraphObject[]): Promise<void> {
 	const options: CloneNodeOptions = { shareGeometry: true, shareSkeleton: true, cloneMaterial: true, cloneThinInstances: true };
-	const cloned = isNode(object) ? [object, ...object.getDescendants()].filter((node) => isNodeVisibleInGraph(node)) : [];
+	const cloned = objects.filter(isNode).flatMap((node) => [node, ...node.getDescendants()].filter((one) => isNodeVisibleInGraph(one)));
 	const hasMeshes = cloned.some((node) => isMesh(node) && !node._masterMesh);
 	const isWanted =
 		!hasMeshes ||
@@ -33,9 +30,10 @@ export async function cloneWithOptions(editor: EditorWindow, object: GraphObject
 			confirmText: "Clone",
 			isHarmless: true,
 		}));
-	// The object may have been removed while the question was open.
-	if (isWanted && (!isNode(object) || isPresent(editor, object))) {
-		cloneObject(editor, object, options);
+	// Some may have been removed while the question was open.
+	const present = objects.filter((object) => !isNode(object) || isPresent(editor, object));
+	if (isWanted && present.length > 0) {
+		cloneObjects(editor, present, options);
 	}
 }
 

@@ -25,7 +25,7 @@ import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { clearUndoRedo, redo, setUndoRedoEnabled, stack, undo } from "../../tools/undoredo.ts";
 import { toast } from "../../ui/toaster.tsx";
-import { cloneObject, createInstance } from "./clone.tsx";
+import { cloneObjects, createInstance } from "./clone.tsx";
 import { createObjects } from "./create-objects.ts";
 import { mergeMeshes } from "./merge-meshes.ts";
 import { pasteCopies, pasteCutNodes } from "./paste.ts";
@@ -162,7 +162,7 @@ test("removing one of two meshes with the same skeleton, or undoing its clone, l
 	hero.skeleton = new Skeleton("bones", "bones", scene);
 	const group = new AnimationGroup("walk", scene);
 	group.addTargetedAnimation(new Animation("x", "position.x", 60, Animation.ANIMATIONTYPE_FLOAT), new Bone("hip", hero.skeleton));
-	cloneObject(editor, hero, { shareSkeleton: true });
+	cloneObjects(editor, [hero], { shareSkeleton: true });
 	undo();
 	expect([scene.animationGroups, group.targetedAnimations.length]).toEqual([[group], 1]);
 	redo();
@@ -184,7 +184,7 @@ test("what moves the shapes of a face comes and goes with it", () => {
 	const group = new AnimationGroup("laugh", scene);
 	const animation = new Animation("smile", "influence", 60, Animation.ANIMATIONTYPE_FLOAT);
 	group.addTargetedAnimation(animation, face.morphTargetManager.getTarget(0));
-	cloneObject(editor, face, {});
+	cloneObjects(editor, [face], {});
 	expect(names(scene.animationGroups)).toEqual(["laugh", "laugh (Clone)"]);
 	undo();
 	expect(scene.animationGroups).toEqual([group]);
@@ -204,7 +204,7 @@ test("a child that was removed doesn't come back with a clone of its parent", ()
 	createBox("sibling", group);
 	window.select(child);
 	removeNodes(window.editor);
-	cloneObject(window.editor, group, {});
+	cloneObjects(window.editor, [group], {});
 	expect(names(window.scene.transformNodes[1]!.getChildren())).toEqual(["sibling"]);
 	undo();
 	undo();
@@ -285,7 +285,7 @@ test("clones cast the shadows of their sources and collide in the same shape", a
 	shadows.renderList = [wall];
 	const collider = new CollisionMesh("collider", scene, wall);
 	await collider.setType("sphere", wall);
-	cloneObject(editor, group, {});
+	cloneObjects(editor, [group], {});
 	const [wallClone] = scene.transformNodes[1]!.getChildren();
 	expect(shadows.renderList).toEqual([wall, wallClone]);
 	expect(wallClone!.getChildren()).toMatchObject([{ type: "sphere" }]);
@@ -299,7 +299,7 @@ test("a cloned house keeps all of its windows when the first house is removed", 
 	const pane = createBox("pane", house);
 	await new CollisionMesh("collider", scene, pane).setType("cube", pane);
 	pasteCopies(editor, [pane], null, false);
-	cloneObject(editor, house, { cloneMaterial: true, shareGeometry: true });
+	cloneObjects(editor, [house], { cloneMaterial: true, shareGeometry: true });
 	const clone = scene.transformNodes[1]!;
 	const shape = () => [house, clone].map((node) => names(node.getDescendants()));
 	expect(shape()[1]).toEqual(shape()[0]);
@@ -466,7 +466,7 @@ test("while a game runs nothing comes, goes or moves to another parent, but valu
 	pasteCutNodes(editor, [box], group, false);
 	pasteCopies(editor, [box], null, false);
 	createInstance(editor, box);
-	cloneObject(editor, box, {});
+	cloneObjects(editor, [box], {});
 	expect(names(scene.rootNodes)).toEqual(before);
 	group.position.x = 3;
 	pasteTransform(group, box);

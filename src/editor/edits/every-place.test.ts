@@ -24,7 +24,7 @@ import { isLinked, listOwn } from "../../tools/scene/contents.ts";
 import { clearUndoRedo, undo } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
-import { cloneObject } from "./clone.tsx";
+import { cloneObjects } from "./clone.tsx";
 import { pasteCopies } from "./paste.ts";
 import { removeObjects } from "./remove.ts";
 import { setClustered } from "./set-clustered.ts";
@@ -155,7 +155,10 @@ test.each(Object.entries(places))(
 
 		const used = listUsed(scene);
 		for (const object of objects) {
-			for (const copy of [() => cloneObject(editor, object, { shareSkeleton: true }), () => pasteCopies(editor, [object], null, false)]) {
+			for (const copy of [
+				() => cloneObjects(editor, [object], { shareSkeleton: true }),
+				() => pasteCopies(editor, [object], null, false),
+			]) {
 				copy();
 				undo();
 				removeObjects(editor, [object]); // the copy can't come back any more

@@ -1,3 +1,5 @@
+import { swallowClick, swallowClickOfRelease } from "../../ui/swallow-click.ts";
+
 export interface DragGesture {
 	/** The horizontal distance from the first move, in pixels. */
 	move(right: number, down: number): void;
@@ -16,21 +18,6 @@ interface DragOptions {
 
 /** What a hand that only wants to click may move, in pixels of the display. */
 const clickTolerance = 5;
-
-/** Suppress the click that follows the release. */
-function swallowClick() {
-	const stop = (event: Event) => event.stopPropagation();
-	window.addEventListener("click", stop, { capture: true, once: true });
-	setTimeout(() => window.removeEventListener("click", stop, { capture: true }));
-}
-
-/** Escape ends a drag while the button is still held down. */
-function swallowClickOfRelease() {
-	const waiting = new AbortController();
-	const options = { signal: waiting.signal, capture: true };
-	window.addEventListener("pointerup", swallowClick, options);
-	window.addEventListener("pointerdown", () => waiting.abort(), options);
-}
 
 /** Keeps the cursor of a drag over the whole page. Set as a style of the page itself, it would make the browser restyle every element. */
 function coverPage(cursor: string): HTMLElement {

@@ -23,6 +23,19 @@ export async function showCloseEditorWindowsDialog(shell: Shell, window: ShellWi
 	return button === 0;
 }
 
+/** The page hangs, so it can't say whether anything is unsaved. Without dialogs, it closes: else nobody could close it. */
+export async function confirmLoss(shell: Shell, { title }: ShellWindow): Promise<boolean> {
+	const button = await shell.showMessageBox({
+		kind: "warning",
+		title: "A window doesn't answer",
+		message: `"${title}" doesn't answer. If you close it now, everything in it that isn't saved is lost.`,
+		buttons: ["Close It", "Wait"],
+		cancelId: 1,
+		askOtherwise: async () => 0,
+	});
+	return button === 0;
+}
+
 type Questions = Pick<EditorWindowMessages & WindowMessages, "editor:confirm-closing" | "window:closing">;
 
 function askPage<K extends keyof Questions>(window: ShellWindow, question: K, ...args: Questions[K]): Promise<Answer> {

@@ -2,7 +2,7 @@ import type { ShellWindow } from "desktop-shell/main";
 import { editorWindowAddresses } from "../../tools/editor-windows.ts";
 import type { Application } from "../application.ts";
 import { setupEditorMenu } from "../editor-menu.ts";
-import { askAboutUnsavedWork } from "./close-question.ts";
+import { askAboutUnsavedWork, confirmLoss } from "./close-question.ts";
 import { openDevToolsWhenDebugging } from "./debugging.ts";
 import { reviveLostPages } from "./lost-pages.ts";
 import { forgetSavesOfLostPages, waitForSave } from "./running-saves.ts";
@@ -46,7 +46,8 @@ export async function createCustomWindow(
 	forgetSavesOfLostPages(window);
 	reviveLostPages(window);
 	window.onCloseRequest(async () => {
-		const isConfirmed = (await askAboutUnsavedWork(window)) !== false;
+		const answer = await askAboutUnsavedWork(window);
+		const isConfirmed = answer === "silent" ? await confirmLoss(shell, window) : answer !== false;
 		if (isConfirmed) {
 			await waitForSave(window);
 		}

@@ -4,6 +4,7 @@ import { Breadcrumb, BreadcrumbItem, BreadcrumbLink, BreadcrumbList, BreadcrumbP
 import { Callout } from "../callout.tsx";
 import { Checkbox } from "../checkbox.tsx";
 import { EmptyState } from "../empty-state.tsx";
+import { Popover, PopoverContent, PopoverTrigger } from "../popover.tsx";
 import { ReorderableList } from "../reorderable-list.tsx";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../resizable.tsx";
 import { SelectionArea } from "../selection-area.tsx";
@@ -60,10 +61,23 @@ function ReorderSample() {
 			items={items}
 			getKey={(item) => item}
 			onReorder={setItems}
-			renderItem={(item) => <div className="rounded-md border bg-field px-2 py-1">{item}</div>}
+			renderItem={(item) => (
+				<div className="flex justify-between rounded-md border bg-field px-2 py-1">{item === "Jump" ? <JumpSample /> : item}</div>
+			)}
 		/>
 	);
 }
+
+/** The popover is elsewhere on the page, but its events also reach the list. */
+const JumpSample = () => (
+	<>
+		<span>Jump</span>
+		<Popover>
+			<PopoverTrigger>Open</PopoverTrigger>
+			<PopoverContent>Beside the controls</PopoverContent>
+		</Popover>
+	</>
+);
 
 function SelectionSample() {
 	const [selected, setSelected] = useState<string[]>([]);

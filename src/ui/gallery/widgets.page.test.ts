@@ -232,6 +232,40 @@ test("a dragged row takes its place while it moves", async () => {
 	expect((await list.getByText("Idle").boundingBox())!.y).toBeCloseTo(to.y, 0);
 });
 
+test("the end of a drag presses nothing, Escape takes it back, and popovers of a row drag nothing", async () => {
+	const { mouse, keyboard } = gallery.page;
+	const list = sample("Reorderable list");
+	const rows = () => list.getByText(/^(Idle|Walk|Run|Jump)$/).allTextContents();
+	const before = await rows();
+	await list.scrollIntoViewIfNeeded();
+	await list.evaluate((element) => element.addEventListener("click", () => element.setAttribute("data-clicked", "")));
+	const [top, bottom] = [(await list.getByText(before[0]!).boundingBox())!, (await list.getByText(before[3]!).boundingBox())!];
+	const drag = async () => {
+		await mouse.move(top.x + 40, top.y + 5);
+		await mouse.down();
+		await mouse.move(top.x + 40, bottom.y + bottom.height, { steps: 5 });
+		await expect.poll(rows).not.toEqual(before);
+	};
+	await drag();
+	await keyboard.press("Escape");
+	await expect.poll(rows).toEqual(before);
+	await mouse.up();
+	await drag();
+	await mouse.up();
+	expect(await list.getAttribute("data-clicked")).toBeNull();
+
+	await list.getByText("Open").click();
+	const popover = gallery.page.getByText("Beside the controls");
+	const inside = (await popover.boundingBox())!;
+	const order = await rows();
+	await mouse.move(inside.x + 5, inside.y + 5);
+	await mouse.down();
+	await mouse.move(inside.x + 5, inside.y - 300, { steps: 5 });
+	await mouse.up();
+	expect(await rows()).toEqual(order);
+	await keyboard.press("Escape");
+});
+
 test("a rectangle selects the cells that it covers, a click on empty space none", async () => {
 	const { mouse } = gallery.page;
 	const area = sample("Rectangle selection");

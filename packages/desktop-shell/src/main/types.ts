@@ -108,6 +108,7 @@ export interface ShellWindow {
 	restore(): Promise<void>;
 	toggleMaximize(): Promise<void>;
 	isMaximized(): Promise<boolean>;
+	readonly title: string | undefined;
 	setTitle(title: string): void;
 	openDevTools(): Promise<void>;
 	reload(): Promise<void>;

@@ -402,6 +402,6 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	private async _showFile(path: string) {
 		await this.setBrowsePath(paths.dirname(path));
 		this.setSelectedFile(path);
-		this.props.editor.layout.selectTab("assets-browser");
+		this.props.editor.layout.showPanel("assets-browser");
 	}
 }

@@ -14,7 +14,7 @@ import {
 	Trash2,
 	Volume2,
 } from "lucide-react";
-import { type ReactElement, useSyncExternalStore } from "react";
+import { type DragEvent, type ReactElement, useSyncExternalStore } from "react";
 import { isAbstractMesh, isCamera, isLight, isNode, isTransformNode } from "../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem, isGPUParticleSystem, isParticleSystem } from "../../../tools/guards/particles.ts";
 import { isSoundNode } from "../../../tools/guards/sound.ts";
@@ -31,6 +31,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from ".
 import { removeOne } from "../../../ui/stray-click.ts";
 import { graphNodeDragType, useDropZone } from "../../dragged.ts";
 import { isPresent } from "../../edits/scene-order.ts";
+import type { GraphObject } from "../../graph-object.ts";
 import { showAddTrackPrompt } from "../../timeline/add-track-prompt.tsx";
 import { readAnimatedValue } from "../../timeline/animated-value.ts";
 import { editTrack } from "./edits/edit.ts";
@@ -86,13 +87,13 @@ interface TargetProps {
 	missing: string;
 	isGone: boolean;
 	onDrop(id: string): void;
-	dragged?: string | undefined;
+	onDragStart?: ((event: DragEvent) => void) | undefined;
 	/** The control beside its icon. */
 	children: ReactElement;
 }
 
 /** The object of a track. Rows of the scene tree can be dropped on it. */
-function Target({ Icon, name, missing, isGone, onDrop, dragged, children }: TargetProps) {
+function Target({ Icon, name, missing, isGone, onDrop, onDragStart, children }: TargetProps) {
 	const { isOver, handlers } = useDropZone(graphNodeDragType, onDrop, { onlyOwn: true });
 	return (
 		<div {...handlers} className="flex min-w-0 grow items-center gap-2">
@@ -102,8 +103,8 @@ function Target({ Icon, name, missing, isGone, onDrop, dragged, children }: Targ
 				title={
 					isGone ? `"${name}" is no longer in the scene. Drop another object here.` : (name ?? "Drag an object from the graph to this row")
 				}
-				draggable={dragged !== undefined}
-				onDragStart={(event) => event.dataTransfer.setData(graphNodeDragType, JSON.stringify([dragged]))}
+				draggable={onDragStart !== undefined}
+				onDragStart={onDragStart}
 				className={cn(slotClasses, isOver && "border-ring bg-accent")}
 			>
 				<Icon />
@@ -136,6 +137,7 @@ function PropertyTrack({ session, track, isSelected }: TrackProps) {
 	const effect = getEffectName(track);
 	const name = useSaid(() => effect ?? nameOf(node));
 	const id = effect ? undefined : (node as { id?: string } | null | undefined)?.id;
+	const drag = id === undefined ? undefined : (event: DragEvent) => session.editor.layout.graph.startDrag(node as GraphObject, id, event);
 	const property = propertyPath?.split(".").at(-1) ?? "No property";
 	const drop = (dropped: string) => {
 		const { scene } = session;
@@ -150,7 +152,7 @@ function PropertyTrack({ session, track, isSelected }: TrackProps) {
 		}
 	};
 	return (
-		<Target Icon={Icon} name={name} isGone={isGone} missing="Drop an object here" onDrop={drop} dragged={id}>
+		<Target Icon={Icon} name={name} isGone={isGone} missing="Drop an object here" onDrop={drop} onDragStart={drag}>
 			<Button
 				variant="outline"
 				aria-label={property}

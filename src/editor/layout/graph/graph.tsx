@@ -1,5 +1,5 @@
 import type { Node, Scene } from "korvale";
-import { Component, createRef, type KeyboardEvent } from "react";
+import { Component, createRef, type DragEvent, type KeyboardEvent } from "react";
 import { flushSync } from "react-dom";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
@@ -34,7 +34,7 @@ import { NodeClipboard } from "./clipboard.ts";
 import { EditorGraphContextMenu } from "./context-menu.tsx";
 import { GraphEmptyArea } from "./empty-area.tsx";
 import { EditorGraphIcon } from "./icon.tsx";
-import { EditorGraphLabel, getRowName } from "./label.tsx";
+import { EditorGraphLabel, getRowName, startDrag } from "./label.tsx";
 import { outlineObjects } from "./outline.ts";
 import { GraphPlayBar } from "./play-bar.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";
@@ -177,8 +177,8 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	/** Selects only this object. Unless the tree stays as it is, this expands the ancestors and scrolls to the row. */
 	setSelectedNode(object: GraphObject, { stays = false } = {}): void {
 		let row = selectRowsOf(this.nodes, object, !stays);
-		if (row === null && this._filters.search) {
-			// During a search, a new object is shown together with the matches.
+		if (row === null && (this._filters.search || isFiltering(this._filters))) {
+			// Without a row it couldn't be selected: a new object, or one that was clicked in the viewport.
 			this._sceneTree.keep(object);
 			this._buildRows();
 			row = selectRowsOf(this.nodes, object);
@@ -191,6 +191,11 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		const row = addObjectToSelection(this.nodes, object);
 		this._scrollTo(stays ? null : row);
 		this.forceUpdate();
+	}
+
+	/** For what stands for an object elsewhere: it is dragged like its row. */
+	startDrag(nodeData: GraphObject, id: string, event: DragEvent): void {
+		startDrag(this.props.editor, { nodeData, id }, event);
 	}
 
 	copySelectedNodes(): void {

@@ -56,21 +56,22 @@ export function getRowName({ caption, nodeData }: GraphTreeNode): string {
 }
 
 /** Drags all selected rows. If this row isn't selected, it alone becomes the selection. */
-function startDrag(editor: Editor, row: GraphTreeNode, event: DragEvent) {
+export function startDrag(editor: Editor, row: Pick<GraphTreeNode, "id" | "nodeData">, event: DragEvent): void {
 	const { graph } = editor.layout;
-	let rows = graph.getSelectedNodes();
+	let rows: (typeof row)[] = graph.getSelectedNodes();
 	if (!rows.some(({ nodeData }) => nodeData === row.nodeData)) {
 		if (event.ctrlKey || event.metaKey) {
 			graph.addToSelectedNodes(row.nodeData, { stays: true });
 		} else {
 			const former = rows.map(({ nodeData }) => nodeData);
 			const finish = ({ dataTransfer }: globalThis.DragEvent) => {
-				const wasDropped = dataTransfer?.dropEffect !== "none";
+				const isMoved = hasRow && dataTransfer?.dropEffect !== "none";
 				// If a field accepts the dragged object, that restores the selection of its own object first.
-				setTimeout(() => graph.isNodeSelected(row.nodeData) && endDrag(editor, row.nodeData, wasDropped ? [] : former));
+				setTimeout(() => graph.isNodeSelected(row.nodeData) === hasRow && endDrag(editor, row.nodeData, isMoved ? [] : former));
 			};
 			event.currentTarget.addEventListener("dragend", finish as EventListener, { once: true });
 			graph.setSelectedNode(row.nodeData, { stays: true });
+			const hasRow = graph.isNodeSelected(row.nodeData); // objects of linked scenes have none, but tracks of cinematics show them
 		}
 		rows = [row];
 	}

@@ -13,6 +13,7 @@ import { cloneWithOptions, createInstance } from "../../edits/clone.tsx";
 import { listMergeable, mergeMeshes } from "../../edits/merge-meshes.ts";
 import { removeNodes } from "../../edits/remove.ts";
 import { toggleLocked, toggleSerializable } from "../../edits/switches.ts";
+import { listUppermost } from "../../edits/uppermost.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import { getAddEntry } from "./add-entry.ts";
@@ -26,6 +27,7 @@ export function getMenuGroups(editor: Editor, object: GraphObject): MenuEntry[][
 	const mesh = isMesh(object) && object;
 	const selected = graph.getSelectedNodes().map((row) => row.nodeData);
 	const hasNodes = selected.some(isNode);
+	const copied = listUppermost(selected).filter((object) => getKind(object)?.clone);
 	const isExperimental = editor.state.enableExperimentalFeatures;
 	const isThing = !kind?.isOnly;
 	// Objects inside another one are copied with that.
@@ -38,9 +40,9 @@ export function getMenuGroups(editor: Editor, object: GraphObject): MenuEntry[][
 	const groups: (MenuEntry | false)[][] = [
 		[node && { text: "Focus", shortcut: getCommandKeys("focus-selection"), run: () => preview.focusObject(node) }],
 		[
-			mesh && { text: "Create Instance", isDisabled: isFixed, run: () => createInstance(editor, mesh) },
+			mesh && { text: "Create Instance", isDisabled: isFixed, run: () => createInstance(editor, ...copied.filter(isMesh)) },
 			mesh && listMergeable(selected).length > 1 && { text: "Merge meshes...", run: () => mergeMeshes(editor, selected, mesh.parent) },
-			isThing && { text: "Clone", isDisabled: isFixed || !kind?.clone, run: () => cloneWithOptions(editor, object) },
+			isThing && { text: "Clone", isDisabled: isFixed || !kind?.clone, run: () => cloneWithOptions(editor, copied) },
 		],
 		[
 			canBeCopied && {

@@ -179,6 +179,18 @@ test("selection and expansion follow the id, also to another object and over an 
 	expect(find("group")!.isExpanded).toBe(true);
 });
 
+test("an object that is selected elsewhere has a row whatever is filtered, until the filters change", () => {
+	const [box, lamp] = [createBox("box"), new PointLight("lamp", Vector3.Zero(), scene)];
+	const instance = box.createInstance("twin");
+	expect(show({ hideInstancedMeshes: true })).not.toContain("twin");
+	tree.keep(instance);
+	expect(show({ hideInstancedMeshes: true })).toContain("twin");
+	expect(show({ showOnlyDecals: true })).toBe("");
+	tree.keep(lamp);
+	expect(show({ showOnlyDecals: true })).toBe("lamp");
+	expect(show({ hideInstancedMeshes: true })).not.toContain("twin");
+});
+
 test("what a search has found and the user has selected stays under another name, until they search for something else", () => {
 	createBox("crane");
 	const barn = createBox("barn");

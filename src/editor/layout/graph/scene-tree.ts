@@ -1,6 +1,6 @@
 import { type Node, type PlainRecord, type Scene, Tools } from "korvale";
 import { getKind, kinds } from "../../../kinds/index.ts";
-import { isCollisionMesh } from "../../../tools/guards/nodes.ts";
+import { isCollisionMesh, isNode } from "../../../tools/guards/nodes.ts";
 import type { LightCluster } from "../../../tools/light/cluster.ts";
 import { getSiblings, isLinked, keepOwn, listOwn, listRootNodes } from "../../../tools/scene/contents.ts";
 import type { GraphObject, NamedObject } from "../../graph-object.ts";
@@ -58,7 +58,7 @@ export class SceneTree {
 	private _whole = this._made;
 	private readonly _expanded = new Set<RowId>();
 	private _search = "";
-	/** Matches stay visible for as long as the search lasts, even if they are renamed. */
+	/** Matches stay visible for as long as the search lasts, even if they are renamed, and so does what is selected elsewhere. */
 	private readonly _kept = new Set<unknown>();
 
 	get rows(): GraphTreeNode[] {
@@ -79,14 +79,18 @@ export class SceneTree {
 		return this._search === "" || (caption === undefined && this._isNamed(nodeData as NamedObject)); // the scene alone has no name, but a caption
 	}
 
-	/** Makes the search show this object, too, until the text changes. */
+	/** Shows this object whatever the search and the filters are, until these change. */
 	keep(object: GraphObject): void {
 		this._kept.add(object);
+		this._made.changesRead = null;
 	}
 
 	update(scene: Scene, container: LightCluster | undefined, filters: GraphFilters): void {
 		const former = this._made;
-		if (scene !== former.scene || filters.search !== former.filters.search) {
+		if (!former.isFor(scene, filters)) {
+			if (this._kept.size > 0) {
+				former.changesRead = null; // its rows may come back without what was kept
+			}
 			this._kept.clear();
 		} else if (filters.search) {
 			forEachRow(this.rows, ({ isSelected, nodeData }) => isSelected && this._kept.add(nodeData));
@@ -200,11 +204,12 @@ export class SceneTree {
 		const lights: Node[] = [...listOwn(scene, "lights"), ...this._made.clusteredLights];
 		const meshes = listOwn(scene, "meshes");
 		const all = [...listOwn(scene, "transformNodes"), ...meshes, ...lights, ...listOwn(scene, "cameras")];
-		return [
+		const found = [
 			...(showOnlyLights ? lights : []),
 			...(showOnlyDecals ? meshes.filter((mesh) => mesh.metadata?.decal) : []),
 			...(showOnlyScriptAttached ? all.filter((node) => node.metadata?.scripts?.length > 0) : []),
 		];
+		return [...found, ...[...this._kept].filter(isNode).filter((node) => !found.includes(node))];
 	}
 
 	private _addNode(rows: GraphTreeNode[], node: Node, parent: GraphTreeNode | null, withoutChildren = false): void {
@@ -256,7 +261,8 @@ export class SceneTree {
 			(kind.isMesh && (isLevelOfDetail(node) || Boolean(node.metadata?.notVisibleInGraph))) ||
 			!kind.hasRow ||
 			isLinked(node) ||
-			(kind.isInstance && (hideInstancedMeshes || isCollisionMesh((node as Node & { sourceMesh: Node }).sourceMesh))) ||
+			(kind.isInstance &&
+				((hideInstancedMeshes && !this._kept.has(node)) || isCollisionMesh((node as Node & { sourceMesh: Node }).sourceMesh))) ||
 			(kind.isContainer && (showOnlyLights || showOnlyDecals)) ||
 			Boolean(node.reservedDataStore?.hidden)
 		);

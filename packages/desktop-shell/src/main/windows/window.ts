@@ -59,7 +59,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	private crashed = false;
 	/** The window is minimized, but its page is told that it has the focus. */
 	pretending = false;
-	private title: string | undefined;
+	title: string | undefined;
 	private progress: number | undefined;
 	private born: () => void = () => {};
 	/** Resolves when the window's process is ready for its first document. */
@@ -286,11 +286,11 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	private async place(): Promise<void> {
 		const { width, height, centred, visible = true } = this.options;
 		if (width && height) {
-			const size = { width: Math.round(width), height: Math.round(height) };
-			const area = centred ? await this.options.workArea() : undefined;
-			const middle = area && {
-				left: area.left + Math.max(0, Math.round((area.width - width) / 2)),
-				top: area.top + Math.max(0, Math.round((area.height - height) / 2)),
+			const area = await this.options.workArea();
+			const size = { width: Math.min(Math.round(width), area.width), height: Math.min(Math.round(height), area.height) };
+			const middle = centred && {
+				left: area.left + Math.round((area.width - size.width) / 2),
+				top: area.top + Math.round((area.height - size.height) / 2),
 			};
 			await this.frame.set({ ...size, ...middle });
 		}

@@ -105,6 +105,7 @@ export function Tiles({ editor, object: node }: { editor: EditorWindow; object: 
 			onDragEnd={() => {
 				if (before.current?.some((tile, index) => node.tiles[index] !== tile)) {
 					recordOrder(node, before.current);
+					redraw();
 				}
 				before.current = null;
 			}}
