@@ -18,7 +18,7 @@ import { gitIn, tryGitIn } from "../../tests/support/git.ts";
 import { createRandom } from "../../tests/support/random-edits.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { numberIds, openScene, project, scenePath, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
-import { cloneObject } from "../editor/edits/clone.tsx";
+import { cloneObjects } from "../editor/edits/clone.tsx";
 import { pasteCopies } from "../editor/edits/paste.ts";
 import { removeObjects } from "../editor/edits/remove.ts";
 import { renameObject } from "../editor/edits/rename.ts";
@@ -367,7 +367,7 @@ class Work {
 		const edits: ((node: TransformNode | AbstractMesh) => unknown)[] = [
 			(node) => removeObjects(editor, [node]),
 			(node) => renameObject(node, `${node.name}!`),
-			(node) => cloneObject(editor, node, { shareSkeleton: true }),
+			(node) => cloneObjects(editor, [node], { shareSkeleton: true }),
 			(node) => pasteCopies(editor, [node], null, false),
 			undo,
 		];
