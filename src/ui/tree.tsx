@@ -38,6 +38,8 @@ export interface TreeProps<Row extends TreeRow<Row>> {
 	onContextMenu?: (row: Row, event: RowEvent) => void;
 	/** Shift with the arrow keys has selected exactly these rows. The last one is where the selection ends. */
 	onSpan?: (rows: Row[], reached: Row) => void;
+	/** Arrow keys that mean something else to the parent component. */
+	leavesKey?: (event: RowEvent) => boolean;
 	/** Fills the empty space below the rows. */
 	footer?: ReactNode;
 	className?: string;
@@ -141,7 +143,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		const next = { ArrowUp: up, ArrowDown: down, Home: 0, End: shown.length - 1 }[event.key];
 		const target = next !== undefined && next !== place ? shown[next] : undefined;
 		const toggles = current?.childNodes?.length && event.key === (current.isExpanded ? "ArrowLeft" : "ArrowRight");
-		if (event.target !== scroller.current || (!target && !toggles)) {
+		if (event.target !== scroller.current || (!target && !toggles) || props.leavesKey?.(event)) {
 			return;
 		}
 		event.preventDefault();

@@ -1,8 +1,9 @@
 import { describe, expect, test, vi } from "vitest";
 import { Yielder } from "../../../tools/yielder.ts";
+import { selectByClick } from "../../../ui/select-by-click.ts";
 import { getDraggedAssets } from "./drag.ts";
 import { type AssetsTreeNode, createFolderTree, leaveOut, searchFolders } from "./folder-tree.ts";
-import { selectByClick, selectByKey } from "./selection.ts";
+import { selectByKey } from "./selection.ts";
 import { getNewName } from "./work/move.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));

@@ -39,6 +39,30 @@ const getInside = ({ box, padding }: Container): Rectangle => ({
 	height: box.height - 2 * padding,
 });
 
+/**
+ * After a change of its container or alignment, a control stays where it was drawn. An offset of 0 stays 0, so that an alignment
+ * still moves the control to that edge.
+ */
+export function keepPlace(control: Control, design: Design): void {
+	const { box, parent } = control;
+	const room = parent ? getInside(parent) : { left: 0, top: 0, ...design.gui.designSize };
+	for (const [start, length, alignment] of getAxes(control)) {
+		if (control[start] !== 0) {
+			const aligned = room[start] + (room[length] - box[length]) * shares[alignment]!;
+			control[start] += Math.round(box[start] - aligned - control[start]);
+		}
+	}
+}
+
+const getAxes = ({ horizontalAlignment, verticalAlignment }: Control) =>
+	[
+		["left", "width", horizontalAlignment],
+		["top", "height", verticalAlignment],
+	] as const;
+
+/** Whatever fills all of a container is its background. */
+export const fills = ({ width, height }: Rectangle, { box }: Container): boolean => width >= box.width && height >= box.height;
+
 /** The space that a control is given. */
 export const getRoom = ({ parent }: Control, design: Design): { width: number; height: number } =>
 	parent ? getInside(parent) : design.gui.designSize;
@@ -71,16 +95,13 @@ export class ControlTransform {
 	fill(target: Rectangle): void {
 		const { around } = this;
 		for (const { control, placement, box, room } of this._before) {
-			for (const [start, length, alignment] of [
-				["left", "width", control.horizontalAlignment],
-				["top", "height", control.verticalAlignment],
-			] as const) {
+			for (const [start, length, alignment] of getAxes(control)) {
 				const scale = around[length] > 0 ? target[length] / around[length] : 1;
 				const grown = Math.round(box[length] * scale - box[length]);
 				const moved = Math.round(target[start] + (box[start] - around[start]) * scale - box[start]);
 				control[length] = grown === 0 ? placement[length] : resize(placement[length], Math.round(box[length] + grown), room[length]);
-				// In a row or column, the following controls move along.
-				const isLined = isLine(control.parent) && isAlongWidth(control.parent) === (length === "width");
+				// In a row or column, the following controls move along, and what is indented stays so when it grows.
+				const isLined = isLine(control.parent) && (grown !== 0 || isAlongWidth(control.parent) === (length === "width"));
 				control[start] = isLined ? placement[start] : placement[start] + moved + grown * shares[alignment]!;
 			}
 		}

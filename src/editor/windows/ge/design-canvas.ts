@@ -1,9 +1,11 @@
 import { Button, Container, type Control, Text } from "korvale-gui";
+import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { type DragGesture, followDrag } from "../../timeline/drag.ts";
 import { getBoundingRectangle, type Rectangle } from "./control-layout.ts";
 import type { Design } from "./design.ts";
-import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
+import { type Handle, isBackground, pick, startMove, startResizing, startSelecting } from "./drags.ts";
 import { maxZoom, minZoom, paintDesign, toView, type ViewTransform } from "./paint.ts";
+import { findButton } from "./tree-edits.ts";
 
 /** The canvas that shows the menu, and the elements on top of it. */
 export interface DesignCanvasElements {
@@ -207,7 +209,13 @@ export class DesignCanvas {
 		}
 		const { _design: design } = this;
 		const point = this.toMenu(event);
-		const found = pick(design, point, event.ctrlKey || event.metaKey);
+		const isDeep = event.ctrlKey || event.metaKey;
+		// Whoever has just written the text of a button means the button by the next press.
+		const [button] = design.selected.length === 1 && !isDeep && isDomTextInputFocused() ? [findButton(design.selected[0]!)] : [];
+		if (button) {
+			design.select([button]);
+		}
+		const found = pick(design, point, isDeep);
 		const isAdding = event.shiftKey;
 		const isHeld = design.movable.some((control) => [...control.walk()].includes(found!));
 		if (event.button === 2) {
@@ -225,9 +233,10 @@ export class DesignCanvas {
 		};
 		// A drag that starts on a container with other controls selects among them. Once the container is selected, it is moved
 		// itself.
-		const isGround = found === null || (found instanceof Container && !(found instanceof Button) && found.children.length > 0);
+		const isHolder = found instanceof Container && !(found instanceof Button) && found.children.length > 0;
+		const isGround = found === null || isHolder || isBackground(found);
 		if (isGround && !isHeld) {
-			const container = found instanceof Container ? found : design.root;
+			const container = isHolder ? found : (found?.parent ?? design.root);
 			const show = (rectangle: Rectangle | null) => this._showRectangle(rectangle);
 			this._follow(event, startSelecting(design, point, container, show), choose);
 			return;

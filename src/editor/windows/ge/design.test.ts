@@ -1,11 +1,15 @@
 import { type Button, type Column, type Container, Control, type Image, type Text } from "korvale-gui";
 import { beforeEach, expect, test, vi } from "vitest";
+import { editField, listShownFields } from "../../../../tests/support/fields.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { clearUndoRedo, onEditedObservable, redo, stack, undo } from "../../../tools/undoredo.ts";
+import type { Row } from "../../fields/row-kinds.ts";
 import { overlap } from "./control-layout.ts";
 import { Design } from "./design.ts";
-import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
+import { type Handle, isBackground, pick, startMove, startResizing, startSelecting } from "./drags.ts";
+import { getControlRows } from "./inspector.tsx";
 import { newControls } from "./new-controls.ts";
+import { findDrop, selectRow } from "./outline.tsx";
 import { addControl, canHold, copySelected, moveSelected, paste, removeSelected, shiftSelected } from "./tree-edits.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -244,4 +248,111 @@ test.each([
 	addControl(design, { className: "Text" });
 	await expect(open(record)).rejects.toThrow(reason);
 	expect(design.root.children).toHaveLength(1);
+});
+
+test("a control stays where it is seen when its alignment changes, and undo restores both", () => {
+	const score = add<Text>(design.root, { className: "Text", text: "0", left: -900, top: 12.5 });
+	const align = (label: string, alignment: string) => {
+		const { rows } = getControlRows(design, score).at(-1) as unknown as { rows: Row<never>[] };
+		editField(listShownFields(rows, score, null!).find(({ row }) => row.label === label)!, alignment, null!);
+		paint();
+	};
+	const before = box(score);
+	align("Horizontal", "left");
+	expect([box(score), score.left, score.top]).toEqual([before, 50, 12.5]);
+	undo();
+	expect([score.horizontalAlignment, score.left]).toEqual(["center", -900]);
+	score.left = 0;
+	align("Horizontal", "right");
+	expect([score.left, score.box.left]).toEqual([0, 1900]);
+	// It may be indented.
+	const line = add<Column>(design.root, { className: "Column", width: 400, height: 400 });
+	line.add(Object.assign(score, { left: 30 }));
+	paint();
+	align("Horizontal", "left");
+	expect(score.left).toBe(30);
+});
+
+test("a control stays where it is seen in another container, and takes its place in a column, each in one step", () => {
+	const panel = add<Container>(design.root, { className: "Container", width: 400, height: 400, left: 500, padding: 10 });
+	const column = add<Column>(design.root, { className: "Column", width: 400, height: 600, left: -500 });
+	const [first, button] = [
+		add(column, { className: "Button", width: 90, height: 50, left: 25 }),
+		add(design.root, { className: "Button", width: 90, height: 50, left: 480, top: 100 }),
+	];
+	const before = box(button);
+	design.select([button]);
+	moveSelected(design, panel, 0);
+	paint();
+	expect([box(button), button.left]).toEqual([before, -20]);
+	moveSelected(design, column, 1);
+	expect([button.left, button.top]).toEqual([0, 0]);
+	design.select([first]);
+	moveSelected(design, column, 2);
+	expect(first.left).toBe(25);
+	const pull = startResizing(design, { x: 1, y: 0 });
+	pull.move(40, 0);
+	pull.finish(true);
+	expect([first.width, first.left]).toEqual([130, 25]);
+	for (let step = 0; step < 4; step++) {
+		undo();
+	}
+	expect([button.parent, button.left, button.top]).toEqual([design.root, 480, 100]);
+	const copied = copySelected(Object.assign(design, { selected: [button] }));
+	design.select([column]);
+	paste(design, copied);
+	expect([column.children.length, column.children[1]!.left]).toEqual([2, 0]);
+});
+
+test("each copy of a panel lies beside it, also after it was moved, and its buttons get names of their own", () => {
+	const panel = add<Container>(design.root, { className: "Container", name: "Panel", width: 400, height: 400 });
+	add(panel, { className: "Button", name: "Play" });
+	design.select([panel]);
+	const text = copySelected(design);
+	nudgeOnce(panel);
+	for (let copy = 0; copy < 2; copy++) {
+		paste(design, text);
+	}
+	expect(design.root.children.map((control) => [control.name, (control as Container).children[0]!.name])).toEqual([
+		["Panel", "Play"],
+		["Panel 2", "Play 2"],
+		["Panel 3", "Play 3"],
+	]);
+});
+
+function nudgeOnce(control: Control): void {
+	design.select([control]);
+	const move = startMove(design, { x: 0, y: 0 });
+	move.move(50, 0);
+	move.finish(true);
+}
+
+test("a rectangle over a background picture selects what lies on it", () => {
+	const picture = add<Image>(design.root, { className: "Image", width: "100%", height: "100%" });
+	expect(isBackground(picture)).toBe(false);
+	const button = add(design.root, { className: "Button", width: 90, height: 50 });
+	expect([isBackground(picture), isBackground(button)]).toEqual([true, false]);
+	startSelecting(design, { x: -10, y: -10 }, design.root, () => {}).move(1900, 1000);
+	expect(design.selected).toEqual([button]);
+});
+
+test("in the outline, a drop is before, in, behind or at the first place, and a range takes the outermost controls", () => {
+	const column = add<Column>(design.root, { className: "Column" });
+	const buttons = ["a", "b", "c"].map((name) => add<Button>(column, { className: "Button", name }));
+	const text = add(buttons[0]!, { className: "Text" });
+	const drop = (control: Control, isOpen: boolean, share: number) => {
+		const { container, index } = findDrop(control, isOpen, share);
+		return [container, index];
+	};
+	expect(drop(column, true, 0.1)).toEqual([design.root, 0]);
+	expect(drop(column, true, 0.5)).toEqual([column, 3]);
+	expect(drop(column, true, 0.9)).toEqual([column, 0]);
+	expect(drop(column, false, 0.9)).toEqual([design.root, 1]);
+	expect(drop(buttons[0]!, true, 0.9)).toEqual([column, 1]);
+	expect(drop(text, false, 0.5)).toEqual([buttons[0], 1]);
+
+	const rows = [column, buttons[0]!, text, buttons[1]!, buttons[2]!].map((control) => ({ control, isSelected: false, isExpanded: true }));
+	const shift = { shiftKey: true, ctrlKey: false, metaKey: false };
+	expect(selectRow([buttons[0]!], buttons[2]!, shift, () => rows)).toEqual(buttons);
+	expect(selectRow([buttons[0]!], buttons[2]!, { ...shift, shiftKey: false, ctrlKey: true }, () => rows)).toEqual([buttons[0], buttons[2]]);
 });

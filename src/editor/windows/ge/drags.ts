@@ -1,6 +1,6 @@
 import { Container, type Control } from "korvale-gui";
 import type { DragGesture } from "../../timeline/drag.ts";
-import { ControlTransform, isAlongWidth, isLine, overlap, type Rectangle } from "./control-layout.ts";
+import { ControlTransform, fills, isAlongWidth, isLine, overlap, type Rectangle } from "./control-layout.ts";
 import type { Design } from "./design.ts";
 import { TreeEdit } from "./tree-edit.ts";
 import { findButton, inOrder, putTogether } from "./tree-edits.ts";
@@ -36,6 +36,7 @@ function startReordering(design: Design, controls: Control[], line: Container, f
 			const pointer = start === "left" ? from.x + right : from.y + down;
 			const others = line.children.filter((child) => !controls.includes(child));
 			putTogether(
+				design,
 				controls,
 				line,
 				others.find(({ box }) => pointer < box[start] + box[length] / 2),
@@ -67,6 +68,9 @@ export function startResizing(design: Design, { x, y }: Handle): DragGesture {
 	};
 }
 
+/** Other controls lie on it, so a drag that begins there selects among them, until it is selected itself. */
+export const isBackground = ({ box, parent }: Control): boolean => parent !== null && parent.children.length > 1 && fills(box, parent);
+
 /** Selects the controls that the rectangle touches, among the direct children of the container in which it started. */
 export function startSelecting(
 	design: Design,
@@ -83,7 +87,7 @@ export function startSelecting(
 				width: Math.abs(right),
 				height: Math.abs(down),
 			};
-			const touched = container.children.filter(({ box, isVisible }) => isVisible && overlap(box, rectangle));
+			const touched = container.children.filter((child) => child.isVisible && !isBackground(child) && overlap(child.box, rectangle));
 			if (touched.length !== design.selected.length || touched.some((control) => !design.selected.includes(control))) {
 				design.select(touched);
 			}

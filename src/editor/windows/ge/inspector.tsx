@@ -4,9 +4,9 @@ import { MousePointerClick } from "lucide-react";
 import { useMemo } from "react";
 import { EmptyState } from "../../../ui/empty-state.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
-import { on, type Row } from "../../fields/row-kinds.ts";
+import { type FieldRow, on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
-import { getRoom } from "./control-layout.ts";
+import { getRoom, isLine, keepPlace } from "./control-layout.ts";
 import type { Design } from "./design.ts";
 import { useDesign } from "./use-design.ts";
 
@@ -26,6 +26,49 @@ const labels: Record<string, string> = {
 	verticalAlignment: "Vertical",
 	textAlignment: "Alignment",
 };
+
+const offsets = { horizontalAlignment: "left", verticalAlignment: "top" } as const;
+
+/** The alignment on one axis with the offset from it. Both change together: the control stays where it is seen. */
+class Alignment {
+	constructor(
+		private readonly _control: Control,
+		private readonly _design: Design,
+		private readonly _name: keyof typeof offsets,
+	) {}
+
+	get value(): PlainRecord {
+		const { _control: control, _name: name } = this;
+		return { [name]: control[name], [offsets[name]]: control[offsets[name]] };
+	}
+
+	set value(value: PlainRecord) {
+		Object.assign(this._control, value);
+	}
+
+	readonly convert = {
+		show: (stored: PlainRecord) => stored[this._name],
+		store: (alignment: string): PlainRecord => {
+			const { value: before, _control: control } = this;
+			this.value = { [this._name]: alignment };
+			if (!isLine(control.parent)) {
+				keepPlace(control, this._design); // in a row or column, it may be indented
+			}
+			const { value } = this;
+			this.value = before;
+			return value;
+		},
+	};
+}
+
+function makeAlignmentRow(design: Design, control: Control, name: keyof typeof offsets): ControlRow {
+	const alignment = new Alignment(control, design, name);
+	const { kind, label, items, follow } = makeRow(design, name, Control.fields[name]!) as FieldRow<Control, null> & { kind: "list" };
+	return on(() => alignment, [{ kind, label, items, property: "value", convert: () => alignment.convert, follow }] as Row<
+		Alignment,
+		null
+	>[]);
+}
 
 /** Chooses the row for a field by the type of its value. New fields of controls need no code here. */
 function makeRow(design: Design, name: string, meaning: FieldMeaning): ControlRow {
@@ -74,7 +117,12 @@ export function getControlRows(design: Design, control: Control): ControlRow[] {
 	const makeRows = (isWanted: (name: string, meaning: FieldMeaning) => boolean) =>
 		fields
 			.filter((field) => isWanted(...field))
-			.map(([name, meaning]) => (control === design.root && name === "name" ? getMenuNameRow(design) : makeRow(design, name, meaning)));
+			.map(([name, meaning]) => {
+				if (name === "horizontalAlignment" || name === "verticalAlignment") {
+					return makeAlignmentRow(design, control, name);
+				}
+				return control === design.root && name === "name" ? getMenuNameRow(design) : makeRow(design, name, meaning);
+			});
 	const missingImage: ControlRow = {
 		kind: "info",
 		when: (object) => object instanceof Image && object.loadingError !== null,

@@ -18,7 +18,8 @@ export function nudge(design: Design, right: number, down: number): void {
 	running.down += down;
 	running.placing.moveBy(running.right, running.down);
 	clearTimeout(running.timer);
-	running.timer = setTimeout(finish, 400);
+	// Longer than systems wait before a held key is repeated.
+	running.timer = setTimeout(finish, 1500);
 }
 
 function finish(): void {

@@ -1,10 +1,11 @@
-import { Container, type Control } from "korvale-gui";
+import { Button, Container, type Control } from "korvale-gui";
 import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { registerSimpleUndoRedo } from "../../../tools/undoredo.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { RenameInput } from "../../../ui/rename-input.tsx";
-import { Tree, type TreeHandle } from "../../../ui/tree.tsx";
+import { type Keys, selectByClick } from "../../../ui/select-by-click.ts";
+import { listShown, Tree, type TreeHandle } from "../../../ui/tree.tsx";
 import { type Design, listParents } from "./design.ts";
 import { getControlIcon } from "./new-controls.ts";
 import { isShown } from "./paint.ts";
@@ -58,17 +59,18 @@ export function Outline({ design }: { design: Design }) {
 			setRenamed(last);
 		}
 	};
+	const rows = [makeRow(design.root)];
 	return (
 		<div className="h-full" onKeyDown={pressKey}>
 			<Tree<Row>
 				ref={tree}
 				className="p-1"
-				rows={[makeRow(design.root)]}
+				rows={rows}
 				getId={({ control }) => getObjectKey(control)}
 				onToggle={toggle}
-				onClick={({ control }, { ctrlKey, metaKey, shiftKey }) =>
-					ctrlKey || metaKey || shiftKey ? design.toggle(control) : design.select([control])
-				}
+				// Ctrl with an arrow changes the order.
+				leavesKey={({ ctrlKey, metaKey }) => ctrlKey || metaKey}
+				onClick={({ control }, keys) => design.select(selectRow(design.selected, control, keys, () => listShown(rows).rows))}
 				onSpan={(rows) => design.select(rows.map(({ control }) => control))}
 				onDoubleClick={({ control }) => control.parent && setRenamed(control)}
 				onContextMenu={({ control }) => !design.selected.includes(control) && design.select([control])}
@@ -76,11 +78,11 @@ export function Outline({ design }: { design: Design }) {
 					const Icon = getControlIcon(control);
 					return <Icon className="size-3.5 shrink-0 text-muted-foreground" />;
 				}}
-				renderLabel={({ control }) =>
+				renderLabel={({ control, isExpanded, childNodes }) =>
 					control === renamed ? (
 						<RenameInput name={control.name} isActive onEnd={(name) => rename(control, name)} />
 					) : (
-						<Label design={design} control={control} />
+						<Label design={design} control={control} isOpen={isExpanded && childNodes !== undefined} />
 					)
 				}
 			/>
@@ -88,31 +90,48 @@ export function Outline({ design }: { design: Design }) {
 	);
 }
 
-type DropPosition = "before" | "into" | "behind";
+/** The text of each button has a row, too: of a range, only the outermost controls are selected. */
+export function selectRow(selected: readonly Control[], control: Control, keys: Keys, getRows: () => readonly Row[]): Control[] {
+	const chosen = selectByClick(selected, control, keys, () => getRows().map(({ control }) => control));
+	return keys.shiftKey ? chosen.filter((control) => !listParents(control).some((parent) => chosen.includes(parent))) : chosen;
+}
+
+type DropPosition = "before" | "into" | "behind" | "first";
 
 const dropClasses: Record<DropPosition, string> = {
 	before: "shadow-[0_-1px_0_0_var(--ring)]",
 	behind: "shadow-[0_1px_0_0_var(--ring)]",
+	first: "shadow-[0_1px_0_0_var(--ring)]",
 	into: "rounded-sm bg-ring/30",
 };
 
-/** The top and bottom edges of a row represent the gaps between rows. */
-function findDropPosition({ control }: { control: Control }, event: DragEvent): DropPosition {
-	const { top, height } = event.currentTarget.getBoundingClientRect();
-	const share = (event.clientY - top) / height;
-	if (!control.parent) {
-		return "into";
-	}
+/**
+ * Where a drop leads at this share of a row's height. The top and bottom edges represent the gaps between rows: below the row of an
+ * open container, that is its first place.
+ */
+export function findDrop(
+	control: Control,
+	isOpen: boolean,
+	share: number,
+): { position: DropPosition; container: Container; index: number } {
+	const { parent } = control;
 	const edge = control instanceof Container ? 0.3 : 0.5;
-	return share < edge ? "before" : share > 1 - edge ? "behind" : "into";
+	if (control instanceof Container && (!parent || (share >= edge && share < 1 - edge))) {
+		return { position: "into", container: control, index: control.children.length };
+	}
+	if (control instanceof Container && !(control instanceof Button) && isOpen && share >= edge) {
+		return { position: "first", container: control, index: 0 };
+	}
+	const index = parent!.children.indexOf(control); // only the menu itself has none
+	return share < edge ? { position: "before", container: parent!, index } : { position: "behind", container: parent!, index: index + 1 };
 }
 
-function Label({ design, control }: { design: Design; control: Control }) {
+function Label({ design, control, isOpen }: { design: Design; control: Control; isOpen: boolean }) {
 	const [position, setPosition] = useState<DropPosition | null>(null);
 	const find = (event: DragEvent) => {
-		const position = findDropPosition({ control }, event);
-		const container = position === "into" ? (control as Container) : control.parent!; // only containers have an inside
-		return design.movable.length > 0 && canHold(design, container) ? { position, container } : null;
+		const { top, height } = event.currentTarget.getBoundingClientRect();
+		const found = findDrop(control, isOpen, (event.clientY - top) / height);
+		return design.movable.length > 0 && canHold(design, found.container) ? found : null;
 	};
 	return (
 		<span
@@ -142,13 +161,7 @@ function Label({ design, control }: { design: Design; control: Control }) {
 				setPosition(null);
 				const found = find(event);
 				if (found) {
-					const { container } = found;
-					const own = container.children.indexOf(control);
-					moveSelected(
-						design,
-						container,
-						found.position === "into" ? container.children.length : found.position === "before" ? own : own + 1,
-					);
+					moveSelected(design, found.container, found.index);
 				}
 			}}
 		>

@@ -4,6 +4,8 @@ import type { Design } from "./design.ts";
 
 interface Order {
 	children: Map<Container, Control[]>;
+	/** A control that changes its container may get others. */
+	offsets: Map<Control, Pick<Control, "left" | "top">>;
 	selected: readonly Control[];
 }
 
@@ -43,11 +45,16 @@ export class TreeEdit {
 	}
 
 	private _read(): Order {
-		const containers = [...this._design.root.walk()].filter((control) => control instanceof Container);
-		return { children: new Map(containers.map((container) => [container, [...container.children]])), selected: this._design.selected };
+		const controls = [...this._design.root.walk()];
+		const containers = controls.filter((control) => control instanceof Container);
+		return {
+			children: new Map(containers.map((container) => [container, [...container.children]])),
+			offsets: new Map(controls.map((control) => [control, { left: control.left, top: control.top }])),
+			selected: this._design.selected,
+		};
 	}
 
-	private _write({ children, selected }: Order): void {
+	private _write({ children, offsets, selected }: Order): void {
 		for (const container of this._read().children.keys()) {
 			for (const child of [...container.children]) {
 				container.remove(child);
@@ -57,6 +64,9 @@ export class TreeEdit {
 			for (const child of content) {
 				container.add(child);
 			}
+		}
+		for (const [control, offset] of offsets) {
+			Object.assign(control, offset);
 		}
 		this._design.selected = selected;
 	}

@@ -1,6 +1,6 @@
 import type { PlainRecord } from "korvale";
 import { Button, Container, Control } from "korvale-gui";
-import { isLine, placeFreely } from "./control-layout.ts";
+import { isLine, keepPlace, placeFreely } from "./control-layout.ts";
 import { type Design, listParents } from "./design.ts";
 import { TreeEdit } from "./tree-edit.ts";
 
@@ -23,6 +23,9 @@ function insert(design: Design, controls: readonly Control[], { parent, index } 
 	const edit = new TreeEdit(design);
 	nameFreely(design, controls);
 	for (const control of controls) {
+		if (isLine(parent)) {
+			dropOffsets(control);
+		}
 		// A pasted control that covers its original exactly would look as if nothing had happened. In a row or column the others
 		// make room.
 		while (!isLine(parent) && parent.children.some((other) => isAt(other, control))) {
@@ -37,6 +40,9 @@ function insert(design: Design, controls: readonly Control[], { parent, index } 
 	edit.finish();
 }
 
+/** In a row or column, the order places a control. */
+const dropOffsets = (control: Control): void => void Object.assign(control, { left: 0, top: 0 });
+
 const isAt = (one: Control, other: Control) =>
 	one.getClassName() === other.getClassName() &&
 	(["left", "top", "horizontalAlignment", "verticalAlignment"] as const).every((name) => one[name] === other[name]);
@@ -44,7 +50,8 @@ const isAt = (one: Control, other: Control) =>
 /** "Button", "Button 2": scripts find controls by their names. */
 function nameFreely({ root }: Design, controls: readonly Control[]): void {
 	const names = new Set([...root.walk()].map((control) => control.name));
-	for (const control of controls) {
+	const isNamed = (control: Control) => controls.includes(control) || control instanceof Button;
+	for (const control of controls.flatMap((control) => [...control.walk()].filter(isNamed))) {
 		const first = control.name.replace(/ \d+$/, "");
 		for (let number = 2; first && names.has(control.name); number++) {
 			control.name = `${first} ${number}`;
@@ -84,6 +91,7 @@ export function moveSelected(design: Design, parent: Container, index: number): 
 	const edit = new TreeEdit(design);
 	const moved = inOrder(design);
 	putTogether(
+		design,
 		moved,
 		parent,
 		parent.children.slice(index).find((child) => !moved.includes(child)),
@@ -92,13 +100,17 @@ export function moveSelected(design: Design, parent: Container, index: number): 
 }
 
 /** Inserts them one after the other, before a child that isn't one of them, or at the end. */
-export function putTogether(controls: readonly Control[], parent: Container, next: Control | undefined): void {
+export function putTogether(design: Design, controls: readonly Control[], parent: Container, next: Control | undefined): void {
+	const newcomers = controls.filter((control) => control.parent !== parent);
 	for (const control of controls) {
 		control.parent?.remove(control);
 	}
 	const index = next ? parent.children.indexOf(next) : parent.children.length;
 	for (const [offset, control] of controls.entries()) {
 		parent.add(control, index + offset);
+	}
+	for (const control of newcomers) {
+		isLine(parent) ? dropOffsets(control) : keepPlace(control, design);
 	}
 }
 
@@ -127,11 +139,11 @@ export function inOrder(design: Design): Control[] {
 
 const mark = "korvale-controls";
 
-/** If the copied controls are still selected, copies are inserted beside them, not into them. */
-let copied: readonly Control[] = [];
+/** The copied controls and their copies. While only such are selected, further copies are inserted beside them, not into them. */
+let copied = new Set<Control>();
 
 export function copySelected(design: Design): string {
-	copied = design.selected;
+	copied = new Set(design.selected);
 	return JSON.stringify({ [mark]: inOrder(design).map((control) => control.serialize()) });
 }
 
@@ -147,6 +159,17 @@ export function paste(design: Design, text: string): boolean {
 		return false;
 	}
 	const controls = records.map((record) => Control.Parse(record));
-	insert(design, controls, findInsertion(design, design.selected === copied));
+	const { selected } = design;
+	insert(
+		design,
+		controls,
+		findInsertion(
+			design,
+			selected.every((control) => copied.has(control)),
+		),
+	);
+	for (const control of controls) {
+		copied.add(control);
+	}
 	return true;
 }
