@@ -65,6 +65,13 @@ test("the graph of a material gets a block, a wire and a value, and is saved", a
 	await expect.poll(() => window.page.locator(".react-flow__edge").count()).toBe(2);
 	await window.keys("Control+z", "Control+z", "Control+z", "Control+z", "Control+z");
 	await expect.poll(() => blocks.count()).toBe(3);
+
+	// Of several selected blocks, a click chooses one.
+	const { x, y, width, height } = (await window.page.locator(".react-flow__pane").boundingBox())!;
+	await window.drag({ x: x + 10, y: y + 10 }, { x: x + width - 10, y: y + height - 120 });
+	await window.sees("3 blocks");
+	await blocks.filter({ hasText: "Light" }).click();
+	await expect.poll(() => window.page.getByLabel("Name", { exact: true }).inputValue()).toBe("Light");
 	await window.page.getByRole("button", { name: "Close" }).click();
 	await window.click("Don't Save");
 	await expect.poll(() => editor.application.pages("secondary").length).toBe(0);

@@ -246,11 +246,24 @@ test("quitting asks about unsaved edits first, and a file that can't be edited s
 
 	writeFileSync(pathOf("quick.gui"), JSON.stringify(menu("Quick")));
 	const quick = await open("quick.gui");
-	await quick.click("Add Text");
+	await quick.click("Add Button");
+	const corners = ["upper left", "lower right"].map((name) => quick.page.locator(`[data-handle="${name}"]`).boundingBox());
+	const [first, last] = (await Promise.all(corners)).map((box) => box!);
+	const middle = { x: (first!.x + last!.x + last!.width) / 2, y: (first!.y + last!.y + last!.height) / 2 };
+	// Whoever has just written the text of a button moves the button.
+	await quick.page.mouse.dblclick(middle.x, middle.y);
+	await quick.page.keyboard.type("Play");
+	await quick.drag(middle, { x: middle.x + 40, y: middle.y + 40 });
+	const button = quick.page.getByRole("treeitem", { name: "Button", exact: true, selected: true });
+	await quick.click(button);
+	await quick.keys("Control+ArrowUp");
+	expect([await button.count(), await quick.page.getByRole("treeitem", { selected: true }).count()]).toEqual([1, 1]);
 	await quick.keys("Control+S");
 	await quick.close();
 	await expect.poll(() => quick.page.isClosed()).toBe(true);
-	expect(read("quick.gui").content.root.children).toHaveLength(2);
+	const [moved, title] = read("quick.gui").content.root.children;
+	expect([moved.className, title.className, moved.children[0]]).toMatchObject(["Button", "Text", { text: "Play", left: 0, top: 0 }]);
+	expect(Math.min(moved.left, moved.top)).toBeGreaterThan(0);
 
 	writeFileSync(pathOf("last.gui"), JSON.stringify(menu("Last")));
 	const window = await open("last.gui");

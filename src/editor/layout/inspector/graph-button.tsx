@@ -16,6 +16,8 @@ interface GraphFile {
 	window: AssetWindowName;
 	customType: string;
 	isOf(record: PlainRecord): boolean;
+	/** Where several files can be of it, as after a copy by hand: the one that counts. */
+	findOriginal?(projectFolder: string): Promise<string | undefined>;
 }
 
 /** Opens a graph in its window. */
@@ -44,9 +46,11 @@ export function GraphButton({ file, onMissing }: { file: GraphFile; onMissing?: 
 	);
 }
 
-async function findFile({ kind, customType, isOf }: GraphFile): Promise<string | null> {
+export async function findFile({ kind, customType, isOf, findOriginal }: GraphFile): Promise<string | null> {
 	const root = getProjectAssetsRootUrl();
-	for (const path of root ? await normalizedGlob(paths.join(root, `assets/**/*${getFirstExtension(kind)}`)) : []) {
+	const original = root && (await findOriginal?.(root));
+	const others = root ? await normalizedGlob(paths.join(root, `assets/**/*${getFirstExtension(kind)}`)) : [];
+	for (const path of original ? [original, ...others] : others) {
 		const record = await files.readJson<PlainRecord | null>(path).catch(() => null);
 		if (record?.["customType"] === customType && isOf(record)) {
 			return path;

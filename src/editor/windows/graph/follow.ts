@@ -1,6 +1,8 @@
 import type { GraphBlock, GraphRisk } from "korvale";
 import type { Graph } from "./graph.ts";
 
+const getContent = (graph: Graph<GraphBlock>): string => JSON.stringify(graph.blocks.map((block) => block.serialize()));
+
 /** Everything about a graph except for its values. */
 const getForm = (graph: Graph<GraphBlock>): string =>
 	JSON.stringify(
@@ -20,14 +22,24 @@ export function followGraph<B extends GraphBlock>(
 	build: (isLate: () => boolean) => Promise<GraphRisk | null>,
 	setValues: () => void,
 ): () => void {
+	const seen = graph as unknown as Graph<GraphBlock>; // only looked at
 	let form = "";
-	const look = async () => {
-		const now = getForm(graph as unknown as Graph<GraphBlock>); // only looked at
-		if (now === form) {
+	let content = "";
+	const showValues = () => {
+		const before = content;
+		content = getContent(seen);
+		if (content !== before) {
 			setValues();
+		}
+	};
+	const look = async () => {
+		const now = getForm(seen);
+		if (now === form) {
+			showValues(); // or a block was only selected or moved
 			return;
 		}
 		form = now;
+		content = getContent(seen);
 		const isLate = () => now !== form;
 		const told = await build(isLate).catch((error: unknown) => error);
 		if (!isLate()) {
@@ -35,7 +47,7 @@ export function followGraph<B extends GraphBlock>(
 		}
 	};
 	const changed = graph.onChanged.add(() => void look());
-	const value = graph.onValueChanged.add(setValues);
+	const value = graph.onValueChanged.add(showValues);
 	void look();
 	return () => {
 		form = "";

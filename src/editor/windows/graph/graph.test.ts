@@ -19,6 +19,7 @@ import { makeMaterialGraph } from "../nme/material-graph.ts";
 import { findMixture } from "../npe/contents.ts";
 import { makeEffectGraph } from "../npe/effect-graph.ts";
 import { blockWidth, getBlockHeight } from "./arrange.ts";
+import { followGraph } from "./follow.ts";
 import { type Graph, getWireKey } from "./graph.ts";
 
 vi.mock("desktop-shell/page", () => ({ system: { beep() {} } }));
@@ -65,13 +66,10 @@ test("a graph without places is arranged, which is no edit: blocks run from left
 
 test("a new block covers no other and stays in view, as long as there is room", () => {
 	const { x, y } = graph.getPosition(blocks.sum);
-	const view = [
-		{ x: x - 300, y: y - 300 },
-		{ x: x + 300, y: y + 300 },
-	] as const;
+	const view = { from: { x: x - 300, y: y - 300 }, to: { x: x + 300, y: y + 300 } };
 	const height = getBlockHeight(blocks.sum);
 	for (const block of [blocks.color, blocks.light, blocks.pixel]) {
-		graph.move(new Map([[block, graph.findRoom(...view, getBlockHeight(block))!]]));
+		graph.move(new Map([[block, graph.findRoom(view, getBlockHeight(block))!]]));
 	}
 	const positions = graph.blocks.map((block) => graph.getPosition(block));
 	for (const position of positions) {
@@ -80,7 +78,7 @@ test("a new block covers no other and stays in view, as long as there is room", 
 			position,
 		]);
 	}
-	expect(graph.findRoom({ x, y }, { x: x + 250, y: y + 150 }, height)).toBeNull();
+	expect(graph.findRoom({ from: { x, y }, to: { x: x + 250, y: y + 150 } }, height)).toBeNull();
 });
 
 test("wires that would close a circle are refused, and a second one takes the place of the first", () => {
@@ -135,6 +133,36 @@ test("blocks are copied with the wires between them, and removed with theirs; th
 	graph.paste(text);
 	const positions = graph.blocks.map((block) => JSON.stringify(graph.getPosition(block)));
 	expect(new Set(positions).size).toBe(8);
+});
+
+test("copies land where the user looks, also from another graph, and the output that is there takes their wires", () => {
+	graph.select([...graph.blocks]);
+	const text = graph.copySelected();
+	const other = makeMaterialGraph("");
+	const output = new NodeMaterialBlock("FragmentOutputBlock");
+	other.show({ customType: other.kind.customType, blocks: [output.serialize()] });
+	const area = { from: { x: 5000, y: 5000 }, to: { x: 9000, y: 9000 } };
+	other.paste(text, area);
+	const [pixel, ...added] = other.blocks;
+	expect([added.length, added.some((block) => block.getClassName() === "FragmentOutputBlock")]).toEqual([3, false]);
+	expect(pixel!.connections.get("rgb")!.block).toBe(added.find((block) => block.getClassName() === "LightBlock"));
+	for (const { x, y } of added.map((block) => other.getPosition(block))) {
+		expect([x > 5000 && x < 9000, y > 5000 && y < 9000]).toEqual([true, true]);
+	}
+	undo();
+	expect([other.blocks, pixel!.connections.size]).toEqual([[pixel], 0]);
+});
+
+test("a preview is told of new values, and not of a block that was selected", async () => {
+	const setValues = vi.fn();
+	const stop = followGraph(graph, async () => null, setValues);
+	graph.select([blocks.color]);
+	expect(setValues).toHaveBeenCalledTimes(0);
+	blocks.color.value = new Color4(1, 0, 0, 1);
+	graph.onValueChanged.notify();
+	graph.select([]);
+	expect(setValues).toHaveBeenCalledTimes(1);
+	stop();
 });
 
 test("a graph is built from copies of its blocks, and its problems are shown at the blocks that are edited", () => {

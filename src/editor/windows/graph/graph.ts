@@ -26,6 +26,8 @@ export interface GraphKind<B extends GraphBlock> {
 	refuse?(wire: Wire<B>, all: readonly Wire<B>[]): string | null;
 	/** The last block of this kind can't be removed: without one, the graph couldn't be opened again. */
 	readonly requiredName?: string;
+	/** Of these kinds only the first block counts. */
+	readonly singleNames?: readonly string[];
 }
 
 export interface Wire<B> {
@@ -33,6 +35,12 @@ export interface Wire<B> {
 	output: string;
 	to: B;
 	input: string;
+}
+
+/** A part of the plane on which the blocks lie. */
+export interface Area {
+	from: BlockPosition;
+	to: BlockPosition;
 }
 
 /** A plug from which a wire leads to a block that is yet to be added. */
@@ -130,13 +138,16 @@ export class Graph<B extends GraphBlock> {
 		return this._positions.get(block) ?? { x: 0, y: 0 };
 	}
 
-	/** A position where a block of this height covers no other, as close as possible to the centre of this area. Null if there is none. */
-	findRoom(from: BlockPosition, to: BlockPosition, height: number): BlockPosition | null {
+	/** A position where a block of this size covers no other, as close as possible to the centre of this area. Null if there is none. */
+	findRoom({ from, to }: Area, height: number, width = blockWidth): BlockPosition | null {
 		const [gap, step] = [15, 40];
 		const taken = this.blocks.map((block) => ({ ...this.getPosition(block), height: getBlockHeight(block) }));
 		const isFree = ({ x, y }: BlockPosition) =>
-			taken.every((other) => Math.abs(other.x - x) >= blockWidth + gap || other.y >= y + height + gap || y >= other.y + other.height + gap);
-		const last = { x: to.x - blockWidth - gap, y: to.y - height - gap };
+			taken.every(
+				(other) =>
+					other.x >= x + width + gap || x >= other.x + blockWidth + gap || other.y >= y + height + gap || y >= other.y + other.height + gap,
+			);
+		const last = { x: to.x - width - gap, y: to.y - height - gap };
 		const positions: (BlockPosition & { distance: number })[] = [];
 		for (let x = from.x + gap; x <= last.x; x += step) {
 			for (let y = from.y + gap; y <= last.y; y += step) {
@@ -362,8 +373,11 @@ export class Graph<B extends GraphBlock> {
 		return JSON.stringify({ [marker]: blocks });
 	}
 
-	/** False when the text holds no blocks of such a graph. */
-	paste(text: string): boolean {
+	/**
+	 * Adds copied blocks where there is room in this area, or else below all others. Instead of a second block of a kind of which only
+	 * one counts, the one that is there gets the wires. False when the text holds no blocks of such a graph.
+	 */
+	paste(text: string, area: Area | null = null): boolean {
 		let records: { record: PlainRecord; place: BlockPosition }[]; // another window may be of an older version
 		try {
 			// Copies get their own ids.
@@ -378,18 +392,19 @@ export class Graph<B extends GraphBlock> {
 		try {
 			for (const { record } of records) {
 				const { id, ...rest } = record;
-				made.set(id, this.kind.read(rest));
+				const block = this.kind.read(rest);
+				const name = block.getClassName();
+				const isSingle = this.kind.singleNames?.includes(name);
+				made.set(id, (isSingle && [...this.blocks, ...made.values()].find((other) => other.getClassName() === name)) || block);
 			}
 		} catch {
 			return false; // of the other kind of graph
 		}
-		/** Offset from their originals, and from existing copies. */
-		let offset = 30;
-		const isCovering = ({ place }: { place: BlockPosition }) =>
-			this.blocks.some((block) => this.getPosition(block).x === place.x + offset && this.getPosition(block).y === place.y + offset);
-		while (records.some(isCovering)) {
-			offset += 30;
-		}
+		const added = records.filter(({ record }) => !this.blocks.includes(made.get(record.id)!));
+		const [left, top] = [Math.min(...added.map(({ place }) => place.x)), Math.min(...added.map(({ place }) => place.y))];
+		const right = Math.max(...added.map(({ place }) => place.x)) + blockWidth;
+		const bottom = Math.max(...added.map(({ record, place }) => place.y + getBlockHeight(made.get(record.id)!)));
+		const corner = (area && this.findRoom(area, bottom - top, right - left)) ?? this.findPositionBelow(this.blocks);
 		this._edit(() => {
 			for (const { record, place } of records) {
 				const block = made.get(record.id)!; // just made
@@ -399,11 +414,13 @@ export class Graph<B extends GraphBlock> {
 						block.connect(name, from, output);
 					}
 				}
-				this.blocks.push(block);
-				this._setPosition(block, { x: place.x + offset, y: place.y + offset });
+				if (!this.blocks.includes(block)) {
+					this.blocks.push(block);
+					this._setPosition(block, { x: corner.x + place.x - left, y: corner.y + place.y - top });
+				}
 			}
 		});
-		this.select([...made.values()]);
+		this.select([...new Set(made.values())]);
 		return true;
 	}
 }

@@ -165,6 +165,15 @@ function followGestures<B extends GraphBlock>(
 			const chosen = changes.getByType("select").map(({ id, selected }) => ({ key: id, isChosen: selected }));
 			graph.select(graph.selected, choose(graph.selectedWires, chosen));
 		},
+		// Of several selected blocks, a click chooses this one. A drag moves them all, and ends without a click.
+		onNodeClick({ ctrlKey, metaKey, shiftKey }, { id }) {
+			const block = find(id);
+			if (block && !ctrlKey && !metaKey && !shiftKey) {
+				graph.select([block]);
+			}
+		},
+		// The rectangle selects the wires, too. They would be removed with the blocks, also those of blocks that are no longer selected.
+		onSelectionEnd: () => graph.select(graph.selected),
 		onNodeContextMenu(_, { id }) {
 			const block = find(id);
 			if (block && !graph.selected.includes(block)) {
@@ -213,6 +222,8 @@ function Distance({ surface }: { surface: RefObject<HTMLElement | null> }) {
 export interface GraphViewHandle<B extends GraphBlock> extends Zoomed {
 	/** Where the user looks. */
 	add(block: NewBlock<B>): void;
+	/** Likewise, copied blocks. False when the text holds none. */
+	paste(text: string): boolean;
 	/** Selects it and brings it into view. */
 	show(block: B): void;
 	/** Lets the user search by name, among the existing blocks or among the kinds for a new one. */
@@ -263,6 +274,11 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 		[flow, graph],
 	);
 
+	const getArea = useCallback(() => {
+		const { left, top, right, bottom } = surface.current!.getBoundingClientRect(); // commands run while it is there
+		return { from: flow!.screenToFlowPosition({ x: left, y: top }), to: flow!.screenToFlowPosition({ x: right, y: bottom }) };
+	}, [flow]);
+
 	useImperativeHandle(
 		ref,
 		() => ({
@@ -271,20 +287,33 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 			showActualSize: () => flow?.zoomTo(1),
 			fit: () => flow?.fitView(fitViewOptions),
 			add(block) {
-				const { left, top, right, bottom } = surface.current!.getBoundingClientRect();
-				const [from, to] = [flow!.screenToFlowPosition({ x: left, y: top }), flow!.screenToFlowPosition({ x: right, y: bottom })];
-				const room = graph.findRoom(from, to, getBlockHeight(block.make()));
+				const room = graph.findRoom(getArea(), getBlockHeight(block.make()));
 				graph.add(block, room ?? graph.findPositionBelow(graph.blocks));
 				if (!room) {
 					showBlock(graph.selected[0]!); // just added
 				}
+			},
+			paste(text) {
+				const { from, to } = getArea();
+				const isPasted = graph.paste(text, { from, to });
+				const isSeen = (block: B) => {
+					const { x, y } = graph.getPosition(block);
+					return x >= from.x && y >= from.y && x < to.x && y < to.y;
+				};
+				if (isPasted && !graph.selected.every(isSeen)) {
+					// Once the blocks have been drawn.
+					requestAnimationFrame(
+						() => void flow?.fitView({ ...fitViewOptions, nodes: graph.selected.map((block) => ({ id: toKey(block) })) }),
+					);
+				}
+				return isPasted;
 			},
 			search(isFinding) {
 				const { left, top, width } = surface.current!.getBoundingClientRect(); // commands run while it is there
 				setSearch({ x: left + width / 2 - 128, y: top + 40, query: "", isFinding, end: null });
 			},
 		}),
-		[flow, graph, showBlock],
+		[flow, graph, showBlock, getArea],
 	);
 
 	useEffect(() => {
@@ -319,7 +348,8 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 	return (
 		<div
 			ref={surface}
-			className="relative size-full data-far:[&_path[stroke-opacity]]:hidden"
+			// The frame of a selection lies below its blocks, so that they can be clicked.
+			className="relative size-full data-far:[&_path[stroke-opacity]]:hidden [&_.react-flow\_\_nodesselection]:z-1!"
 			onPointerMove={({ clientX, clientY }) => {
 				pointer.current = { x: clientX, y: clientY };
 			}}

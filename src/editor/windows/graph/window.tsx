@@ -52,7 +52,7 @@ export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph,
 		},
 	};
 	useEffect(() => listen(onEditedObservable, () => graph.refresh()), [graph]);
-	useEffect(() => listenToClipboard(getCopied(graph)), [graph]);
+	useEffect(() => listenToClipboard(getCopied(graph, view)), [graph]);
 	const editCommands = getEditCommands(graph, view);
 	return (
 		<AssetWindow title={title} rootUrl={rootUrl} file={fileOptions} editCommands={editCommands} menus={[getZoomMenu(() => view.current)]}>
@@ -148,17 +148,17 @@ function Inspector<B extends GraphBlock>({ graph, getRows }: Pick<GraphWindowPro
 	);
 }
 
-const getCopied = <B extends GraphBlock>(graph: Graph<B>): CopiedSelection => ({
+const getCopied = <B extends GraphBlock>(graph: Graph<B>, view: RefObject<GraphViewHandle<B> | null>): CopiedSelection => ({
 	canCopy: () => graph.selected.length > 0,
 	copy: () => graph.copySelected(),
 	remove: () => graph.removeSelected(),
-	paste: (text) => graph.paste(text),
+	paste: (text) => view.current?.paste(text) ?? false,
 });
 
 function getEditCommands<B extends GraphBlock>(graph: Graph<B>, view: RefObject<GraphViewHandle<B> | null>): WindowCommand[][] {
 	return [
 		[
-			...getClipboardCommands(getCopied(graph)),
+			...getClipboardCommands(getCopied(graph, view)),
 			{
 				text: "Remove",
 				keys: "Delete",

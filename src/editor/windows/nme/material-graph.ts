@@ -47,6 +47,7 @@ export const makeMaterialGraph = (rootUrl: string, scene = new Scene(new NullEng
 		newBlocks,
 		read: (record) => NodeMaterialBlock.Parse(record, scene, rootUrl),
 		requiredName: "FragmentOutputBlock",
+		singleNames: ["FragmentOutputBlock", "VertexOutputBlock"],
 		risk: "This may not be drawn in every game",
 		describe: ({ isTexture, texture, source, option }) =>
 			isTexture ? toImageName(texture?.name) : source === null ? toKindTitle(option) : toSourceTitle(source),

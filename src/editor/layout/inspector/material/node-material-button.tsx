@@ -1,5 +1,6 @@
 import type { Material, NodeMaterial } from "korvale";
 import { useEffect } from "react";
+import { findMaterialFile } from "../../../../project/material-files.ts";
 import { listen } from "../../../../tools/listen.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
@@ -12,9 +13,10 @@ export function NodeMaterialButton({ object }: { editor: EditorWindow; object: M
 	const redraw = useRowsRedraw();
 	useEffect(() => listen(material.onBuildObservable, redraw), [material, redraw]);
 	const isOf = ({ uniqueId }: Record<string, unknown>) => uniqueId === material.uniqueId;
+	const findOriginal = (projectFolder: string) => findMaterialFile(projectFolder, material.uniqueId);
 	return (
 		<GraphButton
-			file={{ kind: "material", window: "nodeMaterial", customType: "KORVALE.NodeMaterial", isOf }}
+			file={{ kind: "material", window: "nodeMaterial", customType: "KORVALE.NodeMaterial", isOf, findOriginal }}
 			onMissing={() => toast.error("This material has no file yet. Export it first.")}
 		/>
 	);
