@@ -1,9 +1,11 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { readElementText } from "../../ui/element-text.ts";
 import { findRefusal } from "./asset.tsx";
+import { keepAmongAssets } from "./choose-file.tsx";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
@@ -36,4 +38,18 @@ test.each([
 ])("a slot for %s (%s) takes the right file and says why it refuses another", async (type, restriction, right, wrong, message) => {
 	expect(await findRefusal(right, type, restriction)).toBeNull();
 	expect(readElementText(await findRefusal(wrong, type, restriction))).toBe(message);
+});
+
+test("a file from outside of the assets is copied there, and replaces none", async () => {
+	const project = join(folder, "project");
+	mkdirSync(join(project, "assets/signs"), { recursive: true });
+	projectConfiguration.path = join(project, "project.kvleditor");
+	const [outside, taken, inside] = [join(folder, "sign.png"), join(project, "assets/sign.png"), join(project, "assets/signs/sign.png")];
+	for (const path of [outside, taken, inside]) {
+		writeFileSync(path, path);
+	}
+	expect(await keepAmongAssets(inside)).toBe(inside);
+	const copy = await keepAmongAssets(outside);
+	expect([copy, readFileSync(copy, "utf8"), readFileSync(taken, "utf8")]).toEqual([join(project, "assets/sign 1.png"), outside, taken]);
+	projectConfiguration.path = null;
 });
