@@ -1,6 +1,7 @@
 import { copyFile, mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { FileReading, NullEngine, Scene, Texture } from "korvale";
+import { AdvancedDynamicTexture, Image } from "korvale-gui";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import { showReturnedImages } from "./changed-images.ts";
@@ -39,4 +40,14 @@ test.each(["wood.png", "100% #1.png", "what?.png", "why?/wood.png"])("%s shows w
 	const texture = new Texture(path, scene);
 	await vi.waitFor(() => expect(texture.isReady()).toBe(true));
 	expect(await reloadImage(scene, path)).toBe(1);
+});
+
+test("a menu over the scene shows a changed picture, too", async () => {
+	const scene = new Scene(new NullEngine());
+	const menu = AdvancedDynamicTexture.CreateFullscreenUI("menu", true, scene);
+	const image = Object.assign(new Image("sign", "assets/wood.png"), { urlRewriter: (url: string) => join(project(), url) });
+	menu.root.add(image);
+	const reload = vi.spyOn(image, "reload");
+	expect(await reloadImage(scene, join(project(), "assets/stone.png"))).toBe(0);
+	expect([await reloadImage(scene, join(project(), "assets/wood.png")), reload.mock.calls.length]).toEqual([1, 1]);
 });

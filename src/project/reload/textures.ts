@@ -1,5 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { type BaseTexture, CubeTexture, type Scene, Texture } from "korvale";
+import { AdvancedDynamicTexture, Image } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isTexture } from "../../tools/guards/texture.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
@@ -18,6 +19,11 @@ interface Ends {
 	onLoad(): void;
 	onError(message: string): void;
 }
+
+const listMenuImages = (scene: Scene): Image[] =>
+	listShown(scene, "textures")
+		.flatMap((texture) => (texture instanceof AdvancedDynamicTexture ? [...texture.root.walk()] : []))
+		.filter((control) => control instanceof Image);
 
 /** Fails if the image is damaged, before any texture has lost its previous one. */
 async function tryTexture(load: (ends: Ends) => BaseTexture): Promise<void> {
@@ -54,8 +60,14 @@ export async function reloadImage(scene: Scene, absolutePath: string): Promise<n
 		url && !url.startsWith("data:") && [...toPaths(name), ...toPaths(url)].some((path) => names.includes(path));
 	const textures = listShown(scene, "textures").filter(isShowing);
 	const [flat, around] = [textures.filter(isTexture), textures.filter(isReloadableCube)];
+	const inMenus = listMenuImages(scene).filter(({ source, urlRewriter }) =>
+		toPaths(urlRewriter?.(source) ?? source).includes(absolutePath),
+	);
+	for (const image of inMenus) {
+		image.reload();
+	}
 	if (flat.length + around.length === 0) {
-		return 0;
+		return inMenus.length;
 	}
 	const engine = scene.getEngine();
 	// Read the tag first, so that a change while the file is being read is noticed next time.
@@ -78,5 +90,5 @@ export async function reloadImage(scene: Scene, absolutePath: string): Promise<n
 	for (const texture of around.filter(({ isDisposed }) => !isDisposed)) {
 		texture.reload(absolutePath, { keepUrl: true });
 	}
-	return flat.length + around.length;
+	return flat.length + around.length + inMenus.length;
 }

@@ -6,7 +6,7 @@ import {
 	Observable,
 	type Scene,
 	type SoundTime,
-	type TransformNode,
+	TransformNode,
 	Vector3,
 } from "korvale";
 import { GroupsAnimation } from "./groups-animation.ts";
@@ -207,8 +207,22 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		this._sounds.clear();
 	}
 
+	/** A node ignores its angles while it has a quaternion, as imported ones do. */
+	private _turnByAngles(): void {
+		const isAnimated = (target: object, name: string) =>
+			this.targetedAnimations.some((other) => other.target === target && other.animation.targetProperty.split(".")[0] === name);
+		for (const target of new Set(this.targetedAnimations.map(({ target }) => target))) {
+			const isTurned = isAnimated(target, "rotation") && !isAnimated(target, "rotationQuaternion");
+			if (target instanceof TransformNode && target.rotationQuaternion && isTurned) {
+				target.rotation.copyFrom(target.rotationQuaternion.toEulerAngles());
+				target.rotationQuaternion = null;
+			}
+		}
+	}
+
 	override start(loop?: boolean, speedRatio?: number, from?: number, to?: number): this {
 		this._quieten();
+		this._turnByAngles();
 		for (const { animation } of this._groupsAnimations) {
 			animation.isPlaying = !this._isSeeking;
 			if (!this._isSeeking) {

@@ -1,7 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { Button } from "./button.ts";
 import { Column, Row } from "./container.ts";
 import { type CanvasContext, Control } from "./control.ts";
+import { Image } from "./image.ts";
 import { Text } from "./text.ts";
 
 /** Whatever is painted with it leaves no trace. Each letter is ten units wide. */
@@ -60,4 +61,28 @@ test("a control lies in one container, in the order of the files, and is found w
 	expect(width).toBe(100);
 	expect(root.findAt(left + 1, top + 1)).toBeNull();
 	expect(root.findAt(left + 1, top + 1, () => true)?.name).toBe("panel");
+});
+
+test("a photo in a column is as high as it shows, and never larger than its file; one that has changed is loaded again", async () => {
+	const sizes = [3000, 2000];
+	const load = vi.fn(async () => ({ width: sizes[0], height: sizes[1], close() {} }));
+	vi.stubGlobal("createImageBitmap", load);
+	const photo = new Image("photo", "data:image/png;base64,AA==");
+	await photo.whenLoaded();
+	const measure = (values: Partial<Image>) => {
+		const { width, height } = Object.assign(photo, { width: "auto", height: "auto", stretch: "contain" }, values).getSize(context, {
+			width: 1000,
+			height: 1000,
+		});
+		return [width, height];
+	};
+	expect(measure({ width: 300 })).toEqual([300, 200]);
+	expect(measure({ height: "10%" })).toEqual([150, 100]);
+	expect(measure({ width: 6000 })).toEqual([6000, 2000]);
+	expect(measure({ width: 300, stretch: "fill" })).toEqual([300, 2000]);
+	expect(measure({})).toEqual([3000, 2000]);
+	photo.reload();
+	await photo.whenLoaded();
+	expect(load).toHaveBeenCalledTimes(2);
+	vi.unstubAllGlobals();
 });

@@ -83,9 +83,17 @@ export class Image extends Control {
 		own.version++;
 	}
 
-	protected override measure(): Size {
+	/** The file has changed. The former image shows until the new one is there. */
+	reload(): void {
+		this[loaded].source = "";
+	}
+
+	/** Of a contained image whose other side is smaller than the file's, a side is as long as what is shown. */
+	protected override measure(_context: CanvasContext, room: Size): Size {
 		const { width = 0, height = 0 } = this[loaded].image ?? {};
-		return { width, height };
+		const ratios = [this.width !== "auto" && room.width / width, this.height !== "auto" && room.height / height];
+		const ratio = this.stretch === "contain" ? Math.min(1, ...ratios.filter((ratio) => ratio !== false)) : 1;
+		return width > 0 && height > 0 ? { width: width * ratio, height: height * ratio } : { width, height };
 	}
 
 	protected override paint(context: CanvasContext, { left, top, width, height }: Box): void {

@@ -1,7 +1,7 @@
-import { type AnimationGroup, type Node, PhysicsMotionType, type Scene, type TransformNode } from "korvale";
+import { type AnimationGroup, type Node, PhysicsMotionType, type Quaternion, type Scene, type TransformNode } from "korvale";
 import { type Cinematic, type EnabledObject, getAnimationTypeForObject } from "korvale-editor-tools";
 import { isDisposed } from "../../../tools/disposed.ts";
-import { isArcRotateCamera, isCamera } from "../../../tools/guards/nodes.ts";
+import { isArcRotateCamera, isCamera, isNode } from "../../../tools/guards/nodes.ts";
 import { copyAnimatedValue, restoreAnimatedValue } from "../../../tools/scene/animated-values.ts";
 import { listShown } from "../../../tools/scene/contents.ts";
 import { copyValue, readAnimatedValue } from "../../timeline/animated-value.ts";
@@ -19,6 +19,7 @@ function areEqual(a: unknown, b: unknown): boolean {
 /** One value that a cinematic animates. */
 interface Moved {
 	object: object;
+	name: string;
 	read(): unknown;
 	write(value: unknown): void;
 	/** The user's value. */
@@ -86,7 +87,10 @@ function findChanged(object: object, path: string): string[] {
 	if (isArcRotateCamera(object)) {
 		return name === "position" ? orbitProperties.slice(1) : [orbitProperties.includes(name) ? name : path];
 	}
-	return isCamera(object) && name === "target" ? cameraProperties.slice(1) : [path];
+	if (isCamera(object) && name === "target") {
+		return cameraProperties.slice(1);
+	}
+	return name === "rotation" && isNode(object) ? [path, "rotationQuaternion"] : [path]; // the quaternion would win
 }
 
 /**
@@ -161,7 +165,7 @@ export class AnimatedState {
 			known.isAnimated = true;
 		} else {
 			const value = access.read();
-			values.set(name, { object, ...access, resting: value, own: value, shown: value, isAnimated: true });
+			values.set(name, { object, name, ...access, resting: value, own: value, shown: value, isAnimated: true });
 		}
 	}
 
@@ -254,9 +258,16 @@ export class AnimatedState {
 			const present = moved.read();
 			if (!areEqual(present, moved.shown)) {
 				const before = moved.resting;
-				moved.resting = keepChanged(present, moved.shown, before);
+				const quaternion = moved.name === "rotation" ? this._moved.get(moved.object)?.get("rotationQuaternion") : undefined;
+				const turned = quaternion && !quaternion.shown ? (quaternion.resting as Quaternion | null | undefined) : null;
+				moved.resting = keepChanged(present, moved.shown, turned?.toEulerAngles() ?? before);
 				moved.shown = present;
 				changes.push({ moved, before, after: moved.resting });
+				if (quaternion && turned) {
+					// The cinematic turns the node by its angles. So has the user now, and the quaternion would win.
+					quaternion.resting = null;
+					changes.push({ moved: quaternion, before: turned, after: null });
+				}
 			}
 		}
 		return changes;

@@ -38,6 +38,13 @@ export default function CinematicEditor({ editor, absolutePath, tab }: AssetEdit
 	}, [session]);
 	const root = useRef<HTMLDivElement>(null);
 	useSpaceBar(session, root);
+	useEffect(() => {
+		const tab = new IntersectionObserver(([entry]) => entry!.isIntersecting && session.comeToFront());
+		if (root.current) {
+			tab.observe(root.current);
+		}
+		return () => tab.disconnect();
+	}, [session]);
 
 	if (file.problem) {
 		return <AssetFileProblem file={file} />;

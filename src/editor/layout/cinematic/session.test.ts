@@ -584,6 +584,39 @@ test("a pose stays in the picture when keys are moved or removed, and a cinemati
 	session.close();
 });
 
+test("whoever returns to a cinematic sees its frame again", () => {
+	const { editor, record, session, door } = openDoor();
+	const other = openCinematic(editor, record);
+	other.comeToFront();
+	expect(door.position.x).toBe(5);
+	session.setCurrentTime(50);
+	other.setCurrentTime(100);
+	session.comeToFront();
+	expect([door.position.x, session.preview.isShown]).toEqual([expect.closeTo(150), true]);
+	other.close();
+	session.close();
+	expect(door.position.x).toBe(5);
+});
+
+test("an imported door turns by its angles, and has its quaternion again afterwards, until the user turns it", () => {
+	const { editor, session: former, door } = openDoor();
+	former.close();
+	const quaternion = new Vector3(0, 1, 0).toQuaternion();
+	door.rotationQuaternion = quaternion.clone();
+	const session = openCinematic(editor, { tracks: [moving("door", "rotation", [0, 0, 0], [0, 2, 0])] });
+	session.setCurrentTime(60);
+	expect(door.getWorldMatrix().asArray()[0]).toBeCloseTo(Math.cos(2));
+	session.leave();
+	expect(door.rotationQuaternion?.asArray()).toEqual(quaternion.asArray());
+	session.setCurrentTime(60);
+	door.rotation.x = 0.5;
+	registerSimpleUndoRedo({ object: door, property: "rotation.x", oldValue: 0, newValue: 0.5 });
+	session.close();
+	expect([door.rotationQuaternion, ...door.rotation.asArray()]).toEqual([null, 0.5, expect.closeTo(1), 0]);
+	undo();
+	expect(door.rotationQuaternion?.asArray()).toEqual(quaternion.asArray());
+});
+
 const moving = (node: string, propertyPath: string, from: unknown, to: unknown) => ({
 	node,
 	propertyPath,

@@ -71,6 +71,7 @@ export class CinematicSession implements Clock {
 	private readonly _time = new RunningTime();
 	private readonly _stops: (() => void)[] = [];
 	private _isClosed = false;
+	private _hasShown = false;
 
 	constructor(readonly editor: Editor) {}
 
@@ -204,11 +205,19 @@ export class CinematicSession implements Clock {
 	setCurrentTime(frame: number): void {
 		this.stop();
 		this.preview.show(frame);
+		this._hasShown = true;
 		this._setTime(frame);
 	}
 
 	updateTracksAtCurrentTime(): void {
 		this.setCurrentTime(this.currentTime);
+	}
+
+	/** Its tab comes to the front. Meanwhile the scene may have shown another cinematic, or an animation. */
+	comeToFront(): void {
+		if (this._hasShown && this.scene && !isPlaying() && !this.preview.isShown) {
+			this.updateTracksAtCurrentTime();
+		}
 	}
 
 	/** The cinematic or what it shows has changed: shows the frame anew, with what was set by hand since the cursor came there. */
