@@ -159,6 +159,40 @@ test("cells are selected as files are everywhere", async () => {
 	await expect.poll(() => browser.selected()).toEqual(["New Folder"]);
 });
 
+test("each folder begins at its top, a name is typed to its end, and one comes back to the folder that one has left", async () => {
+	const files = Array.from({ length: 200 }, (_, index) => [`assets/${index < 100 ? "a" : "b"}${index % 100}/x${index}.txt`, ""]);
+	const { window, browser, folder } = await open("empty", {
+		...Object.fromEntries(files),
+		...Object.fromEntries(files.map((_, index) => [`assets/b99/x ${index}.txt`, ""])),
+	});
+	await browser.browse("assets");
+	const scroll = (top: number) => browser.grid.evaluate((grid, top) => grid.scrollTo({ top }), top);
+	const scrolled = () => browser.grid.evaluate((grid) => grid.scrollTop);
+	const search = browser.panel.getByLabel("Search assets");
+
+	await browser.cell("a0").click();
+	await window.keys("F2");
+	await window.page.keyboard.type("ab");
+	await scroll(100_000);
+	await browser.cell("b99").waitFor();
+	writeFileSync(join(folder, "assets/0.txt"), "");
+	await expect.poll(async () => (await browser.names()).includes("a0")).toBe(true);
+	expect(await browser.grid.getByLabel("Name", { exact: true }).inputValue()).toBe("ab");
+	await window.page.keyboard.type("c");
+	await window.keys("Escape");
+	expect(existsSync(join(folder, "assets/a0"))).toBe(true);
+
+	await search.fill("b");
+	await expect.poll(scrolled).toBe(0);
+	await scroll(100_000);
+	await browser.cell("b99").dblclick();
+	await browser.cell("x 0.txt").waitFor();
+	expect(await scrolled()).toBe(0);
+	await browser.panel.getByLabel("Back").click();
+	await browser.cell("b99").waitFor();
+	expect(await scrolled()).toBeGreaterThan(0);
+});
+
 test("with a search, only the files that it shows are selected", async () => {
 	const { window, browser } = await open("empty", { "assets/a1.txt": "", "assets/b.txt": "", "assets/c1.txt": "", "assets/d.txt": "" });
 	await browser.browse("assets");
@@ -171,6 +205,11 @@ test("with a search, only the files that it shows are selected", async () => {
 	await browser.cell("a1.txt").click();
 	await window.keys("Control+a");
 	await expect.poll(names).toEqual(["a1.txt", "c1.txt"]);
+	// Nor are the others there again once some are removed.
+	await browser.cell("a1.txt").click();
+	await window.choose(browser.cell("a1.txt"), "Remove");
+	await browser.cell("a1.txt").waitFor({ state: "detached" });
+	expect(await browser.names()).toEqual(["c1.txt"]);
 });
 
 test("after a file was renamed or removed, Ctrl+Z among the files leaves the scene alone", async () => {
@@ -390,8 +429,20 @@ test("copy and paste apply to files while the focus is among them, by key and by
 	await search.fill("");
 	await browser.cell("sub").dblclick();
 	await browser.cell("c.txt").waitFor();
-	await Promise.all(Array.from({ length: 4 }, () => window.page.keyboard.press("Control+v"))); // held
+	const paste = () => Promise.all(Array.from({ length: 4 }, () => window.page.keyboard.press("Control+v"))); // held
+	await paste();
 	await browser.cell("a.txt").waitFor();
+	await expect.poll(() => browser.selected()).toEqual(["a.txt"]);
+	// Beside the original, the copy gets a name of its own.
+	await window.keys("Control+c");
+	await paste();
+	await browser.cell("a 1.txt").waitFor();
+	await expect.poll(() => browser.selected()).toEqual(["a 1.txt"]);
+	expect(await browser.names()).toEqual(["a 1.txt", "a.txt", "c.txt"]);
+	await window.press(browser.cell("a 1.txt"), { button: "right" });
+	await window.page.getByRole("menuitem", { name: "Remove", exact: true }).click();
+	await browser.cell("a 1.txt").waitFor({ state: "detached" });
+	rmSync(trash, { recursive: true });
 
 	await browser.folder("assets").click();
 	await browser.cell("b.txt").click();

@@ -14,6 +14,11 @@ import { clearUndoRedo, redo, stack, undo } from "../tools/undoredo.ts";
 import { applyAssets } from "./drop.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+// The images of this test are empty files.
+vi.mock("../editor/fields/texture/drop.ts", async (readModule) => {
+	const { loadDroppedTexture } = await readModule<typeof import("../editor/fields/texture/drop.ts")>();
+	return { readDroppedTexture: loadDroppedTexture };
+});
 
 const folder = mkdtempSync(join(tmpdir(), "dropped-"));
 projectConfiguration.path = join(folder, "project.kvleditor");
@@ -23,6 +28,7 @@ for (const name of ["sky.env", "sky.hdr", "wood.png", "notes.txt"]) {
 writeFileSync(join(folder, "wood.material"), JSON.stringify({ customType: "KORVALE.PBRMaterial", name: "wood", uniqueId: 123_456 }));
 
 beforeEach(clearUndoRedo);
+vi.stubGlobal("document", { activeElement: null });
 
 test.each([
 	["sky.env", { onEmptyArea: false }, "sky.env"],
@@ -30,10 +36,10 @@ test.each([
 	["sky.env", { onEmptyArea: true }, null],
 	["wood.png", { onEmptyArea: false }, null],
 	["notes.txt", { onEmptyArea: false }, null],
-])("%s dropped on the scene (%o) makes %s its surroundings", (name, options, expected) => {
+])("%s dropped on the scene (%o) makes %s its surroundings", async (name, options, expected) => {
 	const { editor, scene } = createSelectingEditor();
 	applyAssets(editor, scene, [join(folder, name)], options);
-	expect(scene.environmentTexture?.name ?? null).toBe(expected);
+	await expect.poll(() => scene.environmentTexture?.name ?? null).toBe(expected);
 	expect(stack.length).toBe(expected ? 1 : 0);
 	if (expected) {
 		undo();

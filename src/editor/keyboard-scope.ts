@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { isDomTextInputFocused } from "../tools/dom.ts";
 import type { UndoRedoConfiguration } from "../tools/undoredo.ts";
-import { areShortcutsPaused, isPasteOfButton } from "./paused-shortcuts.ts";
+import { areShortcutsPaused, isStrayPaste } from "./paused-shortcuts.ts";
 
 /*
  * Which part of the window the keyboard commands apply to. By default that is the scene: Delete, cut, copy and paste affect what
@@ -115,7 +115,7 @@ function takeKeys(getRoot: GetRoot, getOwn: () => KeyboardScope): () => void {
 	for (const name of ["copy", "cut", "paste"] as const) {
 		window.addEventListener(
 			name,
-			(event) => holders.has(getOwn) && !isDomTextInputFocused() && !areShortcutsPaused() && !isPasteOfButton(event) && getOwn()[name]?.(),
+			(event) => holders.has(getOwn) && !isDomTextInputFocused() && !areShortcutsPaused() && !isStrayPaste(event) && getOwn()[name]?.(),
 			options,
 		);
 	}

@@ -11,19 +11,22 @@ for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] 
 	globalThis.window?.addEventListener(type, (event) => (isPressing = type !== "pointercancel" && event.buttons !== 0), true);
 }
 
-/** The middle button was released, and nothing was pressed since. */
-let isMiddleReleased = false;
+/** The middle button was released, or a key is held down, and nothing was pressed since. */
+let isPasteUnmeant = false;
 
 for (const type of ["pointerdown", "pointerup", "keydown"] as const) {
 	globalThis.window?.addEventListener(
 		type,
-		(event) => (isMiddleReleased = type === "pointerup" && (event as PointerEvent).button === 1),
+		(event) => (isPasteUnmeant = type === "pointerup" ? (event as PointerEvent).button === 1 : (event as KeyboardEvent).repeat === true),
 		true,
 	);
 }
 
-/** On Linux, the browser pastes when the middle button is released, which here ends a pan. */
-export const isPasteOfButton = ({ type }: Event): boolean => type === "paste" && isMiddleReleased;
+/**
+ * On Linux, the browser pastes when the middle button is released, which here ends a pan. And while Ctrl+V is held down a little too
+ * long, it pastes again and again.
+ */
+export const isStrayPaste = ({ type }: Event): boolean => type === "paste" && isPasteUnmeant;
 
 /** Dialogs and menus disable pointer events on the page behind them. */
 const isLayerOpen = () => document.body.style.pointerEvents === "none";

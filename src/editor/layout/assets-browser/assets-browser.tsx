@@ -118,14 +118,20 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		return projectConfiguration.path && paths.dirname(projectConfiguration.path);
 	}
 
-	/** Reads the folder and the tree again. */
+	/** Reads the folder and the tree again. The search stays: otherwise, what is selected next would be more than the user sees now. */
 	refresh(): Promise<void> {
-		const { browsedPath } = this.state;
+		const { browsedPath, gridSearch } = this.state;
 		this._checkFiles();
-		return Promise.all([browsedPath && this.setBrowsePath(browsedPath), this._tree.current?.refresh()]).then(() => {});
+		return Promise.all([browsedPath && this._browse(browsedPath, gridSearch), this._tree.current?.refresh()]).then(() => {});
 	}
 
-	/** The same for the folder alone. Its search stays. */
+	/** The same, and ends the search, which may hide what the user wants to see. */
+	refreshAll(): Promise<void> {
+		this.search("");
+		return this.refresh();
+	}
+
+	/** The same for the folder alone. */
 	refreshFolder(): Promise<void> {
 		this._checkFiles();
 		return this.refreshItems();
@@ -149,9 +155,13 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	}
 
 	/** Resolves once the folder is listed. */
-	async setBrowsePath(path: string): Promise<void> {
-		const browsedPath = paths.normalize(path);
-		const isNew = browsedPath !== this.state.browsedPath || this.state.failure !== null;
+	setBrowsePath(path: string): Promise<void> {
+		return this._browse(paths.normalize(path), "");
+	}
+
+	private async _browse(browsedPath: string, gridSearch: string): Promise<void> {
+		const former = this.state.browsedPath;
+		const isNew = browsedPath !== former || this.state.failure !== null;
 		const ahead = this._ahead?.folder === browsedPath ? this._ahead : undefined;
 		const first = this._getListed(browsedPath, ahead?.entries ?? []);
 		this._ahead = undefined;
@@ -160,10 +170,13 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 			this.setState({ files: first, selectedKeys: [], renamedPath: null, failure: null });
 			this._followFolder(browsedPath);
 		}
-		this.setState({ browsedPath, gridSearch: "" });
+		this.setState({ browsedPath, gridSearch });
 		onAssetsBrowsedPathChanged.notify(browsedPath);
 		const isEmpty = isNew && first.length === 0;
 		await this._list(browsedPath, isEmpty ? (ahead?.reading ?? files.list(browsedPath, firstFiles)) : undefined);
+		if (former && former !== browsedPath && paths.dirname(former) === browsedPath) {
+			this._grid.current?.scrollTo(former);
+		}
 	}
 
 	/** Other programs put files here, too, and write over them. */
@@ -218,7 +231,15 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		}
 		const listed = this._getListed(folder, entries);
 		await new Promise<void>((resolve) =>
-			this.setState(({ selectedKeys }) => ({ files: listed, failure, selectedKeys: keepListed(selectedKeys, listed) }), resolve),
+			this.setState(
+				({ selectedKeys, renamedPath }) => ({
+					files: listed,
+					failure,
+					selectedKeys: keepListed(selectedKeys, listed),
+					renamedPath: renamedPath && (keepListed([renamedPath], listed)[0] ?? null),
+				}),
+				resolve,
+			),
 		);
 		void showReturned(this.props.editor);
 		void (failure === null ? this._tree.current?.follow(folder, entries) : this._tree.current?.refresh());
@@ -237,10 +258,18 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 
 	/** Selects one file of the browsed folder alone and brings it into view, even if the search would hide it. */
 	setSelectedFile(path: string): void {
-		const { browsedPath, selectedKeys, gridSearch: search } = this.state;
-		if (paths.dirname(path) === browsedPath && !selectedKeys.includes(path)) {
-			const gridSearch = isFound(paths.basename(path), search) ? search : "";
-			this.setState({ gridSearch, selectedKeys: [path] }, () => this._grid.current?.scrollTo(path));
+		if (!this.state.selectedKeys.includes(path)) {
+			this.setSelectedFiles([path]);
+		}
+	}
+
+	/** The same for several. The first one comes into view. */
+	setSelectedFiles(selectedKeys: string[]): void {
+		const { browsedPath, gridSearch: search } = this.state;
+		const [first] = selectedKeys;
+		if (first && paths.dirname(first) === browsedPath) {
+			const gridSearch = selectedKeys.every((path) => isFound(paths.basename(path), search)) ? search : "";
+			this.setState({ gridSearch, selectedKeys }, () => this._grid.current?.scrollTo(first));
 		}
 	}
 
@@ -264,10 +293,15 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 
 	/** What the search hides is deselected: nobody wants to move or remove files that aren't visible. */
 	search(gridSearch: string): void {
-		this.setState(({ selectedKeys }) => ({
-			gridSearch,
-			selectedKeys: selectedKeys.filter((path) => isFound(paths.basename(path), gridSearch)),
-		}));
+		this.setState(
+			({ selectedKeys }) => ({ gridSearch, selectedKeys: selectedKeys.filter((path) => isFound(paths.basename(path), gridSearch)) }),
+			() => {
+				const [selected] = this.state.selectedKeys;
+				if (gridSearch === "" && selected) {
+					this._grid.current?.scrollTo(selected);
+				}
+			},
+		);
 	}
 
 	/** The entries of the folder that match the search. */
@@ -353,7 +387,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	toggleGeneratedFiles(): void {
 		this.setState(
 			({ showGeneratedFiles }) => ({ showGeneratedFiles: !showGeneratedFiles }),
-			() => void this.refresh(),
+			() => void this.refreshAll(),
 		);
 	}
 

@@ -1,4 +1,4 @@
-import { useVirtualizer } from "@tanstack/react-virtual";
+import { defaultRangeExtractor, useVirtualizer } from "@tanstack/react-virtual";
 import { type FolderEntry, paths } from "desktop-shell/page";
 import { type KeyboardEvent, type Ref, useImperativeHandle, useLayoutEffect, useRef } from "react";
 import { SelectionArea } from "../../../ui/selection-area.tsx";
@@ -35,6 +35,8 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 	const area = useRef<HTMLDivElement>(null);
 	const { columns, isShown } = useColumns(area, { size: cellSize, gap, margin });
 	const awaited = useRef<string>(undefined);
+	const { selectedKeys, renamedPath, gridSearch } = browser.state;
+	const findRow = (path: string) => Math.floor(entries.findIndex(({ name }) => paths.join(folder, name) === path) / columns);
 	const virtualizer = useVirtualizer({
 		count: Math.ceil(entries.length / columns),
 		getScrollElement: () => area.current,
@@ -43,15 +45,23 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 		// The folder's own menu has room below a full row, too.
 		paddingEnd: cellSize / 3,
 		overscan: 1,
+		// A name that is being typed isn't finished when its cell leaves the view.
+		rangeExtractor: (range) => {
+			const rows = defaultRangeExtractor(range);
+			const renamed = renamedPath ? findRow(renamedPath) : -1;
+			return renamed < 0 || rows.includes(renamed) ? rows : [...rows, renamed].sort((a, b) => a - b);
+		},
 	});
 	const scrollTo = (path: string) => {
 		// In a hidden tab, cells have no positions.
 		awaited.current = isShown ? undefined : path;
-		const index = entries.findIndex(({ name }) => paths.join(folder, name) === path);
-		if (isShown && index >= 0) {
-			virtualizer.scrollToIndex(Math.floor(index / columns), { align: "center" });
+		const row = findRow(path);
+		if (isShown && row >= 0) {
+			virtualizer.scrollToIndex(row, { align: "center" });
 		}
 	};
+	// biome-ignore lint/correctness/useExhaustiveDependencies: another folder or search begins at its top
+	useLayoutEffect(() => void area.current!.scrollTo({ top: 0 }), [folder, gridSearch]);
 	useImperativeHandle(ref, () => ({ focus: () => area.current?.focus({ preventScroll: true }), scrollTo }));
 	useLayoutEffect(() => {
 		if (isShown && awaited.current) {
@@ -59,7 +69,6 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 		}
 	});
 
-	const { selectedKeys, renamedPath } = browser.state;
 	const selected = new Set(selectedKeys);
 	const selectNext = (event: KeyboardEvent) => {
 		const listed = entries.map(({ name }) => paths.join(folder, name));
@@ -93,23 +102,23 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 				</p>
 			)}
 			<div className="relative w-full" style={{ height: virtualizer.getTotalSize() }}>
-				{virtualizer.getVirtualItems().map((row) => (
-					<div key={row.key} className="absolute flex" style={{ top: row.start, left: margin, gap }}>
-						{entries.slice(row.index * columns, (row.index + 1) * columns).map(({ name, isFolder }) => {
-							const path = paths.join(folder, name);
-							return (
+				{virtualizer.getVirtualItems().flatMap(({ index, start }) =>
+					entries.slice(index * columns, (index + 1) * columns).map(({ name, isFolder }, column) => {
+						const path = paths.join(folder, name);
+						return (
+							// Not inside of a row: a cell that moves to another one would be made anew.
+							<div key={path} className="absolute" style={{ top: start, left: margin + column * (cellSize + gap) }}>
 								<AssetsBrowserItem
-									key={path}
 									browser={browser}
 									path={path}
 									isFolder={isFolder}
 									isSelected={selected.has(path)}
 									isRenaming={renamedPath === path}
 								/>
-							);
-						})}
-					</div>
-				))}
+							</div>
+						);
+					}),
+				)}
 			</div>
 		</SelectionArea>
 	);

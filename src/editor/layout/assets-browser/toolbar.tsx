@@ -35,7 +35,7 @@ export function AssetsToolbar({ browser }: { browser: EditorAssetsBrowser }) {
 			<Button variant="ghost" size="icon" aria-label="Forward" disabled>
 				<ArrowRight />
 			</Button>
-			<Button variant="ghost" size="icon" aria-label="Refresh" disabled={!browsedPath} onClick={() => browser.refresh()}>
+			<Button variant="ghost" size="icon" aria-label="Refresh" disabled={!browsedPath} onClick={() => browser.refreshAll()}>
 				<RefreshCw />
 			</Button>
 			<Button variant="ghost" title="Import existing assets to current directory" onClick={() => void browser.importFiles()}>

@@ -29,7 +29,7 @@ import { keepSelectionTogether, showCameraView } from "../../edits/select-object
 import type { GraphObject } from "../../graph-object.ts";
 import { isSceneInScope } from "../../keyboard-scope.ts";
 import type { Editor } from "../../main.tsx";
-import { areShortcutsPaused, isPasteOfButton } from "../../paused-shortcuts.ts";
+import { areShortcutsPaused, isStrayPaste } from "../../paused-shortcuts.ts";
 import { NodeClipboard } from "./clipboard.ts";
 import { EditorGraphContextMenu } from "./context-menu.tsx";
 import { GraphEmptyArea } from "./empty-area.tsx";
@@ -116,7 +116,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			paste: () => this.pasteSelectedNodes(),
 		};
 		for (const [name, run] of Object.entries(clipboardEvents)) {
-			const isMeant = (event: Event) => !isDomTextInputFocused() && !areShortcutsPaused() && !isPasteOfButton(event) && isSceneInScope();
+			const isMeant = (event: Event) => !isDomTextInputFocused() && !areShortcutsPaused() && !isStrayPaste(event) && isSceneInScope();
 			document.addEventListener(name, (event) => isMeant(event) && run(), { signal });
 		}
 

@@ -10,29 +10,35 @@ import { toast } from "../../../../ui/toaster.tsx";
 import { tellToSaveFirst } from "../../../dragged.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
-/** Asks for files of the system and copies them into the browsed folder. */
-export async function importFiles(browser: EditorAssetsBrowser): Promise<void> {
-	const { browsedPath } = browser.state;
-	if (browsedPath) {
-		await takeFiles(browser, browsedPath, openMultipleFilesDialog({ title: "Import Files & Folders" }));
-		await browser.refreshItems();
+/** Brings files into the browsed folder and selects them there, unless the user has gone on meanwhile. */
+export async function showWhatComes(browser: EditorAssetsBrowser, bring: (folder: string) => Promise<string[]>): Promise<void> {
+	const { browsedPath, selectedKeys } = browser.state;
+	if (!browsedPath) {
+		return;
+	}
+	const arrived = await bring(browsedPath);
+	await browser.refreshAll();
+	const { state } = browser;
+	if (state.browsedPath === browsedPath && state.selectedKeys.every((path) => selectedKeys.includes(path))) {
+		browser.setSelectedFiles(arrived);
 	}
 }
 
-export async function dropSystemFiles(browser: EditorAssetsBrowser, dropped: FileList): Promise<void> {
-	const { browsedPath } = browser.state;
-	if (browsedPath) {
+/** Asks for files of the system and copies them into the browsed folder. */
+export const importFiles = (browser: EditorAssetsBrowser): Promise<void> =>
+	showWhatComes(browser, (folder) => takeFiles(browser, folder, openMultipleFilesDialog({ title: "Import Files & Folders" })));
+
+export const dropSystemFiles = (browser: EditorAssetsBrowser, dropped: FileList): Promise<void> =>
+	showWhatComes(browser, async (folder) => {
 		const sources = (await system.droppedPaths(dropped)).filter(Boolean);
 		if (sources.length === 0) {
 			tellToSaveFirst();
 		}
-		await takeFiles(browser, browsedPath, sources);
-		await browser.refresh();
-	}
-}
+		return takeFiles(browser, folder, sources);
+	});
 
 /** Images, sounds, videos and models must be below "assets", since games only find them there. */
-async function takeFiles(browser: EditorAssetsBrowser, folder: string, sources: string[]): Promise<void> {
+async function takeFiles(browser: EditorAssetsBrowser, folder: string, sources: string[]): Promise<string[]> {
 	const statuses = await Promise.all(sources.map((path) => files.stat(path)));
 	const isRefused = (path: string, index: number) =>
 		!browser.isAssetsFolder() && !statuses[index]?.isFolder && assetsAllSupportedExtensions.includes(getExtension(path));
@@ -50,7 +56,10 @@ async function takeFiles(browser: EditorAssetsBrowser, folder: string, sources: 
 			void alert.wait().then(() => showAssetsFolder(browser));
 		}
 	}
-	await bringIn(browser, folder, taken);
+	return bringIn(
+		browser,
+		taken.map((from) => ({ from, to: paths.join(folder, paths.basename(from)) })),
+	);
 }
 
 /** From the project's top folder, where a new window begins. */
@@ -112,25 +121,29 @@ function tellCopying(sources: readonly string[]): () => void {
 	};
 }
 
-/** Copies files and folders. Existing ones with the same names go to the trash. One failure doesn't stop the others. */
-export async function bringIn(browser: EditorAssetsBrowser, folder: string, sources: readonly string[]): Promise<void> {
-	const inProject = paths.relative(browser.projectFolder!, folder);
+/**
+ * Copies files and folders. Existing ones with the same names go to the trash. One failure doesn't stop the others. Returns what has
+ * arrived.
+ */
+export async function bringIn(browser: EditorAssetsBrowser, copies: readonly { from: string; to: string }[]): Promise<string[]> {
+	const projectFolder = browser.projectFolder!;
 	await freeNames(
 		browser.props.editor,
-		sources.map((source) => paths.join(inProject, paths.basename(source))),
+		copies.map(({ to }) => paths.relative(projectFolder, to)),
 	);
-	const newcomers = new AssetCopier(browser.projectFolder!);
-	const endNotice = tellCopying(sources);
-	const results = await Promise.allSettled(
-		sources.map((source) => copyOnce(newcomers, source, paths.join(folder, paths.basename(source)))),
-	);
+	const newcomers = new AssetCopier(projectFolder);
+	const endNotice = tellCopying(copies.map(({ from }) => from));
+	const results = await Promise.allSettled(copies.map(({ from, to }) => copyOnce(newcomers, from, to)));
 	endNotice();
 	await showArrived(browser, newcomers.arrived);
-	const failures = results.flatMap((result, index) => (result.status === "rejected" ? [[sources[index]!, result.reason] as const] : []));
+	const failures = results.flatMap((result, index) =>
+		result.status === "rejected" ? [[copies[index]!.from, result.reason] as const] : [],
+	);
 	for (const [source, error] of failures) {
 		browser.report(`Copying "${source}" failed`, error);
 	}
 	if (failures.length > 0) {
 		toast.error(`Copying ${failures.length === 1 ? "one item" : `${failures.length} items`} failed. See the console.`);
 	}
+	return copies.filter((_, index) => results[index]!.status === "fulfilled").map(({ to }) => to);
 }

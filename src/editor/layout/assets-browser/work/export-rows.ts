@@ -26,7 +26,7 @@ export async function exportRows(browser: EditorAssetsBrowser, ids: readonly str
 			await exportNodeToPath(editor, node, path);
 		}
 	}
-	await browser.refresh();
+	await browser.refreshAll();
 }
 
 const askToOverwrite = (name: string) =>

@@ -1,7 +1,9 @@
 import { files, paths, system } from "desktop-shell/page";
+import { findAvailableFilename } from "../../../../tools/fs.ts";
 import { createLimiter } from "../../../../tools/limiter.ts";
+import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
-import { bringIn } from "./bring-in.tsx";
+import { bringIn, showWhatComes } from "./bring-in.tsx";
 
 export async function copySelected(browser: EditorAssetsBrowser): Promise<void> {
 	const { selectedKeys } = browser.state;
@@ -15,24 +17,32 @@ export async function copySelected(browser: EditorAssetsBrowser): Promise<void> 
 
 const limit = createLimiter(1);
 
-/** Copies files into the browsed folder. Folders and taken names are left out. */
+/** Copies files into the browsed folder. Folders are left out, and so are names that are taken there. */
 export async function pasteFiles(browser: EditorAssetsBrowser): Promise<void> {
-	const { browsedPath } = browser.state;
 	const { copiedFiles } = browser;
-	if (browsedPath && copiedFiles.length > 0) {
+	if (copiedFiles.length > 0) {
 		// A held key repeats the command before the first copy is complete.
-		await limit(() => pasteInto(browser, browsedPath, copiedFiles));
-		await browser.refresh();
+		await showWhatComes(browser, (folder) => limit(() => pasteInto(browser, folder, copiedFiles)));
 	}
 }
 
-async function pasteInto(browser: EditorAssetsBrowser, folder: string, copied: readonly string[]): Promise<void> {
-	const canPaste = async (path: string) =>
-		!(await files.stat(path))?.isFolder && !(await files.exists(paths.join(folder, paths.basename(path))));
-	const arePastable = await Promise.all(copied.map(canPaste));
-	await bringIn(
-		browser,
-		folder,
-		copied.filter((_, index) => arePastable[index]),
+async function pasteInto(browser: EditorAssetsBrowser, folder: string, copied: readonly string[]): Promise<string[]> {
+	const plain = await Promise.all(copied.map(async (path) => ((await files.stat(path))?.isFolder ? [] : [path])));
+	const copies = await Promise.all(
+		plain.flat().map(async (from) => {
+			const name = paths.basename(from);
+			const extension = paths.extname(name);
+			// Who pastes a file beside itself wants a variant of it.
+			const isBeside = paths.dirname(from) === folder;
+			const free = await findAvailableFilename(folder, paths.basename(name, extension), extension);
+			return isBeside || free === name ? [{ from, to: paths.join(folder, free) }] : [];
+		}),
 	);
+	const taken = copies.filter(({ length }) => length === 0).length;
+	if (taken > 0) {
+		const text =
+			taken === 1 ? "A file was not pasted: its name is taken here." : `${taken} files were not pasted: their names are taken here.`;
+		toast.info(text, { id: "taken names" });
+	}
+	return bringIn(browser, copies.flat());
 }
