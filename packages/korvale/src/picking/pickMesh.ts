@@ -10,10 +10,10 @@ import { Ray } from "./ray.ts";
 import type { TriangleBvh, TriangleHit } from "./triangleBvh.ts";
 
 interface Question {
+	mesh: AbstractMesh;
 	triangles: TriangleBvh;
 	ray: Ray;
 	accepts?: TrianglePredicate;
-	hasReversedFaces: boolean;
 }
 
 const inverse = new Matrix();
@@ -30,7 +30,7 @@ export function pickMesh(mesh: AbstractMesh, ray: Ray, accepts?: TrianglePredica
 	if (!triangles) {
 		return info;
 	}
-	const question = { triangles, ray, accepts, hasReversedFaces: mesh.hasReversedFaces };
+	const question = { mesh, triangles, ray, accepts };
 	const hit: TriangleHit = { triangle: -1, distance: limit, u: 0, v: 0 };
 	const thin = (mesh as { thinInstances?: ThinInstances | null }).thinInstances; // only meshes have them
 	if (!thin || thin.count === 0) {
@@ -71,13 +71,13 @@ function pickLinesOrPoints(mesh: AbstractMesh, info: PickingInfo, ray: Ray, limi
 	return info;
 }
 
-function intersect({ triangles, ray, accepts, hasReversedFaces }: Question, world: Matrix, hit: TriangleHit): void {
+function intersect({ mesh, triangles, ray, accepts }: Question, world: Matrix, hit: TriangleHit): void {
 	if (world.determinant() === 0) {
 		return;
 	}
 	const local = Ray.Transform(ray, world.invertToRef(inverse));
 	const { origin, direction } = local;
-	const test = accepts && testTriangles(triangles, local, accepts, hasReversedFaces);
+	const test = accepts && testTriangles(mesh, triangles, local, accepts);
 	triangles.intersect(origin.x, origin.y, origin.z, direction.x, direction.y, direction.z, hit, test);
 }
 
@@ -85,12 +85,7 @@ function intersect({ triangles, ray, accepts, hasReversedFaces }: Question, worl
  * The callback gets vertices and ray in the mesh's own space, where mirroring has not swapped front and back, and the
  * vertices always counterclockwise from the front.
  */
-function testTriangles(
-	triangles: TriangleBvh,
-	local: Ray,
-	accepts: TrianglePredicate,
-	hasReversedFaces: boolean,
-): (triangle: number) => boolean {
+function testTriangles(mesh: AbstractMesh, triangles: TriangleBvh, local: Ray, accepts: TrianglePredicate): (triangle: number) => boolean {
 	const vertices = [new Vector3(), new Vector3(), new Vector3()] as const;
 	return (triangle) => {
 		for (const [number, vertex] of vertices.entries()) {
@@ -98,7 +93,7 @@ function testTriangles(
 			vertex.set(triangles.positions[at]!, triangles.positions[at + 1]!, triangles.positions[at + 2]!);
 		}
 		const [first, middle, last] = vertices;
-		return hasReversedFaces ? accepts(last, middle, first, local) : accepts(first, middle, last, local);
+		return mesh.hasReversedFaces ? accepts(last, middle, first, local, mesh) : accepts(first, middle, last, local, mesh);
 	};
 }
 

@@ -10,7 +10,7 @@ import type { BaseTexture } from "../textures/index.ts";
 import type { Scene } from "./scene.ts";
 
 export type MeshPredicate = (mesh: AbstractMesh) => boolean;
-export type TrianglePredicate = (p0: Vector3, p1: Vector3, p2: Vector3, ray: Ray) => boolean;
+export type TrianglePredicate = (p0: Vector3, p1: Vector3, p2: Vector3, ray: Ray, mesh: AbstractMesh) => boolean;
 
 /**
  * Functions of the scene that are implemented in other folders. Each folder registers its functions here when it is loaded. So

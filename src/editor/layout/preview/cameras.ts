@@ -15,7 +15,7 @@ import { toast } from "../../../ui/toaster.tsx";
 import { recordFlights, steerView } from "../../edits/flight.ts";
 import type { Editor } from "../../main.tsx";
 import { isPickable } from "./picking.ts";
-import { isTriangleFacingCamera } from "./triangle.ts";
+import { isTriangleSeen } from "./triangle.ts";
 
 /** Makes another camera of the scene the one that the viewport looks through. */
 export function switchToCamera(editor: Editor, camera: Camera): void {
@@ -92,7 +92,7 @@ export function findPivot(scene: Scene, camera: TargetCamera): Vector3 {
 		return camera.getTarget().clone();
 	}
 	const isInPlace = (mesh: AbstractMesh) => isPickable(mesh) && !mesh.infiniteDistance;
-	const { pickedPoint } = scene.pickWithRay(camera.getForwardRay(camera.maxZ), isInPlace, isTriangleFacingCamera);
+	const { pickedPoint } = scene.pickWithRay(camera.getForwardRay(camera.maxZ), isInPlace, isTriangleSeen);
 	if (pickedPoint) {
 		camera.setTarget(pickedPoint);
 		return pickedPoint;

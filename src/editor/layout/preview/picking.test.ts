@@ -1,8 +1,8 @@
-import { MeshBuilder, type Node, NullEngine, PickingInfo, Scene, Sprite, SpriteManager } from "korvale";
+import { FreeCamera, MeshBuilder, type Node, NullEngine, PickingInfo, Scene, Sprite, SpriteManager, Vector3 } from "korvale";
 import { expect, test, vi } from "vitest";
 import { SceneLinkNode } from "../../../kinds/scene-link/scene-link-node.ts";
 import { giveToLink } from "../../../tools/scene/contents.ts";
-import { getPickedObject } from "./picking.ts";
+import { getPickedObject, pickSurface } from "./picking.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 
@@ -26,4 +26,16 @@ test("a click on what a link shows selects the link in the edited scene, one on 
 	giveToLink([crow.manager], garden);
 	const clickSprite = (pickedSprite: Sprite) => getPickedObject(Object.assign(new PickingInfo(), { hit: true, pickedSprite }));
 	expect([crow, gull].map(clickSprite)).toEqual([house, gull]);
+});
+
+test("drops and clicks pass through a hidden roof", () => {
+	const engine = new NullEngine();
+	const scene = new Scene(engine);
+	scene.activeCamera = new FreeCamera("camera", new Vector3(0, 0, -10), scene);
+	const [roof, floor] = ["roof", "floor"].map((name) => MeshBuilder.CreateBox(name, {}, scene));
+	floor!.position.z = 5;
+	const pick = () => pickSurface(scene, engine.getRenderWidth() / 2, engine.getRenderHeight() / 2).pickedMesh;
+	expect(pick()).toBe(roof);
+	roof!.setEnabled(false);
+	expect(pick()).toBe(floor);
 });

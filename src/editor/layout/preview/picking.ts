@@ -3,17 +3,20 @@ import { isCollisionInstancedMesh, isCollisionMesh } from "../../../tools/guards
 import { isSpriteMapNode } from "../../../tools/guards/sprites.ts";
 import { getOwnFor, listShown } from "../../../tools/scene/contents.ts";
 import { isOverlay } from "../../../tools/scene/overlay.ts";
-import { isTriangleFacingCamera } from "./triangle.ts";
+import { isTriangleSeen } from "./triangle.ts";
 
 /** If a decal and the surface behind it are farther apart than this, in scene units, they don't count as the same spot. */
 const decalTolerance = 1;
 
 /** Levels of detail and collision shapes aren't picked themselves, but represent a mesh of the user. */
-export const isOwnMesh = (mesh: AbstractMesh): boolean =>
+const isOwnMesh = (mesh: AbstractMesh): boolean =>
 	!(mesh as Mesh)._masterMesh && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh) && !isOverlay(mesh);
 
 /** The meshes that can be clicked in the viewport. */
 export const isPickable = (mesh: AbstractMesh): boolean => isOwnMesh(mesh) && mesh.isVisible && mesh.isEnabled();
+
+/** The nearest surface that is seen there: hidden roofs don't count, nor faces that are only drawn from their other side. */
+export const pickSurface = (scene: Scene, x: number, y: number): PickingInfo => scene.pick(x, y, isPickable, isTriangleSeen);
 
 /**
  * Finds the nearest object at canvas coordinates. Decals win over the surface below them, except for the one selected last:
@@ -31,7 +34,7 @@ export class ViewportPicker {
 	/** The sprite under the pointer, if nothing is in front of it. */
 	pickSprite(scene: Scene, x: number, y: number): Sprite | null {
 		const { hit, distance, pickedSprite } = scene.pickSprite(x, y);
-		const mesh = hit ? scene.pick(x, y, isPickable, isTriangleFacingCamera) : null;
+		const mesh = hit ? pickSurface(scene, x, y) : null;
 		return mesh?.hit && mesh.distance < distance ? null : pickedSprite;
 	}
 
@@ -39,7 +42,7 @@ export class ViewportPicker {
 		const isDecal = (mesh: AbstractMesh) => Boolean(mesh.metadata?.["decal"]) && mesh !== this._lastPickedDecal && isPickable(mesh);
 		const hasDecals = listShown(scene, "meshes").some((mesh) => mesh.metadata?.["decal"]);
 		const decal = hasDecals ? scene.pick(x, y, isDecal) : null;
-		const mesh = scene.pick(x, y, isPickable, isTriangleFacingCamera);
+		const mesh = pickSurface(scene, x, y);
 
 		this._lastPickedDecal = null;
 		if (decal?.pickedPoint && mesh.pickedPoint && Vector3.Distance(decal.pickedPoint, mesh.pickedPoint) <= decalTolerance) {

@@ -1,7 +1,8 @@
-import { type Ray, Vector3 } from "korvale";
+import { type AbstractMesh, type Ray, Vector3 } from "korvale";
 
-/** Picking never hits back faces, or triangles seen from the side. */
-export function isTriangleFacingCamera(p0: Vector3, p1: Vector3, p2: Vector3, ray: Ray): boolean {
+/** Back faces are only hit where they are drawn, and triangles seen from the side never are. */
+export function isTriangleSeen(p0: Vector3, p1: Vector3, p2: Vector3, ray: Ray, { material }: AbstractMesh): boolean {
 	const normal = Vector3.Cross(p0.subtract(p1), p2.subtract(p1));
-	return Vector3.Dot(ray.direction, normal) < 0;
+	const away = Vector3.Dot(ray.direction, normal);
+	return away < 0 || (away > 0 && material?.backFaceCulling === false);
 }

@@ -3,7 +3,7 @@ import type { DragEvent } from "react";
 import { dropAssets } from "../../../../assets/drop.ts";
 import { assetsDragType, explainForeignDrop, graphNodeDragType, readDragged, readDroppedAssets, spriteDragType } from "../../../dragged.ts";
 import type { Editor } from "../../../main.tsx";
-import { getPickedObject, isOwnMesh, refreshDeformedBounds } from "../picking.ts";
+import { getPickedObject, pickSurface, refreshDeformedBounds } from "../picking.ts";
 import { dropRows } from "./rows.ts";
 import { dropSprite } from "./sprite.ts";
 
@@ -27,9 +27,10 @@ function findDropPoint({ layout: { preview } }: Editor, event: DragEvent): DropP
 	}
 	refreshDeformedBounds(scene);
 	const { x, y } = readPointerPosition(event, canvas, engine);
-	// Includes hidden meshes: objects can be dropped in a room whose walls are hidden.
-	const info = scene.pick(x, y, isOwnMesh);
-	return { mesh: getPickedObject(info) as AbstractMesh | null, point: info.pickedPoint && roundPosition(info.pickedPoint) }; // only meshes are hit
+	const info = pickSurface(scene, x, y);
+	// Nothing can stand on a sky, but it takes materials.
+	const point = info.pickedMesh?.infiniteDistance ? null : info.pickedPoint;
+	return { mesh: getPickedObject(info) as AbstractMesh | null, point: point && roundPosition(point) }; // only meshes are hit
 }
 
 /** Drops on the viewport are handled at the point under the pointer. To support another kind of drag, add a line here. */

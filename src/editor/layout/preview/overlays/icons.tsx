@@ -9,7 +9,7 @@ import { selectObject, showCameraView } from "../../../edits/select-object.ts";
 import type { Editor } from "../../../main.tsx";
 import { toCanvasPoint } from "../fixed-dimensions.ts";
 import { isPickable } from "../picking.ts";
-import { isTriangleFacingCamera } from "../triangle.ts";
+import { isTriangleSeen } from "../triangle.ts";
 
 /** The icon of the object with the gizmo is translucent, so that the handles are visible. */
 const opacityOverGizmo = "0.4";
@@ -231,7 +231,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		}
 		const distance = Vector3.Distance(camera.globalPosition, position);
 		const ray = new Ray(camera.globalPosition.clone(), position.subtract(camera.globalPosition).normalize(), distance);
-		const hit = scene.pickWithRay(ray, (mesh) => isPickable(mesh) && camera.isInFrustum(mesh), isTriangleFacingCamera);
+		const hit = scene.pickWithRay(ray, (mesh) => isPickable(mesh) && camera.isInFrustum(mesh), isTriangleSeen);
 		return !hit.hit || hit.distance >= distance - 1;
 	}
 
