@@ -1,7 +1,8 @@
 import { system } from "desktop-shell/page";
 import type { InstancedMesh, Material, MultiMaterial, Scene } from "korvale";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
-import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
+import { isInstancedMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
+import { getForm, hasForm, nameForms } from "../../tools/node/models.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
@@ -37,9 +38,12 @@ async function withMaterialAsset(editor: EditorWindow, scene: Scene, path: strin
 export const describeSource = ({ sourceMesh: { name } }: InstancedMesh): string =>
 	`"${name}" and all its copies. For another look, clone "${name}" itself`;
 
-/** Gives the material of a ".material" file to a mesh. For other objects the file isn't even read. */
-export async function applyMaterialAssetToObject(editor: EditorWindow, object: unknown, path: string): Promise<void> {
-	if (isMesh(object)) {
+/** Gives the material of a ".material" file to a mesh, or to the only one of a model. For other objects the file isn't even read. */
+export async function applyMaterialAssetToObject(editor: EditorWindow, target: unknown, path: string): Promise<void> {
+	const object = isNode(target) ? (getForm(target) ?? target) : target;
+	if (isNode(object) && nameForms(object) && !hasForm(object)) {
+		showDropHint(`"${object.name}" has several parts. Drop materials on one of them: ${nameForms(object)}.`);
+	} else if (isMesh(object)) {
 		await withMaterialAsset(editor, object.getScene(), path, (material) => applyMaterialToObject(editor, object, material));
 	} else if (isInstancedMesh(object)) {
 		// Pasted copies are instances and share their source's material, which isn't visible.

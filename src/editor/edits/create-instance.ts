@@ -14,7 +14,7 @@ export function createInstances(editor: EditorWindow, source: Node, count: numbe
 	return Array.from({ length: count }, () => createMeshInstance(source as Mesh)); // nothing else can be repeated
 }
 
-/** Casts shadows and collides as the mesh does. */
+/** Casts shadows, collides and falls as the mesh does. */
 function createMeshInstance(mesh: Mesh): InstancedMesh {
 	const instance = mesh.createInstance(`${mesh.name} (Mesh Instance)`);
 	giveNewIds(instance);
@@ -23,8 +23,10 @@ function createMeshInstance(mesh: Mesh): InstancedMesh {
 	instance.rotation.copyFrom(mesh.rotation);
 	instance.scaling.copyFrom(mesh.scaling);
 	instance.rotationQuaternion = mesh.rotationQuaternion?.clone() ?? null;
+	instance.billboardMode = mesh.billboardMode;
 	instance.isVisible = mesh.isVisible;
 	instance.setEnabled(mesh.isEnabled(false));
+	mesh.physicsAggregate?.clone(instance);
 
 	getCollisionMeshFor(instance.sourceMesh)?.addMissingInstances(instance.sourceMesh);
 

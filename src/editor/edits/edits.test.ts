@@ -23,6 +23,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
+import { setNodeLocked } from "../../tools/node/metadata.ts";
 import { clearUndoRedo, redo, setUndoRedoEnabled, stack, undo } from "../../tools/undoredo.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { cloneObjects, createInstance } from "./clone.tsx";
@@ -538,4 +539,34 @@ test("what others have built below a new object stays in the scene, where it sta
 	undo();
 	renameObject(bed, "berth");
 	expect([names(scene.meshes), bed.isDisposed(), lamp.isDisposed()]).toEqual([["berth"], false, false]);
+});
+
+test.each([
+	["removed", () => removeNodes(window.editor)],
+	["moved in the tree", () => setNewParentForGraphSelectedNodes(window.editor, new TransformNode("town", window.scene), false)],
+	["cut and pasted", () => pasteCutNodes(window.editor, window.scene.meshes, new TransformNode("town", window.scene), false)],
+])("locked objects, and those below them, aren't %s, and the user is told", (_, edit) => {
+	const info = vi.spyOn(toast, "info");
+	onTestFinished(() => info.mockRestore());
+	const house = new TransformNode("house", window.scene);
+	const [floor, wall, chair] = [createBox("floor"), createBox("wall", house), createBox("chair")];
+	for (const node of [floor, house]) {
+		setNodeLocked(node, true);
+	}
+	window.select(floor, wall, chair);
+	edit();
+	expect([floor, wall].map(({ parent, _isInScene }) => [parent, _isInScene])).toEqual([
+		[null, true],
+		[house, true],
+	]);
+	expect(chair._isInScene && !chair.parent).toBe(false);
+	expect(info).toHaveBeenCalledExactlyOnceWith(expect.stringContaining("2 objects are locked"), expect.anything());
+});
+
+test("instances of something that falls fall, too", () => {
+	const crate = createBox("crate");
+	const clone = vi.fn();
+	Object.defineProperty(crate, "physicsAggregate", { value: { clone } });
+	createInstance(window.editor, crate);
+	expect(clone).toHaveBeenCalledExactlyOnceWith(crate.instances[0]);
 });

@@ -1,8 +1,10 @@
 import { type LevelOfDetail, type Mesh, Quaternion, Vector3 } from "korvale";
-import { isMesh } from "../../tools/guards/nodes.ts";
+import { isMesh, isNode } from "../../tools/guards/nodes.ts";
+import { getForm, hasForm, nameForms } from "../../tools/node/models.ts";
 import { applyNodeParentingConfiguration, getNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { assignMaterial } from "./assign-material.ts";
+import { showDropHint } from "./drop-hint.ts";
 import { runEdit } from "./edit.ts";
 import { rememberOrder } from "./scene-order.ts";
 import { selectObject } from "./select-object.ts";
@@ -51,10 +53,17 @@ export function removeLevel(mesh: Mesh, level: Mesh | null): void {
 
 /** Turns meshes into levels of detail: they are then drawn at the position of `mesh`. */
 export function addLevels(editor: EditorWindow, mesh: Mesh): void {
-	const selected = editor.layout.graph.getSelectedNodes().map(({ nodeData }) => nodeData);
+	const selected = editor.layout.graph
+		.getSelectedNodes()
+		.map(({ nodeData }) => nodeData)
+		.filter(isNode);
 	const isNew = (level: Mesh) => level !== mesh && !level.isBlocked && level.getLODLevels().length === 0;
-	const added = selected.filter(isMesh).filter(isNew);
+	const added = [...new Set(selected.map(getForm))].filter(isMesh).filter(isNew);
 	if (added.length === 0) {
+		const model = selected.find((node) => !hasForm(node) && nameForms(node));
+		if (model) {
+			showDropHint(`"${model.name}" has several parts. Drop one of them: ${nameForms(model)}.`);
+		}
 		return;
 	}
 	const before = copyLevels(mesh);

@@ -1,7 +1,7 @@
 import {
 	type AbstractMesh,
 	DirectionalLight,
-	type Mesh,
+	Mesh,
 	MeshBuilder,
 	PointLight,
 	ShadowGenerator,
@@ -9,11 +9,12 @@ import {
 	TransformNode,
 	Vector3,
 } from "korvale";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { createDecalMesh, projectDecal, setDecalRecord } from "../../tools/mesh/decal.ts";
 import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
-import { applyMaterialToObject } from "./apply-material.ts";
+import { toast } from "../../ui/toaster.tsx";
+import { applyMaterialAssetToObject, applyMaterialToObject } from "./apply-material.ts";
 import { assignMaterial } from "./assign-material.ts";
 import { castsShadows, setCastsShadows } from "./cast-shadows.ts";
 import { addLevels, LevelSpacing, removeLevel } from "./levels-of-detail.ts";
@@ -58,6 +59,24 @@ test("dropped meshes become levels by their detail, at even distances, and undo 
 	undo();
 	expect(describeLevels(fine)).toEqual([[null, 700]]);
 	expect([shelf.getChildren(), middle.position.x, middle.isBlocked]).toEqual([[middle, book], 5, false]);
+});
+
+test("the root of a model stands for its only mesh; of several, the user is told to choose one", async () => {
+	const info = vi.spyOn(toast, "info");
+	onTestFinished(() => info.mockRestore());
+	const tree = createSphere("tree", 12);
+	const [bush, hedge] = ["bush", "hedge"].map((name) => new Mesh(name, window.scene));
+	const [leaves, left, right] = ["leaves", "left", "right"].map((name) => createSphere(name, 2));
+	leaves!.parent = bush!;
+	left!.parent = right!.parent = hedge!;
+	window.select(hedge!);
+	addLevels(window.editor, tree);
+	await applyMaterialAssetToObject(window.editor, hedge, "green.material");
+	expect(describeLevels(tree)).toEqual([]);
+	expect(info.mock.calls.map(([text]) => text)).toEqual(Array(2).fill(expect.stringMatching(/"hedge" has several parts.*"right", "left"/)));
+	window.select(bush!);
+	addLevels(window.editor, tree);
+	expect(describeLevels(tree)).toEqual([["leaves", 1000]]);
 });
 
 test("levels wear what their mesh wears, as they do after the scene was opened again", () => {

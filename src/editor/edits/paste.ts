@@ -11,11 +11,11 @@ import type { GraphObject } from "../graph-object.ts";
 import { createObjects } from "./create-objects.ts";
 import { runEdit } from "./edit.ts";
 import { createMove, isAround, runMove } from "./move-nodes.ts";
-import { listUppermost } from "./uppermost.ts";
+import { listChosen, listUppermost } from "./uppermost.ts";
 
 /** Moves cut nodes under the target, or to the top level. */
 export function pasteCutNodes(editor: EditorWindow, cut: readonly Node[], target: Node | null, keepWorldTransform: boolean): void {
-	const nodes = listUppermost(cut.filter((node) => !isAround(node, target)));
+	const nodes = listChosen(cut.filter((node) => !isAround(node, target)));
 	if (nodes.length > 0) {
 		runEdit(createMove(editor, nodes, target, keepWorldTransform));
 	}
@@ -36,6 +36,9 @@ export function copyNode(editor: EditorWindow, node: Node, count: number): Node[
 
 /** Adds clones of the objects, with all below them, under the target, or beside their sources without one. */
 export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[], target: Node | null, keepWorldTransform: boolean): void {
+	if (!copied.some((object) => isNode(object) || getKind(object)?.clone)) {
+		return; // an empty step would end redo
+	}
 	createObjects(editor, () => {
 		const clones: GraphObject[] = [];
 		const copies: Copies = new Map();

@@ -6,14 +6,12 @@ import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { type Edit, runEdit } from "./edit.ts";
 import { takeOut } from "./take-out.ts";
-import { listUppermost } from "./uppermost.ts";
+import { listChosen, listUppermost } from "./uppermost.ts";
 
 /** Removes the objects selected in the scene tree, with everything that depends on them. */
 export function removeNodes(editor: EditorWindow): void {
-	const objects = editor.layout.graph
-		.getSelectedNodes()
-		.map((row) => row.nodeData)
-		.filter((object) => !getKind(object)?.isOnly);
+	const selected = editor.layout.graph.getSelectedNodes().map((row) => row.nodeData);
+	const objects = listChosen(selected.filter((object) => !getKind(object)?.isOnly));
 	const loss = removeObjects(editor, objects);
 	if (loss) {
 		toast.info(loss);

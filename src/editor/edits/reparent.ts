@@ -5,7 +5,7 @@ import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { runEdit } from "./edit.ts";
 import { canMove, createMove, isAround } from "./move-nodes.ts";
-import { listUppermost } from "./uppermost.ts";
+import { listChosen } from "./uppermost.ts";
 
 let isShiftKnown = false;
 
@@ -15,7 +15,7 @@ let isShiftKnown = false;
  */
 export function setNewParentForGraphSelectedNodes(editor: EditorWindow, newParent: Node | Scene, keepWorldTransform: boolean): void {
 	const { graph, preview } = editor.layout;
-	const selected = listUppermost(
+	const selected = listChosen(
 		graph
 			.getSelectedNodes()
 			.map((row) => row.nodeData)

@@ -2,6 +2,7 @@ import type { PlainRecord } from "korvale";
 import { getKind } from "../../kinds/index.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../tools/node/metadata.ts";
+import { toast } from "../../ui/toaster.tsx";
 
 /**
  * Of these objects, those without an ancestor among them. All others are moved with their parents: a range of selected rows also
@@ -18,12 +19,24 @@ export function listUppermost<T extends object>(objects: readonly T[]): T[] {
 	});
 }
 
-/** What the user has chosen, for edits that move or remove it: the uppermost of these objects, without what is locked or hangs below that. */
-export const listChosen = <T extends object>(objects: readonly T[]): T[] => listUppermost(objects.filter((object) => !isHeld(object)));
+/**
+ * What the user has chosen, for edits that move or remove it: the uppermost of these objects, without what is locked or hangs below
+ * that. The user is told what stays.
+ */
+export function listChosen<T extends object>(objects: readonly T[]): T[] {
+	const chosen = listUppermost(objects);
+	const held = chosen.filter(isHeld);
+	if (held.length > 0) {
+		const subject = held.length === 1 ? `"${(held[0] as { name?: string }).name}" is` : `${held.length} objects are`;
+		toast.info(`${subject} locked, and left as before. "Locked" in the menu of a row in the scene tree changes that.`, { id: "locked" });
+	}
+	return chosen.filter((object) => !held.includes(object));
+}
 
-function isHeld(object: object): boolean {
+/** Locked, or below something that is. */
+export function isHeld(object: object): boolean {
 	const above = getAbove(object);
-	return isNodeLocked(object) || (above !== null && isHeld(above));
+	return (isNode(object) && isNodeLocked(object)) || (above !== null && isHeld(above));
 }
 
 function getAbove(object: object): object | null {

@@ -7,7 +7,7 @@ import { getPhysicsShapeForMesh } from "../../kinds/mesh/body.ts";
 import { addMeshCommands } from "../../kinds/mesh/primitives.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { setFaded } from "../../tools/mesh/faded-meshes.ts";
-import { countParts, hasForm, isModel, listForms, measureBelow } from "../../tools/node/models.ts";
+import { countParts, hasForm, isModel, measureBelow, nameForms } from "../../tools/node/models.ts";
 import type { meshesTools } from "../descriptions/meshes.ts";
 import type { HandlersOf } from "../handler.ts";
 import {
@@ -32,9 +32,6 @@ const primitives = new Map(addMeshCommands.map(({ id, make }) => [id.split("-").
 /** Many more would crash the page, and lose all unsaved work. */
 const maxInstances = 20_000;
 
-/** How many meshes an error lists. */
-const maxNamed = 20;
-
 function requireMesh(node: Node, lack = ""): AbstractMesh {
 	if (!isAbstractMesh(node)) {
 		throw new Error(`Node "${node.name}" is not a mesh${lack}.`);
@@ -51,12 +48,11 @@ function requireForm(node: Node): AbstractMesh {
 	if (hasForm(node)) {
 		return node;
 	}
-	const forms = listForms(node).map(({ id, name }) => `"${name}" (${id})`);
-	if (forms.length === 0) {
+	const forms = nameForms(node, ({ id, name }) => `"${name}" (${id})`);
+	if (!forms) {
 		throw new Error(`Node "${node.name}" ${isAbstractMesh(node) ? "has no geometry" : "is not a mesh"}.`);
 	}
-	const others = forms.length > maxNamed ? ` and ${forms.length - maxNamed} more` : "";
-	throw new Error(`Node "${node.name}" has no geometry of its own. Below it are ${forms.slice(0, maxNamed).join(", ")}${others}.`);
+	throw new Error(`Node "${node.name}" has no geometry of its own. Below it are ${forms}.`);
 }
 
 /** Where instances are to be placed. Read before the first one is created. */

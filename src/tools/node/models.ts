@@ -12,6 +12,22 @@ const listParts = (node: Node): Node[] => node.getDescendants(false, isNodeVisib
 
 export const listForms = (node: Node): AbstractMesh[] => listParts(node).filter(hasForm);
 
+/** Where an edit needs a shape: the node itself, or the only mesh below a model's root. Null if there is none, or several. */
+export function getForm(node: Node): AbstractMesh | null {
+	const [first = null, ...others] = hasForm(node) ? [node] : listForms(node);
+	return others.length > 0 ? null : first;
+}
+
+/** How many meshes a message lists. */
+const maxNamed = 20;
+
+/** For messages: what could have been meant in place of a model's root. */
+export function nameForms(node: Node, describe = ({ name }: AbstractMesh) => `"${name}"`): string {
+	const forms = listForms(node).map(describe);
+	const others = forms.length > maxNamed ? ` and ${forms.length - maxNamed} more` : "";
+	return `${forms.slice(0, maxNamed).join(", ")}${others}`;
+}
+
 /** How many nodes a copy of it has: one, or those of a whole model. */
 export const countParts = (node: Node): number => (isModel(node) ? 1 + listParts(node).length : 1);
 

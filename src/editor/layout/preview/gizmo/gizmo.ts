@@ -15,14 +15,14 @@ import { isDisposed } from "../../../../tools/disposed.ts";
 import { isAbstractMesh, isNode } from "../../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../../../tools/guards/particles.ts";
 import { isSprite } from "../../../../tools/guards/sprites.ts";
-import { isNodeEditable } from "../../../../tools/node/metadata.ts";
 import { inParentSpace } from "../../../../tools/node/parent-space.ts";
 import { onGizmoNodeChangedObservable } from "../../../../tools/observables.ts";
-import { listShown } from "../../../../tools/scene/contents.ts";
+import { isLinked, listShown } from "../../../../tools/scene/contents.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences } from "../../../../tools/scene/gizmo.ts";
 import { registerUndoRedo } from "../../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { selectObject } from "../../../edits/select-object.ts";
+import { isHeld } from "../../../edits/uppermost.ts";
 import { type Dragged, type DraggedProperty, readValue, TransformDrag, writeValue } from "./drag.ts";
 import { Magnetism } from "./magnetism/magnetism.ts";
 import { SpriteStandIn } from "./sprite-stand-in.ts";
@@ -112,7 +112,7 @@ export class EditorPreviewGizmo {
 	/** Particle systems are moved by their emitter mesh. Objects that can't be moved, such as locked or disposed nodes, get no gizmo. */
 	setAttachedObject(selected: unknown): void {
 		const object = isAnyParticleSystem(selected) ? selected.emitter : selected;
-		const node = isNode(object) && !object.isDisposed() && isNodeEditable(object) ? object : null;
+		const node = isNode(object) && !object.isDisposed() && !isLinked(object) && !isHeld(object) ? object : null;
 		this._standIn.sprite = isSprite(object) ? object : null;
 		this._attachedNode = this._standIn.sprite ? this._standIn.node : node;
 		this._updateCameraGizmo(node);
