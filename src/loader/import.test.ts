@@ -116,6 +116,13 @@ test("a picture inside a model becomes one file beside it; a kind without one st
 	expect((await sharp(readFileSync(inProject(written[0]!))).metadata()).width).toBe(4);
 });
 
+test("vertices don't keep the pictures in memory that came in the same file", async () => {
+	const { editor, scene } = createSceneEditor();
+	const { meshes } = (await loadImportedSceneFile(scene, inProject("letter.glb"), editor))!;
+	const uvs = meshes.find((mesh) => mesh.getTotalVertices() > 0)!.getVerticesData("uv")!;
+	expect((uvs as Float32Array).buffer.byteLength).toBe(uvs.length * 4);
+});
+
 test("the parts of an .obj hang below one node, by which they are moved together", async () => {
 	const { editor, scene } = createSceneEditor();
 	const letter = letterAsObj(100, "letter.mtl");

@@ -79,10 +79,16 @@ async function readViews({ json }: GltfSource, buffers: (Uint8Array | null)[]): 
 	const isCompressed = json.bufferViews?.some(({ extensions }) => extensions?.EXT_meshopt_compression);
 	const { MeshoptDecoder } = isCompressed ? await import("meshoptimizer/decoder") : { MeshoptDecoder: null };
 	await MeshoptDecoder?.ready;
-	return (json.bufferViews ?? []).map(({ buffer, byteOffset = 0, byteLength, extensions }) => {
+	const views = json.bufferViews ?? [];
+	const images = new Set(json.images?.flatMap(({ bufferView }) => bufferView ?? []));
+	const sum = (lengths: number[]) => lengths.reduce((total, length) => total + length, 0);
+	// Vertices would keep the images in memory that lie in the same buffer. Views that overlap could make any number of copies.
+	const isCopied = images.size > 0 && sum(views.map(({ byteLength }) => byteLength)) <= sum(buffers.map((bytes) => bytes?.length ?? 0));
+	return views.map(({ buffer, byteOffset = 0, byteLength, extensions }, index) => {
 		const packed = extensions?.EXT_meshopt_compression;
 		if (!packed || !MeshoptDecoder) {
-			return cut(buffer, byteOffset, byteLength);
+			const bytes = cut(buffer, byteOffset, byteLength);
+			return isCopied && !images.has(index) ? bytes.slice() : bytes;
 		}
 		const unpacked = new Uint8Array(packed.count * packed.byteStride);
 		const bytes = cut(packed.buffer, packed.byteOffset ?? 0, packed.byteLength);
