@@ -53,6 +53,31 @@ async function bring(folders: Staging): Promise<void> {
 
 afterEach(() => vi.restoreAllMocks());
 
+test("on Windows, files wait until a virus scanner has read them", async () => {
+	vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+	const { rename, rm } = fs;
+	const held = new Set<unknown>();
+	const holdOnce = (path: unknown) => {
+		if (!held.has(path)) {
+			held.add(path);
+			throw Object.assign(new Error("EPERM"), { code: "EPERM" });
+		}
+	};
+	vi.spyOn(fs, "rename").mockImplementation(async (from, to) => {
+		holdOnce(to);
+		await rename(from, to);
+	});
+	vi.spyOn(fs, "rm").mockImplementation(async (path, options) => {
+		holdOnce(path);
+		await rm(path, options);
+	});
+	const folders = stage();
+	await prepareMove(folders, anywhere);
+	await move(folders, anywhere);
+	await clear(folders, anywhere);
+	expect(read(folders.target)).toEqual({ ...previous, ...next });
+});
+
 test("new files join those of an earlier import, and nothing else stays", async () => {
 	const folders = stage();
 	await bring(folders);

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { createReadStream, createWriteStream, existsSync, promises as fs } from "node:fs";
 import { dirname, join, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { patiently } from "desktop-shell/patiently";
 import { listFiles } from "desktop-shell/read-folder";
 import type { Staging } from "./tasks.ts";
 
@@ -30,6 +31,12 @@ async function digestFile(path: string): Promise<string> {
 	await pipeline(createReadStream(path), digest);
 	return digest.digest("hex");
 }
+
+/** Virus scanners take long for large files that have just come from the web. In milliseconds. */
+const patience = 30_000;
+
+const rename = (from: string, to: string): Promise<void> => patiently(() => fs.rename(from, to), patience);
+const remove = (path: string): Promise<void> => patiently(() => fs.rm(path, { recursive: true, force: true }), patience);
 
 const stat = (path: string) => fs.stat(path).catch(() => null);
 
@@ -66,23 +73,23 @@ export async function prepareMove({ staging, target }: Staging, resolvePath: Res
 	}
 	const path = join(staging, journalName);
 	await fs.writeFile(`${path}.part`, JSON.stringify(journal));
-	await fs.rename(`${path}.part`, path);
+	await rename(`${path}.part`, path);
 	return replaced;
 }
 
 export async function move({ staging, target }: Staging, resolvePath: ResolvePath): Promise<void> {
 	const files = join(staging, stagedFiles);
 	if (!existsSync(target)) {
-		await fs.rename(files, target);
+		await rename(files, target);
 		return;
 	}
 	for (const name of await listInOrder(files)) {
 		const path = await resolvePath(join(target, name));
 		await fs.mkdir(dirname(path), { recursive: true });
-		await fs.rename(join(files, name), path);
+		await rename(join(files, name), path);
 	}
 	// From here on it has happened.
-	await fs.rm(join(staging, journalName), { force: true });
+	await remove(join(staging, journalName));
 }
 
 async function takeBack({ staging, target }: Staging, resolvePath: ResolvePath): Promise<void> {
@@ -94,7 +101,7 @@ async function takeBack({ staging, target }: Staging, resolvePath: ResolvePath):
 		const isOurs = now?.size === size && now.mtimeMs === modified;
 		const previous = await resolvePath(join(staging, previousFiles, name)); // a stranger's project can bring a link to the user's files
 		if (isReplaced && (!now || isOurs) && existsSync(previous)) {
-			await fs.rename(previous, path);
+			await rename(previous, path);
 		} else if (!isReplaced && isOurs) {
 			await fs.unlink(path);
 			await fs.rmdir(dirname(path)).catch(() => {}); // only when nothing else is in it
@@ -108,7 +115,7 @@ export async function clear(staging: Staging, resolvePath: ResolvePath): Promise
 	if (existsSync(join(folder, journalName))) {
 		await takeBack(staging, resolvePath);
 	}
-	await fs.rm(folder, { recursive: true, force: true });
+	await remove(folder);
 	// The service's own folder, when this was its first import and nothing came of it.
 	await fs.rmdir(dirname(folder)).catch(() => {}); // only when nothing else is in it
 }

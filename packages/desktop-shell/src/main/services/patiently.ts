@@ -1,9 +1,10 @@
 import { setTimeout } from "node:timers/promises";
 
-const patience = 5000;
+/** In milliseconds. */
+const usualPatience = 5000;
 
 /** On Windows, a file can't be replaced or removed while a virus scanner or the search index reads it, which takes a moment. */
-export async function patiently<T>(change: () => T | Promise<T>): Promise<T> {
+export async function patiently<T>(change: () => T | Promise<T>, patience = usualPatience): Promise<T> {
 	for (const start = performance.now(); ; ) {
 		try {
 			return await change();
