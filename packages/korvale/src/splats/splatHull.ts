@@ -37,18 +37,33 @@ export function buildSplatHull(data: Uint8Array): VertexData {
 	return grid ? buildBlocks(grid) : new VertexData();
 }
 
-/** There are millions of splats, so nothing is allocated for a single one. Null when none is that opaque. */
-function sortIntoGrid({ count, floats, bytes }: SplatReader, opacity: number): Grid | null {
-	const low: Grid["low"] = [Infinity, Infinity, Infinity];
-	const high: Grid["low"] = [-Infinity, -Infinity, -Infinity];
-	const isMeant = (index: number) => bytes[index * bytesPerSplat + 27]! >= opacity;
-	for (let index = 0; index < count; index++) {
-		for (let axis = 0; axis < 3 && isMeant(index); axis++) {
-			const value = floats[index * 8 + axis]!;
-			low[axis] = Math.min(low[axis]!, value);
-			high[axis] = Math.max(high[axis]!, value);
+/** Of all splats on each axis. Single ones far outside would make blocks as large as rooms. */
+const leftOut = 0.01;
+const sampleSize = 20_000;
+
+/** Where the splats begin and end that are meant, but for the outermost ones. */
+function findMiddle({ count, floats }: SplatReader, isMeant: (index: number) => boolean): [low: Grid["low"], high: Grid["low"]] {
+	const sample: number[] = [];
+	const step = Math.max(1, Math.floor(count / sampleSize));
+	for (let index = 0; index < count; index += step) {
+		if (isMeant(index)) {
+			sample.push(index);
 		}
 	}
+	const axes = [0, 1, 2].map((axis) => Float32Array.from(sample, (index) => floats[index * 8 + axis]!).sort());
+	const outside = Math.floor(sample.length * leftOut);
+	const [low, high] = [outside, sample.length - 1 - outside].map((at) => axes.map((values) => values[at] ?? Number.NaN));
+	return [low, high] as [Grid["low"], Grid["low"]]; // an axis each
+}
+
+/** There are millions of splats, so nothing is allocated for a single one. Null when none is that opaque. */
+function sortIntoGrid({ count, floats, bytes }: SplatReader, opacity: number): Grid | null {
+	const isMeant = (index: number) => bytes[index * bytesPerSplat + 27]! >= opacity;
+	const [low, high] = findMiddle({ count, floats, bytes }, isMeant);
+	const isInside = (index: number, axis: 0 | 1 | 2) => {
+		const value = floats[index * 8 + axis]!;
+		return value >= low[axis] && value <= high[axis];
+	};
 	const maxExtent = Math.max(high[0] - low[0], high[1] - low[1], high[2] - low[2]);
 	if (!Number.isFinite(maxExtent)) {
 		return null;
@@ -57,7 +72,7 @@ function sortIntoGrid({ count, floats, bytes }: SplatReader, opacity: number): G
 	const reaches = new Uint8Array(side ** 3);
 	const blockOf = (index: number, axis: 0 | 1 | 2) => Math.floor((floats[index * 8 + axis]! - low[axis]) / blockSize) + 1 + widest;
 	for (let index = 0; index < count; index++) {
-		if (isMeant(index)) {
+		if (isMeant(index) && isInside(index, 0) && isInside(index, 1) && isInside(index, 2)) {
 			const size = Math.max(floats[index * 8 + 3]!, floats[index * 8 + 4]!, floats[index * 8 + 5]!);
 			const key = keyOf(blockOf(index, 0), blockOf(index, 1), blockOf(index, 2));
 			reaches[key] = Math.max(reaches[key]!, 1 + Math.min(widest, Math.round(size / blockSize)));
