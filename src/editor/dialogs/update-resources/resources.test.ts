@@ -124,6 +124,24 @@ test("a mesh keeps its shape keys, which become those of the file with their nam
 	expect(target.positions).toEqual(former);
 });
 
+test("a part whose transform was applied in the modelling program stays as large as it was", async () => {
+	const { editor, scene } = createSelectingEditor();
+	const path = join(folder, "applied.gltf");
+	const file = JSON.parse(makeHouse({ parts: 2 }));
+	file.nodes[1].scale = [2, 2, 2];
+	writeFileSync(path, JSON.stringify(file));
+	const placed = (await loadImportedSceneFile(scene, path, editor))!;
+	const part = placed.meshes.find(({ name }) => name === "wall 1") as Mesh;
+	const corners = () => [part.getBoundingInfo().boundingBox.minimumWorld, part.getBoundingInfo().boundingBox.maximumWorld].join();
+	const own = corners();
+	writeFileSync(path, makeHouse({ parts: 2, scale: 2 }));
+	const resources = await loadResources(scene, placed.meshes.find(({ parent }) => !parent)!, path);
+	resources.assetMeshes.find(({ object }) => object.name === "wall 1")!.update = true;
+	updateResources(scene, resources);
+	resources.container.dispose();
+	expect([part.scaling.x, corners()]).toEqual([2, own]);
+});
+
 test("each version of a house changes the shapes of its thousand parts, but neither their places nor what they were given here", async () => {
 	const { editor, scene } = createSelectingEditor();
 	const path = join(folder, "house.gltf");

@@ -4,7 +4,8 @@ import {
 	AnimatorAvatar,
 	type AssetContainer,
 	type Bone,
-	type Geometry,
+	Geometry,
+	Matrix,
 	type Mesh,
 	type MorphTarget,
 	type MorphTargetManager,
@@ -12,9 +13,12 @@ import {
 	type Scene,
 	type Skeleton,
 	SubMesh,
+	Tools,
 	type TransformNode,
+	VertexData,
 } from "korvale";
 import { isAsset } from "../../../assets/index.ts";
+import { getCorners } from "../../../kinds/mesh/geometry-files.ts";
 import { convertGltfToLeftHanded } from "../../../loader/left-handed/convert.ts";
 import { giveOwnIdentity } from "../../../loader/new-identity.ts";
 import { readModel } from "../../../loader/read-model.ts";
@@ -141,6 +145,29 @@ function pairTargets(present: MorphTargetManager | null, file: MorphTargetManage
 	});
 }
 
+const localOf = (node: Mesh): Matrix => node.getWorldMatrix().multiply(node.parent?.getWorldMatrix().inverse() ?? Matrix.Identity());
+
+/** Within a hundredth of their size. */
+function fills(extent: ArrayLike<number>, former: ArrayLike<number>): boolean {
+	const size = Math.max(...[0, 1, 2].map((axis) => former[axis + 3]! - former[axis]!));
+	return Array.from(extent).every((value, index) => Math.abs(value - former[index]!) <= size / 100);
+}
+
+/**
+ * The geometry that the file has for a mesh. Modelling programs can apply a part's transform to its vertices; the part in the scene
+ * still has it, so it would count twice.
+ */
+function fitGeometry(object: Mesh, mesh: Mesh): Geometry | null {
+	const { geometry } = object;
+	const former = mesh.geometry?.extent;
+	if (!geometry?.extent || !former || object.skeleton || fills(geometry.extent, former)) {
+		return geometry;
+	}
+	const data = VertexData.ExtractFromGeometry(geometry).transform(localOf(object).multiply(localOf(mesh).inverse()));
+	const { boundingBoxMinimum, boundingBoxMaximum } = getCorners(data.positions!); // it has an extent
+	return fills([...boundingBoxMinimum, ...boundingBoxMaximum], former) ? new Geometry(Tools.RandomId(), mesh.getScene(), data) : geometry;
+}
+
 function takeOut<T>(list: T[], object: T): boolean {
 	const index = list.indexOf(object);
 	return index >= 0 && list.splice(index, 1).length > 0;
@@ -150,7 +177,7 @@ function takeOut<T>(list: T[], object: T): boolean {
 export function updateResources(scene: Scene, { container, assetMeshes, assetAnimationGroups }: Resources): void {
 	const renumbered = new Set<Geometry>();
 	const shapes = assetMeshes.flatMap(({ object, matchedResource: mesh, update }) => {
-		const geometry = update && mesh ? object.geometry : null;
+		const geometry = update && mesh ? fitGeometry(object, mesh) : null;
 		if (!geometry || !mesh) {
 			return [];
 		}
