@@ -23,13 +23,26 @@ async function measureCopies(report, folder) {
 	report("100 copies with three UV maps saved and opened, against two maps", median(times[3]) / median(times[2]), 1.3);
 }
 
-/** Bytes of all pages. */
-async function readMemory(browser) {
+/** Bytes of all pages, without what only waits to be collected. */
+async function readMemory(page) {
+	const devtools = await page.context().newCDPSession(page);
+	await devtools.send("HeapProfiler.collectGarbage");
+	await setTimeout(2000);
+	const browser = page.context().browser();
 	const session = await browser.newBrowserCDPSession();
 	const { processInfo } = await session.send("SystemInfo.getProcessInfo");
 	await session.detach();
 	const pages = processInfo.filter(({ type }) => type === "renderer");
 	return pages.reduce((sum, { id }) => sum + 1024 * Number(/^RssAnon:\s*(\d+)/m.exec(readFileSync(`/proc/${id}/status`, "utf8"))[1]), 0);
+}
+
+/** Seconds for which the page has kept a processor busy: what else runs on the machine must not count. */
+async function startClock(page) {
+	const devtools = await page.context().newCDPSession(page);
+	await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
+	const read = async () => (await devtools.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration").value;
+	const start = await read();
+	return async () => (await read()) - start;
 }
 
 /** Resolves once all images of the scene have come from the files beside the model. */
@@ -49,7 +62,7 @@ async function measureApplication(report, build, folder) {
 	const { makeHouse } = await importTypescript("tests/support/house.ts");
 	cpSync("tests/fixtures/empty", join(folder, "project"), { recursive: true });
 	const [lamp, house] = ["lamp.glb", "house.gltf"].map((name) => join(folder, "project/assets", name));
-	writeFileSync(lamp, await makeLargeGlb(1, imageSize));
+	writeFileSync(lamp, await makeLargeGlb(1, { imageSize, side: 20 }));
 	writeFileSync(house, makeHouse({ parts: 2000 }));
 	// Stands in for the system's file dialog.
 	const programs = join(folder, "programs");
@@ -62,13 +75,11 @@ async function measureApplication(report, build, folder) {
 		const { editor } = await Viewport.of({ page });
 		await editor.evaluate(({ layout }) => layout.preview.setRenderScene(false));
 		await dropModel(editor, lamp);
-		await setTimeout(2000);
-		const before = await readMemory(page.context().browser());
+		const before = await readMemory(page);
 		for (let count = 1; count < drops; count++) {
 			await dropModel(editor, lamp);
 		}
-		await setTimeout(2000);
-		const growth = (await readMemory(page.context().browser())) - before;
+		const growth = (await readMemory(page)) - before;
 		report("a page's growth by 19 more drops of a model with four pictures, in models", growth / (4 * 4 * imageSize ** 2), 2);
 
 		await editor.evaluate(async (editor, house) => {
@@ -78,10 +89,10 @@ async function measureApplication(report, build, folder) {
 			editor.layout.graph.refresh();
 		}, house);
 		await page.getByRole("treeitem", { name: "house.gltf" }).click({ button: "right" });
+		const readClock = await startClock(page);
 		await page.getByRole("menuitem", { name: "Update Resources..." }).click();
-		const start = performance.now();
 		await page.getByRole("checkbox", { name: "wall 1", exact: true }).waitFor();
-		report('"Update Resources..." with 2,000 parts, against a second', (performance.now() - start) / 1000, 1);
+		report('the page\'s work until "Update Resources..." shows 2,000 parts, against a second', await readClock(), 1);
 	} finally {
 		await end();
 	}

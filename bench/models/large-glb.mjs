@@ -1,8 +1,7 @@
 import sharp from "sharp";
 
 /** Many parts of a bumpy surface, and textures for them. */
-export async function makeLargeGlb(megabytes, imageSize = 1536) {
-	const side = 180;
+export async function makeLargeGlb(megabytes, { imageSize = 1536, side = 180 } = {}) {
 	const images = await Promise.all(
 		Array.from({ length: 4 }, (_, index) =>
 			sharp({ create: { width: imageSize, height: imageSize, channels: 3, noise: { type: "gaussian", mean: 90 + index * 20, sigma: 40 } } })
