@@ -2,7 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import type { Application } from "./application.ts";
 import { quitAfterSaves, quitApplication, quitUnlessUnsaved } from "./quit.ts";
 
-/** Ends the application with its last window, except on macOS, and with its browser. */
+/** Ends the application with its last window, and with its browser. On macOS, too: no icon of its own could bring back the dashboard. */
 export function endWithTheWindows(application: Application): void {
 	const { shell } = application;
 	shell.on("all-windows-closed", async () => {
@@ -10,7 +10,7 @@ export function endWithTheWindows(application: Application): void {
 		// dashboard.
 		await setImmediate();
 		const isWindowComing = application.openedProjects.length > 0 || application.dashboard !== null;
-		if (process.platform !== "darwin" && !isWindowComing) {
+		if (!isWindowComing) {
 			await quitAfterSaves(application);
 		}
 	});

@@ -486,6 +486,25 @@ test("a menu has what both have changed, whatever picture each has taken of it; 
 	expect(await readTrash()).toEqual([]);
 });
 
+test("two who snap by steps of their own hear nothing of it when git can't merge the project file", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const write = (clone: Clone, translationStep: number) =>
+		writeFile(join(clone.folder, "project.kvleditor"), JSON.stringify({ plugins: [], gizmoSnap: { translationStep } }, null, 4));
+	for (const [clone, step] of [
+		[theirs, 5],
+		[mine, 10],
+	] as const) {
+		// biome-ignore format: one line
+		await write(clone, step);
+		clone.commit();
+	}
+	expect(() => pull(mine)).toThrow();
+	const { log, warn } = { log: vi.fn(), warn: vi.fn() };
+	await mergeConflicts(mine.folder, { log, warn });
+	expect(JSON.parse(await readFile(join(mine.folder, "project.kvleditor"), "utf8")).gizmoSnap).toEqual({ translationStep: 10 });
+	expect([log.mock.calls, warn.mock.calls]).toEqual([[], []]);
+});
+
 test("a GUI and a material whose files somebody has committed with git's marks are in the scene as the first version has them", async () => {
 	const { scene: first } = await createScene();
 	const mark = (record: object, key: string) =>

@@ -1,5 +1,6 @@
 import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
+import { isAsset } from "../../assets/index.ts";
 import { isDataFile } from "../../kinds/files/data-files.ts";
 import { nameValues } from "../../kinds/files/merge/merge.ts";
 import { consolePanel } from "../../tools/console-lines.ts";
@@ -97,7 +98,9 @@ class ConflictMerger {
 			const mergeFile = async ({ name, before, ours, theirs }: Contested) => {
 				const { text, conflicts } = mergeTexts({ before: before.map(read), ours: read(ours), theirs: read(theirs) }, moves);
 				const lost = conflicts.filter((conflict) => this._isLost(name, conflict));
-				if (await this._files.write(name, text, lost.length > 0)) {
+				const isWritten = await this._files.write(name, text, lost.length > 0);
+				// The project file differs with each one's steps for snapping, of which everybody has a note.
+				if (isWritten && (lost.length > 0 || !isAsset(name, "project"))) {
 					this.news.push({ kind: lost.length > 0 ? "contested" : "merged", name, contested: nameValues(lost) });
 				}
 			};

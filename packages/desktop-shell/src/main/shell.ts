@@ -7,6 +7,7 @@ import { DebuggingPort } from "./browser/debugging-port.ts";
 import type { DevtoolsEvent } from "./browser/devtools.ts";
 import { findBrowsers } from "./browser/find-browser.ts";
 import { awaitFirstPage } from "./browser/start-failure.ts";
+import { isForUser, toOpenForUser } from "./browser/users-browser.ts";
 import { Events } from "./events.ts";
 import { isBelow, slashes } from "./file-access.ts";
 import { isSameSecret, RequestAuth, sessionCookie } from "./http/request-auth.ts";
@@ -18,7 +19,7 @@ import { ProcessReaper } from "./process-reaper.ts";
 import { type Profile, prepareBrowserFolder, prepareProfile } from "./profile.ts";
 import { showMessageBox } from "./services/dialogs.ts";
 import { createHandlers } from "./services/index.ts";
-import { openUrl } from "./services/system.ts";
+import { openUrl, startAlone } from "./services/system.ts";
 import { becomeOnlyInstance } from "./single-instance.ts";
 import { StorageBackup } from "./storage-backup.ts";
 import type { Shell, ShellEvents, ShellOptions, ShellWindow, WindowOptions } from "./types.ts";
@@ -236,6 +237,9 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			void this.findWindow(Number(id)).then((window) => {
 				if (window) {
 					this.attach(window, target);
+				} else if (isForUser(targetInfo, this.host) && !this.debugging.isUsed) {
+					void startAlone(...toOpenForUser(this.browser.program, targetInfo));
+					void this.browser.devtools.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {});
 				} else {
 					// Developer tools, or a page that the user opened: not ours.
 					void this.browser.devtools.send("Runtime.runIfWaitingForDebugger", {}, sessionId).catch(() => {});

@@ -209,7 +209,7 @@ export class Browser {
 			this.options.reaper.endFamily(pid);
 			await Promise.race([lastWords, setTimeout(endTimeout)]);
 		}
-		return explainFailure(this.options.program, error.message, this.printed);
+		return explainFailure(this.program, error.message, this.printed);
 	}
 
 	/** Of the primary display, without task bars. */
@@ -223,6 +223,10 @@ export class Browser {
 		return { left, top, width, height };
 	}
 
+	get program(): string {
+		return this.options.program;
+	}
+
 	/** Opens another window: a second start with the same profile passes the URL to the running browser. */
 	openWindow(url: string): void {
 		if (this.options.headless) {
@@ -230,7 +234,7 @@ export class Browser {
 			return;
 		}
 		const { env, reaper } = this.options;
-		const starter = spawn(this.options.program, [...this.profileFlags(), `--app=${url}`], { stdio: "ignore", env });
+		const starter = spawn(this.program, [...this.profileFlags(), `--app=${url}`], { stdio: "ignore", env });
 		starter.on("error", (error) => console.error("A window could not be opened.", error));
 		const { pid } = starter;
 		if (pid) {

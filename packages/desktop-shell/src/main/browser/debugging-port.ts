@@ -61,6 +61,11 @@ export class DebuggingPort {
 		this.close = listening.close;
 	}
 
+	/** By a debugging tool. */
+	get isUsed(): boolean {
+		return (this.links?.clients.size ?? 0) > 0;
+	}
+
 	end(): void {
 		for (const link of this.links?.clients ?? []) {
 			link.terminate();

@@ -9,7 +9,7 @@ import type { HandlersOf } from "./handlers.ts";
 import { trashItems } from "./trash.ts";
 
 /** Runs a program of the system, such as the browser, which continues when the application ends. Resolves with its exit code. */
-function startAlone(program: string, args: string[], verbatim = false): Promise<number> {
+export function startAlone(program: string, args: string[], verbatim = false): Promise<number> {
 	return new Promise((resolve) => {
 		const child = spawn(program, args, { stdio: "ignore", detached: true, windowsVerbatimArguments: verbatim });
 		child.once("error", () => resolve(127));
