@@ -83,6 +83,11 @@ test.each([
 
 test.each([
 	["points.ply", "ply\nformat binary_little_endian 1.0\nelement vertex 1\nproperty float x\nend_header\n0000", "points or triangles"],
+	[
+		"small.ply",
+		"ply\nformat binary_little_endian 1.0\nelement vertex 1\nproperty uint packed_position\nend_header\n0000",
+		"it is compressed",
+	],
 	["cut.ply", splatsAsPly().subarray(0, -40), "cut off"],
 	["cut.splat", splatsAsSplat().subarray(0, 40), "incomplete"],
 	["cut.spz", splatsAsSpz().subarray(0, 40), "damaged"],
