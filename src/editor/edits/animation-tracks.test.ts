@@ -1,6 +1,6 @@
 import { type Mesh, MeshBuilder, NullEngine, Scene, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
-import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
+import { clearUndoRedo, redo, stack, undo } from "../../tools/undoredo.ts";
 import { addKeys, addTrack, KeysMove, removeKey, removeTrack } from "./animation-tracks.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -46,6 +46,21 @@ test("keys take what the object shows, where there is none yet", () => {
 		[0, 30, 60],
 		[0, 60],
 	]);
+});
+
+test("a pose at the cursor goes into keys that are there, but the values of another time don't", () => {
+	const [track] = box.animations;
+	box.position.y = 9;
+	addKeys(box, [track!], 60);
+	expect(track!.getKeys()[1]!.value).toBe(0);
+	addKeys(box, [track!], 60, 60);
+	expect(track!.getKeys().map(({ value }) => value)).toEqual([0, 9]);
+	undo();
+	expect(track!.getKeys().map(({ value }) => value)).toEqual([0, 0]);
+	box.position.y = 0;
+	const steps = stack.length;
+	addKeys(box, [track!], 60, 60);
+	expect(stack.length).toBe(steps);
 });
 
 test("moved keys pass others and come back in their former order", () => {

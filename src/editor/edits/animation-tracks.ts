@@ -53,12 +53,23 @@ export function removeTrack(object: AnimatedObject, track: Animation): void {
 	});
 }
 
-/** Adds keys with the present values to those tracks that have none on this frame. */
-export function addKeys(object: AnimatedObject, tracks: readonly Animation[], frame: number): void {
-	const added = tracks
-		.filter((track) => fitsTrack(object, track) && !track.getKeys().some((key) => key.frame === frame))
-		.map((track) => ({ track, key: { frame, value: copyValue(readAnimatedValue(object, track.targetProperty)) } }));
-	if (added.length === 0) {
+/**
+ * Adds keys with the present values to those tracks that have none on this frame. `shownTime`: there, the user has posed the object.
+ * Keys that exist then take the values that differ from those of the animation.
+ */
+export function addKeys(object: AnimatedObject, tracks: readonly Animation[], frame: number, shownTime?: number): void {
+	const added: { track: Animation; key: AnimationKey }[] = [];
+	const changed: { key: AnimationKey; before: unknown; after: unknown }[] = [];
+	for (const track of tracks.filter((track) => fitsTrack(object, track))) {
+		const value = copyValue(readAnimatedValue(object, track.targetProperty));
+		const key = track.getKeys().find((key) => key.frame === frame);
+		if (!key) {
+			added.push({ track, key: { frame, value } });
+		} else if (shownTime !== undefined && JSON.stringify(track.evaluate(shownTime)) !== JSON.stringify(value)) {
+			changed.push({ key, before: key.value, after: value });
+		}
+	}
+	if (added.length + changed.length === 0) {
 		return;
 	}
 	runListedEdit({
@@ -68,11 +79,17 @@ export function addKeys(object: AnimatedObject, tracks: readonly Animation[], fr
 				track.getKeys().push(key);
 				sortKeys(track);
 			}
+			for (const { key, after } of changed) {
+				key.value = after;
+			}
 		},
 		undo: () => {
 			for (const { track, key } of added) {
 				removeFrom(track.getKeys(), [key]);
 				sortKeys(track);
+			}
+			for (const { key, before } of changed) {
+				key.value = before;
 			}
 		},
 	});

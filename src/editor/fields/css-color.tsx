@@ -18,10 +18,16 @@ function toHex(color: string): string {
 
 const toCss = (color: Rgba) => formatHex(color, color.a < 1);
 
-/** A CSS colour: "white", "#1d1f26", "rgb(0 0 0 / 50%)". An empty text means none. */
-export function EditorInspectorCssColorField({ label, tooltip, ...binding }: EditorInspectorFieldOptions) {
+export interface CssColorOptions extends EditorInspectorFieldOptions {
+	/** An empty text means none. */
+	mayBeEmpty?: boolean;
+}
+
+/** A CSS colour: "white", "#1d1f26", "rgb(0 0 0 / 50%)". */
+export function EditorInspectorCssColorField({ label, tooltip, mayBeEmpty = false, ...binding }: CssColorOptions) {
 	const color = useBoundValue(binding, "");
 	const name = nameOf(label, binding.property);
+	const isValid = color.value === "" ? mayBeEmpty : CSS.supports("color", color.value);
 	return (
 		<FieldRow label={label} tooltip={tooltip}>
 			<FieldControls>
@@ -43,13 +49,14 @@ export function EditorInspectorCssColorField({ label, tooltip, ...binding }: Edi
 				</PopoverButton>
 				<Input
 					aria-label={name}
-					placeholder="None"
+					placeholder={mayBeEmpty ? "None" : undefined}
 					spellCheck={false}
 					className="h-6 min-w-0 flex-1 text-sm"
 					value={color.value}
 					data-takes-escape={color.isEdited || undefined}
 					onChange={(event) => color.change(event.target.value)}
-					onBlur={() => color.commit()}
+					// A menu would show such a text in the colour of what lies behind it.
+					onBlur={() => (isValid ? color.commit() : color.cancel())}
 					onKeyDown={(event) => {
 						leaveWithEnter(event);
 						if (event.key === "Escape") {

@@ -43,7 +43,7 @@ export function EditorInspectorSceneEntityField(props: EditorInspectorSceneEntit
 	const bound = useBoundValue<SceneEntity | string | null>(binding, null);
 	const entity = typeof bound.value === "string" ? findEntity(scene, bound.value) : (bound.value ?? null);
 	const assign = (value: SceneEntity | null) => {
-		if (value !== entity) {
+		if (value !== (bound.value ?? null)) {
 			bound.change(value);
 			onChange?.(value);
 			bound.commit();
@@ -60,7 +60,7 @@ export function EditorInspectorSceneEntityField(props: EditorInspectorSceneEntit
 			name={nameOf(label, binding.property)}
 			label={label}
 			tooltip={tooltip}
-			text={entity?.name}
+			text={entity?.name ?? (bound.value ? "Not in the scene" : undefined)}
 			zone={zone}
 			onClear={() => assign(null)}
 		/>

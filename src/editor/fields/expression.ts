@@ -75,8 +75,19 @@ function evaluateExpression(text: string): number {
 	return result;
 }
 
+/** Digits of other scripts, and numbers with marks between thousands: "１２", "1'500", "1.500,5". But "1,500" is 1.5. */
+const toPlainNumbers = (text: string): string =>
+	text
+		.replace(/[\u0660-\u0669\u06f0-\u06f9\uff10-\uff19]/g, (digit) => String(digit.charCodeAt(0) % 16))
+		.replace(/(?<=\d)['’\u00a0\u2009\u202f](?=\d{3}(?!\d))/g, "")
+		.replace(/\d[\d.,]*/g, (number) => {
+			const [mark] = /[.,]/.exec(number) ?? [];
+			return mark && number.includes(mark === "." ? "," : ".") ? number.replaceAll(mark, "") : number;
+		});
+
 /** The value of a typed text: as an expression, or else the number that it begins with, or else NaN. */
-export function readNumber(text: string): number {
+export function readNumber(typed: string): number {
+	const text = toPlainNumbers(typed);
 	try {
 		return evaluateExpression(text);
 	} catch {

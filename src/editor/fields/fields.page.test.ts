@@ -236,6 +236,32 @@ test("a text makes one entry when it is left, a switch one with each click", asy
 	expect(await read("name")).toBe("Sun");
 });
 
+test("the Enter that ends a word in Japanese doesn't leave the field", async () => {
+	const name = field("Name").first();
+	const isLeft = async (isComposing: boolean) => {
+		await name.focus();
+		return name.evaluate((input, isComposing) => {
+			for (const type of ["keydown", "keyup"]) {
+				input.dispatchEvent(new KeyboardEvent(type, { key: "Enter", bubbles: true, isComposing: isComposing && type === "keydown" }));
+			}
+			return document.activeElement !== input;
+		}, isComposing);
+	};
+	expect([await isLeft(true), await isLeft(false)]).toEqual([false, true]);
+});
+
+test("a colour that doesn't exist isn't kept", async () => {
+	for (const [typed, kept] of [
+		["navy", "navy"],
+		["bleu", "navy"],
+		["", "navy"],
+	] as const) {
+		await field("Ink").fill(typed);
+		await gallery.page.keyboard.press("Enter");
+		expect(await read("ink")).toBe(kept);
+	}
+});
+
 test("a slider moves live and commits when released", async () => {
 	const { page } = gallery;
 	const track = (await field("Contrast").boundingBox())!;
@@ -415,6 +441,7 @@ test("slots take what is dropped on them by its kind, and give it back", async (
 		sound: "Wind",
 		particles: "Fire",
 		any: "crate",
+		removed: "long gone",
 		albedo: "assets/Wood.PNG",
 		colorGradingTexture: "assets/warm.3dl",
 		environmentTexture: "assets/sky.hdr",
@@ -423,6 +450,11 @@ test("slots take what is dropped on them by its kind, and give it back", async (
 	expect(await countEntries()).toBe(7);
 	expect(await field("Any object").innerText()).toBe("Crate");
 	expect(await field("Any file").innerText()).toBe("axe.json");
+
+	expect(await field("Removed object").innerText()).toBe("Not in the scene");
+	await field("Clear Removed object").click();
+	expect(await links()).toMatchObject({ removed: null });
+	await gallery.call("undo");
 
 	await drop("Any file", "assets", "/project/assets/weapons/axe.json");
 	await field("Clear Albedo").click();

@@ -6,9 +6,10 @@ let pressedIn: EventTarget | undefined;
  * For both key events of a one-line field: releasing Enter leaves the field, but only if the key was also pressed there.
  * Otherwise the press may have opened the popover that contains the field.
  */
-export function leaveWithEnter({ type, key, currentTarget }: KeyboardEvent<HTMLElement>): void {
+export function leaveWithEnter({ type, key, currentTarget, nativeEvent }: KeyboardEvent<HTMLElement>): void {
 	if (type === "keydown") {
-		pressedIn = currentTarget;
+		// In Japanese or Chinese, Enter first ends the word that is being written.
+		pressedIn = nativeEvent.isComposing ? undefined : currentTarget;
 	} else if (key === "Enter" && pressedIn === currentTarget) {
 		currentTarget.blur();
 	}

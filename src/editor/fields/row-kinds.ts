@@ -4,11 +4,11 @@ import type { StepSource } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { EditorInspectorAssetFieldProps } from "./asset.tsx";
 import type { EditorInspectorColorFieldProps } from "./color.tsx";
+import type { CssColorOptions } from "./css-color.tsx";
 import type { EditorInspectorSceneEntityFieldProps } from "./entity.tsx";
 import type { EditorInspectorLengthFieldProps } from "./length.tsx";
 import type { EditorInspectorListFieldProps } from "./list.tsx";
 import type { EditorInspectorNumberFieldProps } from "./number.tsx";
-import type { EditorInspectorFieldOptions } from "./options.ts";
 import type { EditorInspectorSliderFieldProps } from "./slider.tsx";
 import type { EditorInspectorStringFieldProps } from "./string.tsx";
 import type { EditorInspectorSwitchFieldProps } from "./switch.tsx";
@@ -41,7 +41,7 @@ export interface FieldKinds {
 	/** In pixels, as a percentage of the available space, or automatic. */
 	length: EditorInspectorLengthFieldProps;
 	/** A CSS colour. */
-	"css-color": EditorInspectorFieldOptions;
+	"css-color": CssColorOptions;
 	/** A slot for a file of the project. */
 	asset: EditorInspectorAssetFieldProps;
 	/** A slot for an object of the scene. */

@@ -2,6 +2,7 @@ import { type PlainRecord, RegisterNodeType, type Scene, Sound, type SoundPlayOp
 import { placeSound } from "korvale-editor-tools";
 import { tellAssetFailure } from "../../tools/failed-assets.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
+import { onEditedObservable } from "../../tools/undoredo.ts";
 import { AssetNode } from "../asset-node.ts";
 
 declare module "../../tools/guards/own-kinds.ts" {
@@ -65,6 +66,7 @@ export class SoundNode extends AssetNode {
 		}
 		this[state].sound = sound;
 		this._follow();
+		onEditedObservable.notify({ isShown: false, isFromElsewhere: true }); // fields depend on the file
 	}
 
 	play(options?: SoundPlayOptions): void {

@@ -3,6 +3,7 @@ import { Box, Camera, Lightbulb } from "lucide-react";
 import { useEffect, useReducer } from "react";
 import { EditorInspectorBlockField } from "../../editor/fields/block.tsx";
 import { EditorInspectorColorField } from "../../editor/fields/color.tsx";
+import { EditorInspectorCssColorField } from "../../editor/fields/css-color.tsx";
 import { EditorInspectorDimensionsField } from "../../editor/fields/dimensions.tsx";
 import { EditorInspectorKeyField } from "../../editor/fields/key.tsx";
 import { EditorInspectorListField } from "../../editor/fields/list.tsx";
@@ -22,6 +23,7 @@ import { SlotSamples } from "./slots.page.tsx";
 export const light = {
 	name: "Sun",
 	description: "Two\nlines",
+	ink: "white",
 	intensity: 1,
 	fraction: 0.25,
 	angle: Math.PI / 4,
@@ -74,6 +76,7 @@ export function FieldSamples() {
 				<EditorInspectorColorField object={light} property="diffuse" label="Diffuse" />
 				<EditorInspectorColorField object={light} property="glow" label="Glow" />
 				<EditorInspectorColorField object={light} property="fog" label="Fog" />
+				<EditorInspectorCssColorField object={light} property="ink" label="Ink" />
 				<EditorInspectorColorField object={light} property="fog" label="Channels" noColorPicker noClamp />
 			</EditorInspectorSectionField>
 			<EditorInspectorSectionField title="Texts and choices" tooltip="All that isn't a number">

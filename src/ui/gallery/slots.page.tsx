@@ -83,6 +83,7 @@ export const links = {
 	sound: null as object | null,
 	particles: null as object | null,
 	any: "crate" as object | string | null,
+	removed: "long gone" as object | string | null,
 	surface: new PBRMaterial("Surface", scene),
 	getScene: () => scene,
 	colorGradingTexture: null,
@@ -110,6 +111,7 @@ export function SlotSamples() {
 			<EditorInspectorSceneEntityField object={links} property="sound" label="Sound" scene={scene} type="sound" />
 			<EditorInspectorSceneEntityField object={links} property="particles" label="Particles" scene={scene} type="particleSystem" />
 			<EditorInspectorSceneEntityField object={links} property="any" label="Any object" scene={scene} />
+			<EditorInspectorSceneEntityField object={links} property="removed" label="Removed object" scene={scene} />
 			<EditorInspectorTextureField object={links.surface} property="albedoTexture" label="Albedo" />
 			<EditorInspectorTextureField object={links} property="colorGradingTexture" label="Colour grading" accept3dlTexture />
 			<EditorInspectorTextureField object={links} property="environmentTexture" label="Environment" acceptCubeTexture />

@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, test, vi } from "vitest";
 import { defaultPipelineKind } from "./default-pipeline.ts";
 import { applyEffectRecord, type EffectKind, parseEffect, serializeEffect } from "./effect-kind.ts";
 import { effectKinds } from "./index.ts";
+import { lightScatteringKind } from "./light-scattering.ts";
 import { keepRenderingPipelinesOrdered } from "./order.ts";
 
 let scene: Scene;
@@ -23,6 +24,13 @@ const change = (value: unknown): unknown => {
 
 /** All stages on: those that are off say nothing of themselves. */
 const isSwitch = (key: string) => /Enabled$/.test(key);
+
+test("light scatters from a mesh that is seen, not from the shape at which others collide", () => {
+	const [box] = scene.meshes;
+	box!.metadata = { isCollisionMesh: true };
+	const lamp = MeshBuilder.CreateBox("lamp", { size: 1 }, scene);
+	expect(parseEffect(lightScatteringKind, scene, camera, {}, null).mesh).toBe(lamp);
+});
 
 describe.each(effectKinds.map((kind) => ({ kind, name: kind.className })))("$name", ({ kind }) => {
 	const parse = (record: PlainRecord) => parseEffect(kind, scene, camera, record, null);

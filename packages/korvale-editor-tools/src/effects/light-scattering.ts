@@ -1,7 +1,7 @@
 import { type AbstractMesh, Mesh, type PlainRecord, type Scene, VolumetricLightScatteringPostProcess } from "korvale";
 import { type EffectKind, sameNames } from "./effect-kind.ts";
 
-const isEmitter = (mesh: AbstractMesh | null): boolean => mesh instanceof Mesh;
+const isEmitter = (mesh: AbstractMesh | null): boolean => mesh instanceof Mesh && !mesh.metadata?.isCollisionMesh;
 
 function findEmitter(scene: Scene, record: PlainRecord | null): AbstractMesh | null {
 	const named = record?.["meshId"] ? scene.getMeshById(record["meshId"]) : null;

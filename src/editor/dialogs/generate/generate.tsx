@@ -1,10 +1,11 @@
 import { CancellationToken } from "korvale-editor-cli";
-import { Component } from "react";
+import { Component, useEffect, useState } from "react";
 import { hasUnsavedEdits } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/dialog.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { Editor } from "../../main.tsx";
+import { listUnsavedTabs } from "../../unsaved-work.ts";
 import { EditorGenerateCompleteComponent, type GenerateOutcome } from "./complete.tsx";
 import { EditorGenerateOptionsComponent, type GenerateOptions } from "./options.tsx";
 import { EditorGenerateComponent } from "./run.tsx";
@@ -43,6 +44,7 @@ export class EditorGenerateProjectComponent extends Component<GenerateProjectPro
 					{step === "options" && hasUnsavedEdits() && (
 						<p className="text-orange">The game is built from saved scenes. Your latest edits are not saved, and would be missing.</p>
 					)}
+					{step === "options" && <UnsavedTabs />}
 					{step === "generation" && (
 						<EditorGenerateComponent
 							editor={this.props.editor}
@@ -90,4 +92,10 @@ export class EditorGenerateProjectComponent extends Component<GenerateProjectPro
 		this.props.onClose();
 		setTimeout(() => this.setState({ step: "options" }), closingTime);
 	}
+}
+
+function UnsavedTabs() {
+	const [names, setNames] = useState<string[]>([]);
+	useEffect(() => void listUnsavedTabs().then(setNames), []);
+	return names.length > 0 && <p className="text-orange">Not saved, and as last saved in the game: {names.join(", ")}.</p>;
 }

@@ -247,7 +247,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 				<div
 					ref={this._body}
 					className="relative min-h-0 flex-1 overflow-hidden"
-					onPointerDown={() => {
+					onPointerDownCapture={() => {
 						this._isFocused = true;
 					}}
 					onPointerLeave={({ buttons }) => {

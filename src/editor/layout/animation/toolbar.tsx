@@ -45,7 +45,10 @@ export function EditorAnimationToolbar({ animationEditor, animatable, playing, s
 					<MenubarContent>
 						<MenubarItem
 							disabled={!canAdd}
-							onSelect={() => animatable && addKeys(animatable, animatable.animations, toWholeFrame(animationEditor.currentTime))}
+							onSelect={() => {
+								const { currentTime } = animationEditor;
+								animatable && addKeys(animatable, animatable.animations, toWholeFrame(currentTime), currentTime);
+							}}
 						>
 							Add Key Frames At Current Time
 						</MenubarItem>

@@ -434,6 +434,9 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 
 	/** Another panel wants to show a file. */
 	private async _showFile(path: string) {
+		if (paths.basename(path).startsWith("editor-generated_")) {
+			await new Promise<void>((resolve) => this.setState({ showGeneratedFiles: true }, resolve));
+		}
 		await this.setBrowsePath(paths.dirname(path));
 		this.setSelectedFile(path);
 		this.props.editor.layout.showPanel("assets-browser");

@@ -29,6 +29,7 @@ import { showAlert } from "../../../ui/dialog.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../ui/select.tsx";
 import { removeOne } from "../../../ui/stray-click.ts";
+import { useRedraw } from "../../../ui/use-redraw.ts";
 import { graphNodeDragType, useDropZone } from "../../dragged.ts";
 import { isPresent } from "../../edits/scene-order.ts";
 import type { GraphObject } from "../../graph-object.ts";
@@ -188,6 +189,7 @@ async function chooseProperty(session: CinematicSession, track: CinematicTrack):
 }
 
 function GroupTrack({ session, track, isSelected }: TrackProps) {
+	const redraw = useRedraw();
 	const groups = session.scene ? listShown(session.scene, "animationGroups") : [];
 	const text = useSaid(() => (track.animationGroup ? getFullName(track.animationGroup) : undefined));
 	return (
@@ -197,6 +199,7 @@ function GroupTrack({ session, track, isSelected }: TrackProps) {
 			</div>
 			<Select
 				value={track.animationGroup ? String(getObjectKey(track.animationGroup)) : ""}
+				onOpenChange={redraw} // groups come and go without the track
 				onValueChange={(key) => {
 					const animationGroup = groups.find((group) => String(getObjectKey(group)) === key);
 					if (animationGroup) {

@@ -43,7 +43,7 @@ export class DesignCanvas {
 		const repaint = this._design.onRepaint.add(() => this.paintSoon());
 		const change = this._design.onChanged.add(() => this.paintSoon());
 		const size = new ResizeObserver(() => this._fill());
-		size.observe(canvas.parentElement!); // it was mounted in one
+		size.observe(canvas.parentElement!, { box: "device-pixel-content-box" }); // it was mounted in one; it may move to another screen
 		const scroll = (event: WheelEvent) => this._scroll(event);
 		canvas.addEventListener("wheel", scroll, { passive: false });
 		return () => {

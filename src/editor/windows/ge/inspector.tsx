@@ -94,7 +94,7 @@ function makeRow(design: Design, name: string, meaning: FieldMeaning): ControlRo
 		case "image":
 			return { ...common, kind: "asset", assetType: "image", convert: () => noText };
 		case "color":
-			return { ...common, kind: "css-color" };
+			return { ...common, kind: "css-color", mayBeEmpty: ["background", "borderColor"].includes(name) };
 		case "length":
 			return { ...common, kind: "length", measure: (control) => () => measure(control, name, design) };
 	}

@@ -131,7 +131,8 @@ function Label({ design, control, isOpen }: { design: Design; control: Control; 
 	const find = (event: DragEvent) => {
 		const { top, height } = event.currentTarget.getBoundingClientRect();
 		const found = findDrop(control, isOpen, (event.clientY - top) / height);
-		return design.movable.length > 0 && canHold(design, found.container) ? found : null;
+		const isControl = event.dataTransfer.types.includes("gui/control"); // pictures are dropped on the canvas
+		return isControl && design.movable.length > 0 && canHold(design, found.container) ? found : null;
 	};
 	return (
 		<span

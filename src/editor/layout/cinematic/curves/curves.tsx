@@ -124,7 +124,7 @@ export function CinematicEditorCurves({ session }: { session: CinematicSession }
 					onWheel={(event) => {
 						// The latest zoom: on a busy machine, several wheel events arrive before the next frame.
 						const { zoom } = view;
-						const next = zoom * (event.deltaY < 0 ? 1.12 : 0.88);
+						const next = zoom * 1.12 ** (-event.deltaY / 100); // trackpads send many small steps
 						if (next >= 0.1 && next <= 20) {
 							// What lies under the pointer stays there.
 							const { x, y } = locate(event);

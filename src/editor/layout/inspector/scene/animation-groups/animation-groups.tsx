@@ -68,7 +68,7 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 		setSelected(selectByClick(listFound(), selected, group, { toggle: ctrlKey || metaKey, range: shiftKey }));
 	const openMenu = (group: AnimationGroup) => {
 		setMenuGroup(group);
-		if (listChosen().length === 0) {
+		if (!selected.includes(group)) {
 			// The menu is about the selected groups.
 			setSelected([group]);
 		}
