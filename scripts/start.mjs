@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { isApplicationBuilt } from "./build.mjs";
 import { installMissing } from "./install.mjs";
-import { endWithStarter, takeTurn } from "./starter.mjs";
+import { dropEditorOfNpm, endWithStarter, takeTurn } from "./starter.mjs";
 
 const top = join(fileURLToPath(import.meta.url), "../..");
 
@@ -16,6 +16,7 @@ if (!isApplicationBuilt() && spawnSync(process.execPath, [join(top, "scripts/bui
 	process.exit(1);
 }
 endTurn();
+dropEditorOfNpm();
 
 // npm changes the working folder, but files on the command line are relative to the user's.
 process.chdir(process.env.INIT_CWD ?? process.cwd());

@@ -29,6 +29,21 @@ function findStarters() {
 	}
 }
 
+/**
+ * npm sets EDITOR to vi for all that it starts, if the user has chosen none. Git would then open that in the application's terminal
+ * instead of the system's editor. Only Linux tells what npm was started with.
+ */
+export function dropEditorOfNpm() {
+	try {
+		const npm = findStarters().at(-1);
+		if (npm && !/(^|\0)EDITOR=/.test(readFileSync(`/proc/${npm}/environ`, "latin1"))) {
+			delete process.env.EDITOR;
+		}
+	} catch {
+		// It stays.
+	}
+}
+
 function isAlive(id) {
 	try {
 		process.kill(id, 0);

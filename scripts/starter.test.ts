@@ -42,3 +42,17 @@ test("a second start waits for the first, and not for one that was killed", asyn
 	expect(turns).toEqual(["first ends", "second"]);
 	log.mockRestore();
 });
+
+test.runIf(process.platform === "linux")("npm's choice of an editor isn't the user's", () => {
+	const folder = mkdtempSync(join(tmpdir(), "editor-"));
+	onTestFinished(() => rmSync(folder, { recursive: true }));
+	writeFileSync(join(folder, "package.json"), '{ "scripts": { "start": "node start.mjs" } }');
+	const code = `import { dropEditorOfNpm } from ${JSON.stringify(join(import.meta.dirname, "starter.mjs"))};
+		dropEditorOfNpm();
+		console.log(process.env.EDITOR ?? "none");`;
+	writeFileSync(join(folder, "start.mjs"), code);
+	const { EDITOR: _, ...env } = process.env;
+	const start = (own: object) =>
+		spawnSync("npm", ["start", "--silent"], { cwd: folder, env: { ...env, ...own }, encoding: "utf8" }).stdout.trim();
+	expect([start({}), start({ EDITOR: "emacs" })]).toEqual(["none", "emacs"]);
+});

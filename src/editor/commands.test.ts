@@ -110,6 +110,19 @@ test("a command only runs for exactly its keys, and not while the user types", (
 	expect(press(",", { code: "KeyK" }), "where a comma is printed on that key").toBe(false);
 });
 
+test.each([
+	["=", "=", "Equal", false, "American"],
+	["=", "+", "Equal", true, "American, with Shift"],
+	["=", "+", "BracketRight", false, "German"],
+	["=", "+", "NumpadAdd", false, "number pad"],
+	["0", "à", "Digit0", false, "French"],
+	["-", "-", "Digit6", false, "French"],
+])("Ctrl and %j are pressed by %j on %s (%s: %s)", (sign, key, code, shiftKey) => {
+	const event = { key, code, shiftKey, ctrlKey: true, metaKey: false, altKey: false } as KeyboardEvent;
+	expect(arePressed({ keys: `CommandOrControl+${sign}` }, event)).toBe(true);
+	expect(arePressed({ keys: "CommandOrControl+6" }, event)).toBe(false);
+});
+
 test("on macOS, the key called delete removes, too", () => {
 	const press = (key: string) => arePressed({ keys: "Delete" }, { key, code: key } as KeyboardEvent); // no other key is held
 	expect([press("Delete"), press("Backspace")]).toEqual([true, false]);

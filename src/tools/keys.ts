@@ -10,14 +10,21 @@ export interface Keys {
 
 const keysOf = ({ keys, macKeys }: Keys) => (isDarwin() ? (macKeys ?? keys) : keys);
 
+/** "+" and "=" are one key on some keyboards and two on others. French ones have digits only with Shift. */
+function nameOfSign(event: KeyboardEvent): string {
+	const name = nameOfKey(event);
+	const digit = /^Digit(\d)$/.exec(event.code)?.[1];
+	return name === "+" ? "=" : digit && !/^[\d=-]$/.test(name) ? digit : name;
+}
+
 /** Whether exactly these keys are pressed. */
 export function arePressed(keys: Keys, event: KeyboardEvent): boolean {
 	const { ctrlKey, metaKey, altKey, shiftKey } = event;
 	const [command, other] = isDarwin() ? [metaKey, ctrlKey] : [ctrlKey, metaKey];
-	const name = nameOfKey(event);
+	const name = nameOfSign(event);
 	// The key that Macs call "delete".
 	const key = isDarwin() && name === "BACKSPACE" ? "DELETE" : name;
-	const pressed = [command && "CommandOrControl", altKey && "Alt", shiftKey && "Shift", key].filter(Boolean).join("+");
+	const pressed = [command && "CommandOrControl", altKey && "Alt", shiftKey && event.key !== "+" && "Shift", key].filter(Boolean).join("+");
 	return !other && [keysOf(keys), keys.macKeys].some((text) => text?.toUpperCase() === pressed.toUpperCase());
 }
 
