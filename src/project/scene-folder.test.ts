@@ -4,6 +4,7 @@ import {
 	binaryAttributes,
 	binaryMorphArrays,
 	Color3,
+	type InstancedMesh,
 	type LinesMesh,
 	type Mesh,
 	MeshBuilder,
@@ -68,6 +69,9 @@ test("every value of every object comes back, and those of the scene itself", as
 		const { uniqueId } = object;
 		changeValues(object, scene);
 		object.uniqueId = uniqueId;
+	}
+	for (const instance of scene.meshes.filter(({ isAnInstance }) => isAnInstance) as InstancedMesh[]) {
+		instance.checkCollisions = instance.sourceMesh.checkCollisions; // in files, false means as the source
 	}
 	// Effects have no surface.
 	const effect = scene.meshes.find(isNodeParticleSystemSetMesh)!;
@@ -705,4 +709,15 @@ test("backups beside the files of objects are no objects, and another scene in t
 		"house.scene/meshes/wall.json": saved["meshes/box.json"],
 	});
 	expect(trouble(lines).join()).toContain("house.scene");
+});
+
+test("lamps stay in the clustered container, though the scene's settings come from a version that had none", async () => {
+	const { saved } = await createScene();
+	const { clusteredLight: _, ...settings } = JSON.parse(saved["config.json"]!);
+	await writeFolder({ ...saved, "config.json": JSON.stringify(settings) });
+	const { editor, scene, save } = await openScene();
+	editor.layout.preview.clusteredLightContainer!.addLight(scene.getLightById("one-of-many")!);
+	expect(await save()).toBe(true);
+	const reopened = await openScene();
+	expect(reopened.editor.layout.preview.clusteredLightContainer!.lights.map(({ id }) => id)).toEqual(["one-of-many"]);
 });

@@ -39,6 +39,10 @@ const untold = new Set([...mergeRules.derived, ...mergeRules.unordered].filter((
 /** Older versions have left out settings that are null, or written effects that are off. */
 const withoutNulls = (settings: PlainRecord): PlainRecord => JSON.parse(JSON.stringify(settings, (_, value) => value ?? undefined));
 
+/** Older versions have left out whole sections of the settings. Nobody has removed those: what is set in them now is new. */
+const withoutUnwritten = (before: PlainRecord, theirs: PlainRecord, ours: PlainRecord): PlainRecord =>
+	Object.fromEntries(Object.entries(before).filter(([key, value]) => Object.hasOwn(theirs, key) || isSame(value, ours[key])));
+
 /** Materials are merged separately, once for all files that contain them. */
 export const withoutMaterials = ({ materials, multiMaterials, ...file }: PlainRecord): PlainRecord => file;
 
@@ -152,7 +156,8 @@ export class OthersVersions {
 			const isOurs = isSettings || isEdited(before, ours);
 			return { text: isOurs ? text : null, contested: isOurs ? "" : null, isShown: isOurs, data: [] };
 		}
-		const { value, conflicts } = merge({ before, theirs: others && withoutMaterials(others), ours });
+		const known = isSettings && before && others ? withoutUnwritten(before, others, ours) : before;
+		const { value, conflicts } = merge({ before: known, theirs: others && withoutMaterials(others), ours });
 		if (!isRecord(value)) {
 			return { text: null, contested: null, isShown: false, data: [] };
 		}
