@@ -4,8 +4,10 @@ import { Check } from "lucide-react";
 import { Component } from "react";
 import { packProject } from "../../../project/pack/pack.ts";
 import { s3 } from "../../../project/pack/package/index.ts";
+import { findUploadedOriginal, noteUpload } from "../../../project/pack/upload-note.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { wait } from "../../../tools/tools.ts";
+import { showConfirm } from "../../../ui/dialog.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { Editor } from "../../main.tsx";
 import type { GenerateOutcome } from "./complete.tsx";
@@ -25,6 +27,13 @@ interface GenerateState {
 }
 
 const titles: Record<PackStep, string> = { assets: "Assets", scenes: "Scenes", scripts: "Scripts", upload: "Upload to S3" };
+
+/** Asks once whether a copied project may upload to the address of the first one. */
+async function askForAddress(projectFolder: string): Promise<boolean> {
+	const original = await findUploadedOriginal(projectFolder);
+	const question = `This project is a copy of "${original}". If its file ".env" still says where that game goes, this one will replace it there.`;
+	return original === null || showConfirm("Upload to the address in .env?", question, { confirmText: "Upload" });
+}
 
 /** One run of the generation. It begins when this is shown. */
 export class EditorGenerateComponent extends Component<GenerateProps, GenerateState> {
@@ -73,6 +82,7 @@ export class EditorGenerateComponent extends Component<GenerateProps, GenerateSt
 			throw new Error("No project is open.");
 		}
 		const projectFolder = paths.dirname(editor.state.projectPath);
+		const mayUpload = !options.uploadToS3 || (await askForAddress(projectFolder));
 		const failures = await packProject(editor, projectFolder, {
 			...options,
 			cancellationToken,
@@ -82,6 +92,8 @@ export class EditorGenerateComponent extends Component<GenerateProps, GenerateSt
 		if (options.uploadToS3 && failures.length > 0) {
 			// The previous complete game stays in place for players.
 			failures.push("Nothing was uploaded, since the game is not complete.");
+		} else if (!mayUpload) {
+			failures.push('Nothing was uploaded. The file ".env" says where the game goes.');
 		} else if (options.uploadToS3) {
 			await s3(projectFolder, {
 				noPack: true,
@@ -89,6 +101,7 @@ export class EditorGenerateComponent extends Component<GenerateProps, GenerateSt
 				onProgress: (uploading) => this.setState({ uploading }),
 				onStepChanged: (step, details) => this._showStep(step, details),
 			});
+			await noteUpload(projectFolder).catch(() => {}); // then the next upload may ask
 		}
 		return failures;
 	}
