@@ -1,4 +1,5 @@
-import { mkdir, readdir, readFile, rm, rmdir, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { digests } from "desktop-shell/page";
 import { MeshBuilder, PBRMaterial, Texture, TransformNode } from "korvale";
@@ -17,6 +18,7 @@ import {
 import { configureEmbeddedTexture } from "../../loader/embedded-textures.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { wait } from "../../tools/tools.ts";
+import { toast } from "../../ui/toaster.tsx";
 import { loadProject } from "../load/project.ts";
 import { toMaterialText } from "../material-files.ts";
 import { hasUnsavedSettings } from "./project-file.ts";
@@ -317,4 +319,17 @@ test("each user snaps as they have chosen, whatever others have saved in the pro
 	const again = await openProject({ gizmoSnap: { translationStep: 8 } });
 	await again.opening;
 	expect(again.editor.layout.preview.state.gizmoSnap.translationStep).toBe(3);
+});
+
+test("a project whose folder was renamed meanwhile gets no second one", async () => {
+	await createScene();
+	const { editor, opening } = await openProject({ lastOpenedScene: "/assets/main.scene" });
+	await opening;
+	const renamed = `${project()}-renamed`;
+	await rename(project(), renamed);
+	onTestFinished(() => rm(renamed, { recursive: true, force: true }));
+	const tell = vi.spyOn(toast, "error");
+	expect(await saveProject(editor)).toBe(false);
+	expect(tell.mock.lastCall?.[1]?.description).toContain("is gone. If it was renamed");
+	expect(existsSync(project())).toBe(false);
 });

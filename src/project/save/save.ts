@@ -1,4 +1,4 @@
-import { paths } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import { createElement } from "react";
 import type { EditorWindow } from "../../editor/editor-window.ts";
@@ -17,6 +17,7 @@ import { getEditState, noteSavedState } from "../../tools/undoredo.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { offerSaveAnyway, savePatience, waitForGit } from "../git/git.ts";
 import { stageSaved } from "../git/merged-files.ts";
+import { describeNewLooks } from "../material-files.ts";
 import { EditorSaveProjectProgressComponent } from "../notices.tsx";
 import { updateDashboardRecord } from "./dashboard-record.ts";
 import { settleDiscarded } from "./discarded-changes.ts";
@@ -81,24 +82,30 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	}
 	commitTypedText();
 	isWriting = true;
+	const projectFolder = paths.dirname(editor.state.projectPath);
 	const id = toast(createElement(EditorSaveProjectProgressComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	// The result replaces the progress notice.
 	const end = { id, duration: 4000 };
 	try {
 		await held;
 		await Promise.race([waitForEmbeddedImages(), wait(imagesPatience)]);
+		if (!(await files.exists(projectFolder))) {
+			throw new Error(`The project's folder "${projectFolder}" is gone. If it was renamed or moved, put it back, and save again.`);
+		}
 		// It may be about to rename the scene, or to change its files.
-		await waitForGit(paths.dirname(editor.state.projectPath), savePatience);
+		await waitForGit(projectFolder, savePatience);
 		if (!((await settleRenamedScene(editor)) && (await settleDiscarded(editor)) && (await settleTwoVersions(editor)))) {
 			toast.dismiss(id);
 			return null;
 		}
 		const state = getEditState();
 		const isComplete = await writeFiles(editor);
-		await stageSaved(paths.dirname(editor.state.projectPath), editor.layout.console);
+		await stageSaved(projectFolder, editor.layout.console);
 		if (isComplete) {
 			noteSavedState(state);
-			toast.success("Project saved", end);
+			const { scene } = editor.layout.preview;
+			const news = scene && (await describeNewLooks(scene, projectFolder).catch(() => undefined)); // everything is saved
+			toast.success("Project saved", news ? { ...end, duration: 10_000, description: news } : end);
 		} else {
 			toast.warning("Project saved, but not everything. See the console.", end);
 		}

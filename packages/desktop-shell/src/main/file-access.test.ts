@@ -1,5 +1,15 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, promises as fs, mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+	existsSync,
+	promises as fs,
+	mkdirSync,
+	readdirSync,
+	readFileSync,
+	readlinkSync,
+	renameSync,
+	symlinkSync,
+	writeFileSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -264,4 +274,15 @@ test("on Windows, a project on a mapped drive or below a short name is one folde
 	expect(await fileAccess.isOpenFolder(project)).toBe(true);
 	await expect(fileAccess.mayRead(join(project, "file"))).rejects.toThrow("leads out of the project");
 	await expect(fileAccess.choose(["//server/share/wood.png"])).rejects.toThrow("drive letter");
+});
+
+test("while the project's folder has another name, none is made below the old one", async () => {
+	const game = join(outside, "game");
+	mkdirSync(game);
+	const access = new FileAccess();
+	await access.setProject(game);
+	access.requireProject(join(game, "assets"));
+	renameSync(game, join(outside, "game2"));
+	expect(() => access.requireProject(join(game, "assets"))).toThrow("is gone");
+	access.requireProject(join(outside, "elsewhere"));
 });

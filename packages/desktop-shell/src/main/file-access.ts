@@ -150,6 +150,13 @@ export class FileAccess {
 		throw refusal(path, resolvedPath);
 	}
 
+	/** Whoever renames the project's folder while it is open must not get a second one with its old name. */
+	requireProject(resolvedPath: string): void {
+		if (this.realProject !== "" && isBelow(this.realProject, resolvedPath) && !existsSync(this.realProject)) {
+			throw Object.assign(new Error(`The project's folder ${this.project} is gone.`), { code: "ENOENT" });
+		}
+	}
+
 	/** The same without failing: `right` tells why the write is allowed, or null. */
 	async resolvePath(path: string): Promise<ResolvedPath> {
 		const resolvedPath = await realPath(path);

@@ -259,6 +259,7 @@ export const files: HandlersOf<"files"> = {
 	},
 	"files.createFolder": async ({ window: { fileAccess } }, path) => {
 		const resolvedPath = await fileAccess.resolveToWrite(path);
+		fileAccess.requireProject(resolvedPath);
 		await fs.mkdir(resolvedPath, { recursive: true }).catch((error) => {
 			// When creating parents as well, Node reports a read-only disk as a missing folder.
 			return error.code === "ENOENT" ? fs.mkdir(resolvedPath) : Promise.reject(error);
