@@ -30,20 +30,21 @@ test("a mesh loses its material, gets one of the library, and has the first one 
 test("a material that was exported dresses a mesh again, also when it is dropped among other files", async () => {
 	const assets = join(editor.projectFolder, "assets");
 	await editor.select("Sphere");
-	const exportTo = async (file: string) => {
+	const exportTo = async (file: string, answer?: string) => {
 		const asked = editor.application.dialogs.answerNext(join(assets, file));
-		await editor.tells("Material exported successfully!", () =>
-			inspector().getByRole("button", { name: "Export...", exact: true }).click(),
-		);
+		await editor.tells("Material exported successfully!", async () => {
+			await inspector().getByRole("button", { name: "Export...", exact: true }).click();
+			answer && (await editor.page.getByRole("button", { name: answer }).click());
+		});
 		expect(await asked).toContain("Export Material");
 	};
 	await exportTo("paint.material");
 	const { uniqueId, name } = editor.readJson("assets/paint.material");
 	expect([uniqueId, name]).toEqual([expect.any(Number), "Paint"]);
 
-	// Another file is another material, and the first one goes on following the scene.
+	// Another file is another material, and the first one goes on following the scene if the user wants it.
 	await editor.type(inspector().getByLabel("Alpha", { exact: true }), "0.5");
-	await exportTo("other.material");
+	await exportTo("other.material", 'Still "paint.material"');
 	await editor.save();
 	expect(editor.readJson("assets/paint.material")).toMatchObject({ uniqueId, alpha: 0.5 });
 	const other = editor.readJson("assets/other.material");

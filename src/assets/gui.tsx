@@ -7,7 +7,7 @@ import { expectArrival } from "../editor/edits/late-arrival.ts";
 import type { Editor } from "../editor/main.tsx";
 import { tellFailure } from "../editor/tell-failure.ts";
 import { applyImportedGuiFile } from "../project/load/gui.ts";
-import { readNamingAsset } from "../project/moves/asset-moves.ts";
+import { readNumberedFile } from "../project/numbered-files.ts";
 import { reloadGuiTexture } from "../project/reload/gui.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 import { useLoaded } from "../ui/use-loaded.ts";
@@ -21,7 +21,7 @@ export const gui: AssetKind = {
 	drop: dropGui,
 	reload: {
 		type: "gui",
-		fromFile: async (editor, path) => reloadGuiTexture(editor, await readNamingAsset(path)),
+		fromFile: async (editor, path) => reloadGuiTexture(editor, await readNumberedFile(path)),
 		fromNews: reloadGuiTexture,
 	},
 	open: { window: "gui" },

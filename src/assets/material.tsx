@@ -5,8 +5,8 @@ import { applyMaterialAssetToObject } from "../editor/edits/apply-material.ts";
 import type { Editor } from "../editor/main.tsx";
 import { toTextAsRead } from "../kinds/files/unread-values.ts";
 import { libraryMaterialCommands, materialCommands } from "../project/material-commands.ts";
-import { readMaterialFile } from "../project/material-files.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
+import { readNumberedFile } from "../project/numbered-files.ts";
 import { followNodeMaterial, reloadMaterial } from "../project/reload/material.ts";
 import { isPlainName, toFileName } from "../tools/assets/file-name.ts";
 import { withNewIds } from "../tools/new-ids.ts";
@@ -30,11 +30,11 @@ export const material: AssetKind = {
 	apply: applyMaterialAssetToObject,
 	reload: {
 		type: "material",
-		fromFile: async (editor, path) => reloadMaterial(editor, await readMaterialFile(path)),
+		fromFile: async (editor, path) => reloadMaterial(editor, await readNumberedFile(path)),
 		fromNews: followNodeMaterial,
 	},
 	async open(editor, path) {
-		const { customType } = await readMaterialFile(path);
+		const { customType } = await readNumberedFile(path);
 		if (customType === "KORVALE.NodeMaterial") {
 			openAssetWindow("nodeMaterial", path);
 		} else {

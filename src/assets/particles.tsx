@@ -2,7 +2,7 @@ import { NodeParticleSystemSet } from "korvale";
 import { Sparkles } from "lucide-react";
 import { applyParticleSetAsset } from "../editor/edits/apply-particle-set.ts";
 import type { Editor } from "../editor/main.tsx";
-import { readNamingAsset } from "../project/moves/asset-moves.ts";
+import { readNumberedFile } from "../project/numbered-files.ts";
 import { reloadNodeParticleSystemSets } from "../project/reload/particle-sets.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 import type { AssetKind } from "./kind.ts";
@@ -15,7 +15,7 @@ export const nodeParticleSystemSet: AssetKind = {
 	apply: applyParticleSetAsset,
 	reload: {
 		type: "particle-system",
-		fromFile: async (editor, path) => reloadNodeParticleSystemSets(editor, await readNamingAsset(path)),
+		fromFile: async (editor, path) => reloadNodeParticleSystemSets(editor, await readNumberedFile(path)),
 		fromNews: reloadNodeParticleSystemSets,
 	},
 	open: { window: "nodeParticleSystemSet" },

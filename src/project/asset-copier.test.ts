@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { shell } from "../../tests/support/file-shell.ts";
 import { AssetCopier } from "./asset-copier.ts";
+import { copyScene } from "./moves/scene-paths.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
@@ -151,4 +152,50 @@ test("links to folders are replaced as links, and what they lead to stays where 
 	await copy(["textures", "game/assets/textures"]);
 	expect((await readdir(path("pack/textures"))).sort()).toEqual(["a.gui", ...copied]);
 	expect(await read("pack/textures/a.gui")).toEqual({ uniqueId: 7 });
+});
+
+/** A scene whose box wears a material and an effect, and which has a menu. */
+async function writeRoom(folder: string): Promise<void> {
+	await write(`${folder}/oak.material`, { id: "oak", uniqueId: 7 });
+	await write(`${folder}/fire.npss`, { id: "fire", uniqueId: 8 });
+	await write(`${folder}/title.gui`, { uniqueId: 9 });
+	const materials = [7, 10].map((uniqueId) => ({ uniqueId, albedoTexture: { uniqueId } }));
+	const multiMaterials = [{ uniqueId: 11, materialsUniqueIds: [7, 10] }];
+	await write(`${folder}/my.scene/config.json`, {});
+	await write(`${folder}/my.scene/meshes/box.json`, { meshes: [{ uniqueId: 7, materialUniqueId: 11 }], materials, multiMaterials });
+	await write(`${folder}/my.scene/lods/box.json`, { meshes: [{ materialUniqueId: 10 }] });
+	await write(`${folder}/my.scene/nodeParticleSystemSets/a.json`, { nodeParticleSystemSet: { id: "fire" } });
+	await write(`${folder}/my.scene/gui/9.json`, { name: "Title" });
+}
+
+async function readRoom(folder: string, scene = "my.scene") {
+	const { meshes, materials, multiMaterials } = await read(`${folder}/${scene}/meshes/box.json`);
+	const [worn, own] = materials;
+	expect([meshes[0].uniqueId, worn.albedoTexture.uniqueId, own.albedoTexture.uniqueId]).toEqual([7, 7, 10]);
+	expect(multiMaterials).toEqual([{ uniqueId: meshes[0].materialUniqueId, materialsUniqueIds: [worn.uniqueId, own.uniqueId] }]);
+	expect((await read(`${folder}/${scene}/lods/box.json`)).meshes[0].materialUniqueId).toBe(own.uniqueId);
+	const { nodeParticleSystemSet } = await read(`${folder}/${scene}/nodeParticleSystemSets/a.json`);
+	const menus = await readdir(path(`${folder}/${scene}/gui`));
+	return { own: own.uniqueId, multiMaterial: multiMaterials[0].uniqueId, worn: [worn.uniqueId, nodeParticleSystemSet.id, ...menus] };
+}
+
+test("a scene that is copied with its materials, menus and effects goes on with the copies", async () => {
+	await writeRoom("game/assets/room");
+	const room = await readRoom("game/assets/room");
+	await copy(["game/assets/room", "game/assets/b/room"]);
+	const second = await readRoom("game/assets/b/room");
+	const [oak, fire, title] = await Promise.all(
+		["oak.material", "fire.npss", "title.gui"].map((name) => read(`game/assets/b/room/${name}`)),
+	);
+	expect(second.worn).toEqual([oak.uniqueId, fire.id, `${title.uniqueId}.json`]);
+	expect(new Set([...room.worn, ...second.worn, room.own, second.own, room.multiMaterial, second.multiMaterial]).size).toBe(10);
+	expect(await readRoom("game/assets/room")).toEqual(room);
+});
+
+test("a duplicated scene has materials of its own, and shares those that have a file", async () => {
+	await writeRoom("game/assets/room");
+	await copyScene(path("game"), path("game/assets/room/my.scene"), path("game/assets/room/other.scene"));
+	const [first, second] = [await readRoom("game/assets/room"), await readRoom("game/assets/room", "other.scene")];
+	expect(second.worn).toEqual(first.worn);
+	expect(new Set([first.own, second.own, first.multiMaterial, second.multiMaterial]).size).toBe(4);
 });

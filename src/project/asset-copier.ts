@@ -1,13 +1,15 @@
 import { files, paths, system } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { findAssetFacts, getExtension, isPackage } from "../assets/index.ts";
+import { findAssetFacts, findPackage, getExtension, isAsset, isPackage } from "../assets/index.ts";
 import { toTextAsRead } from "../kinds/files/unread-values.ts";
 import { findAvailableFilename } from "../tools/fs.ts";
 import { withNewIds } from "../tools/new-ids.ts";
 import { noteWriting } from "../tools/running-writes.ts";
 import { getDraftPath, takePlace } from "./drafts.ts";
 import { parseRecord, readFiles } from "./load/read-files.ts";
-import { listOwnFiles } from "./material-files.ts";
+import { listMaterialNumbers } from "./material-files.ts";
+import { listOwnFiles } from "./numbered-files.ts";
+import { renumberScene } from "./renumber-scene.ts";
 
 /** Scenes and games refer to what came from a file by these values. */
 const numberNames = ["id", "uniqueId"] as const;
@@ -69,7 +71,7 @@ export class AssetCopier {
 		const endWriting = noteWriting();
 		try {
 			await files.copy(source, copy);
-			await this._separate(copy, target);
+			await this._separate(copy, target, paths.isInside(this._projectFolder, source));
 			await ((await areJoined(copy, target)) ? this._join(copy, target) : this._put(copy, target));
 		} finally {
 			await files.removeTree(copy, folder).catch(() => {}); // it has been moved there by now
@@ -120,26 +122,39 @@ export class AssetCopier {
 		this.arrived.set(target, isReplacing);
 	}
 
-	/** Gives copies ids of their own: scenes and games would confuse two GUI files with the same id. */
-	private async _separate(copy: string, target: string): Promise<void> {
+	/**
+	 * Gives copies ids of their own: scenes and games would confuse two GUI files with the same id. Scenes that are copied along go on
+	 * with the copies.
+	 */
+	private async _separate(copy: string, target: string, isFromHere: boolean): Promise<void> {
+		const numbers = new Map<unknown, unknown>();
 		if (!(await isFolder(copy))) {
-			await this._separateFile(copy, target);
+			await this._separateFile(copy, target, numbers);
 			return;
 		}
-		const names = (await isLink(copy)) ? [] : (await files.listTree(copy)).keys();
+		const names = (await isLink(copy)) ? [] : [...(await files.listTree(copy)).keys()];
 		for (const name of names) {
-			await this._separateFile(paths.join(copy, name), paths.join(target, name));
+			await this._separateFile(paths.join(copy, name), paths.join(target, name), numbers);
+		}
+		const top = paths.basename(target);
+		const packages = new Set(names.flatMap((name) => findPackage(`${top}/${name}`) ?? []));
+		const scenes = [...packages].filter((name) => isAsset(name, "scene"));
+		const shared = isFromHere && scenes.length > 0 ? await listMaterialNumbers(this._projectFolder) : undefined;
+		for (const name of shared || numbers.size > 0 ? scenes : []) {
+			await renumberScene(copy + name.slice(top.length), numbers, shared);
 		}
 	}
 
-	private async _separateFile(copy: string, target: string): Promise<void> {
-		if (!findAssetFacts(target)?.foundBy) {
+	private async _separateFile(copy: string, target: string, numbers: Map<unknown, unknown>): Promise<void> {
+		const { foundBy } = findAssetFacts(target) ?? {};
+		if (!foundBy) {
 			return;
 		}
 		const text = await files.readText(copy);
 		const record = parseRecord(text); // damaged files are copied without changes
 		const separated = record && (await this.separateRecord(record, target));
 		if (separated && separated !== record) {
+			numbers.set(record[foundBy], separated[foundBy]);
 			await files.remove(copy); // the copy may be a link: writing through it would change the original
 			await files.write(copy, toTextAsRead(separated, /^([ \t]+)"/m.exec(text)?.[1]));
 		}

@@ -36,6 +36,8 @@ export class SceneFiles implements SceneMemory {
 	 * the file was last read or written here.
 	 */
 	readonly materials = new Map<number, { ours?: PlainRecord; stored: PlainRecord }>();
+	/** Names of material files to which this window has given another look, and whether the user was told. */
+	readonly newLooks = new Map<string, boolean>();
 	/** By geometry or morph target. */
 	readonly data = new WeakMap<object, StoredData>();
 	/** Files of a mesh's levels of detail that could not be read, by their indices in its list. */

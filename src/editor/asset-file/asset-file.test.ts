@@ -378,3 +378,21 @@ test("a menu that a pull has renamed while it was edited is saved under its new 
 	expect((await read("assets/main-menu.gui")).title).toBe("Begin");
 	expect(notices).toEqual(["GUI saved"]);
 });
+
+test("a menu that was copied by hand is one of its own from its first save on, and not when it is merely opened", async () => {
+	projectConfiguration.path = inFolder("project.kvleditor");
+	await write({ uniqueId: 7, title: "Original" }, "title.gui");
+	await new Promise((resolve) => setTimeout(resolve, 20)); // files know when they were made in milliseconds
+	const copy = await open({ uniqueId: 7, title: "Copy" }, { name: "a.gui" });
+	expect(await read("a.gui")).toEqual({ uniqueId: 7, title: "Copy" });
+	const numbers = new Set([7]);
+	for (const title of ["Edited", "Edited again"]) {
+		copy.edited["title"] = title;
+		expect(await copy.file.save()).toBe(true);
+		expect(await read("a.gui")).toMatchObject({ title });
+		numbers.add((await read("a.gui")).uniqueId);
+	}
+	expect(numbers.size).toBe(2);
+	expect(await read("title.gui")).toEqual({ uniqueId: 7, title: "Original" });
+	expect(notices).toEqual(["GUI saved", "GUI saved"]);
+});

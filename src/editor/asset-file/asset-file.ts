@@ -1,13 +1,13 @@
 import { paths } from "desktop-shell/page";
 import { Observable, type PlainRecord } from "korvale";
-import { isAsset } from "../../assets/index.ts";
+import { findAssetFacts } from "../../assets/index.ts";
 import { offerSaveAnyway, savePatience, waitForGit } from "../../project/git/git.ts";
 import { stageSaved } from "../../project/git/merged-files.ts";
-import { whileMaterialsRest } from "../../project/material-files.ts";
 import { findMovedPathsHere, writeAtPresentPath } from "../../project/moves/asset-moves.ts";
 import { followMoves, type Moves } from "../../project/moves/follow.ts";
 import { followPath, listMovedNames } from "../../project/moves/follow-in-window.ts";
 import { findInGit } from "../../project/moves/moves-in-git.ts";
+import { takeOwnNumbers, whileNumberedFilesRest } from "../../project/numbered-files.ts";
 import {
 	broadcastAssetChange,
 	type MovedAssets,
@@ -75,6 +75,7 @@ export class AssetFile<C extends object> {
 	private _stored: C | null = null;
 	/** The result of `getState` for it. */
 	private _fileState: string | null = null;
+	private _ownNumbers: PlainRecord = {};
 	/** That content still contains old paths of moved files. */
 	private _isBehind = false;
 	/** What `collect` returned when nothing was unsaved. */
@@ -207,12 +208,14 @@ export class AssetFile<C extends object> {
 			this._saving.push(content);
 			await this._followGit();
 			const write = () =>
-				writeAtPresentPath(this.path, (path) => {
+				writeAtPresentPath(this.path, async (path) => {
 					this._goTo(path);
-					return this._write(collected, content);
+					return this._write(collected, { ...content, ...(await this._findOwnNumbers()) });
 				});
 			const project = projectConfiguration.path;
-			const written = await (project && isAsset(this.path, "material") ? whileMaterialsRest(paths.dirname(project), write) : write());
+			const written = await (project && findAssetFacts(this.path)?.foundBy
+				? whileNumberedFilesRest(paths.dirname(project), write)
+				: write());
 			toast.success(savedNotice, written?.description ? { description: written.description } : undefined);
 			onAssetSavedObservable.notify();
 			if (broadcast && written) {
@@ -228,6 +231,22 @@ export class AssetFile<C extends object> {
 		} finally {
 			this._saving = [];
 		}
+	}
+
+	/** A file that was copied by hand is one of its own from its first save on. The window still has the numbers of the original. */
+	private async _findOwnNumbers(): Promise<PlainRecord> {
+		const project = projectConfiguration.path;
+		const { path } = this;
+		if (project && findAssetFacts(path)?.foundBy) {
+			const { format } = this._options;
+			const isCurrent = (await format.getState(path)) === this._fileState;
+			const numbers = await takeOwnNumbers(paths.dirname(project), path);
+			if (numbers) {
+				this._ownNumbers = numbers;
+				this._fileState = isCurrent ? await format.getState(path) : this._fileState;
+			}
+		}
+		return this._ownNumbers;
 	}
 
 	/** A pull may be about to change the file, and others may have renamed it. */

@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { AbstractMesh, Scene } from "korvale";
 import { NodeParticleSystemSetMesh } from "../../kinds/particles/node-particle-system-set-mesh.ts";
-import { readNamingAsset } from "../../project/moves/asset-moves.ts";
+import { readNumberedFile } from "../../project/numbered-files.ts";
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
@@ -13,7 +13,7 @@ import { expectArrival } from "./late-arrival.ts";
 
 /** Places the effect of a ".npss" file below a mesh. Fails, without leaving anything behind, if the file holds no effect. */
 export async function loadImportedParticleSystemFile(scene: Scene, target: AbstractMesh, path: string): Promise<NodeParticleSystemSetMesh> {
-	const record = await readNamingAsset(path);
+	const record = await readNumberedFile(path);
 	const mesh = giveNewIds(new NodeParticleSystemSetMesh(paths.basename(path, paths.extname(path)), scene, target));
 	try {
 		await mesh.buildNodeParticleSystemSet(record);

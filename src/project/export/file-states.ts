@@ -4,9 +4,9 @@ import { findAssetFacts, isAsset } from "../../assets/index.ts";
 import { buildNumber } from "../../tools/build-number.ts";
 import { digestText } from "../../tools/digest.ts";
 import { listFiles } from "../list-files.ts";
-import { listMaterialFiles } from "../material-files.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
 import { replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
+import { listAssetsFirst } from "../numbered-files.ts";
 import { standingFiles } from "../scene-folder.ts";
 
 /** The states of files are their sizes and dates without paths, so that a move changes nothing. */
@@ -41,7 +41,7 @@ export class FileStates {
 	async read(): Promise<this> {
 		const [assets, materials] = await Promise.all([
 			listFiles(paths.join(this.projectFolder, "assets")),
-			listMaterialFiles(this.projectFolder),
+			listAssetsFirst(this.projectFolder, ".material"),
 		]);
 		for (const [name, info] of assets) {
 			this.note(`assets/${name}`, info);

@@ -4,11 +4,11 @@ import { createFullscreenGui } from "../../kinds/gui-files.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { findOwn } from "../../tools/scene/contents.ts";
 import { showAlert } from "../../ui/show-dialog.tsx";
-import { readNamingAsset } from "../moves/asset-moves.ts";
+import { readNumberedFile } from "../numbered-files.ts";
 
 /** Lays the GUI of a file over the open scene, once. */
 export async function applyImportedGuiFile(editor: EditorWindow, absolutePath: string): Promise<AdvancedDynamicTexture | null> {
-	const layout = await readNamingAsset(absolutePath);
+	const layout = await readNumberedFile(absolutePath);
 	const { scene } = editor.layout.preview;
 	if (!scene) {
 		return null;

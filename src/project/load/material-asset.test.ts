@@ -5,7 +5,7 @@ import { NullEngine, type PBRMaterial, Scene, StandardMaterial } from "korvale";
 import { expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
-import { findMaterialFile, findStoredMaterials, refreshMaterialFiles } from "../material-files.ts";
+import { describeNewLooks, findMaterialFile, findStoredMaterials, refreshMaterialFiles } from "../material-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { loadImportedMaterial } from "./material-asset.ts";
 
@@ -81,4 +81,21 @@ test("a file that others have made of a material, and changed, isn't overwritten
 	material.alpha = 0.5;
 	expect(await refreshMaterialFiles(editor, scene, folder)).toBe(true);
 	expect(JSON.parse(readFileSync(path, "utf8"))).toMatchObject({ diffuseColor: [1, 0, 0], alpha: 0.5 });
+});
+
+test("a save says once which other scenes get a new look", async () => {
+	const path = join(folder, "assets/grass.material");
+	writeFileSync(path, JSON.stringify({ customType: "KORVALE.StandardMaterial", name: "Grass", uniqueId: 815 }));
+	const grass = (await loadImportedMaterial(scene, path))!;
+	const save = async (alpha: number) => {
+		grass.alpha = alpha;
+		await refreshMaterialFiles(createSceneEditor().editor, scene, folder);
+		return describeNewLooks(scene, folder);
+	};
+	getSceneFiles(scene).newLooks.clear();
+	mkdirSync(join(folder, "assets/summer.scene"));
+	expect(await save(0.5)).toBeUndefined();
+	mkdirSync(join(folder, "assets/winter.scene"));
+	expect(await save(0.6)).toBe('"grass.material" has its new look in all scenes that wear it.');
+	expect(await save(0.7)).toBeUndefined();
 });

@@ -6,7 +6,8 @@ import { raiseLightCount } from "../../tools/material/lights.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { findOwnMaterial, getOwner, listShown } from "../../tools/scene/contents.ts";
 import { separateLinkedIdentities } from "../identities.ts";
-import { readMaterialFile, rememberMaterial } from "../material-files.ts";
+import { rememberMaterial } from "../material-files.ts";
+import { readNumberedFile } from "../numbered-files.ts";
 
 /** Gives new ids to materials of linked scenes that have the same ids as this one, as a load of the whole scene does. */
 function giveWay(material: Material): void {
@@ -32,7 +33,7 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 		return null;
 	}
 	const fail = (reason: string) => new Error(`"${paths.basename(path)}" is not a valid material: ${reason}.`);
-	const record = await readMaterialFile(path).catch((error: Error) => {
+	const record = await readNumberedFile(path).catch((error: Error) => {
 		throw fail(error.message.replace(path, "it").replace(/\.$/, ""));
 	});
 	if (!isRecord(record)) {

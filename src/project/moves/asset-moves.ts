@@ -177,7 +177,3 @@ export async function writeAtPresentPath<T>(path: string, write: (presentPath: s
 export function nameByPresentPaths<T extends PlainRecord>(record: T, moves: MovedPath[]): T {
 	return moves.length > 0 ? JSON.parse(replaceMovedPaths(JSON.stringify(record), moves)) : record;
 }
-
-/** Reads the record of an asset, with the present paths of the assets to which it refers. */
-export const readNamingAsset = async (path: string): Promise<PlainRecord> =>
-	nameByPresentPaths(await files.readJson<PlainRecord>(path), await findMovedPathsHere());

@@ -1,5 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { getDraftPath } from "../drafts.ts";
+import { listMaterialNumbers } from "../material-files.ts";
+import { renumberScene } from "../renumber-scene.ts";
 import { lockFileName, withSceneLock } from "../scene-lock.ts";
 import { readSceneView, writeSceneView } from "../scene-view.ts";
 import { findMovedPaths } from "./asset-moves.ts";
@@ -18,7 +20,7 @@ async function rewriteSceneFolder(projectFolder: string, scenePath: string, oldN
 	}
 }
 
-/** Copies a scene. The original can't be saved during that time. */
+/** Copies a scene, with materials of its own where these have no file. The original can't be saved during that time. */
 export async function copyScene(projectFolder: string, from: string, to: string): Promise<void> {
 	// The copy is only renamed when it is complete, since an incomplete scene would look like any other.
 	const draft = getDraftPath(to);
@@ -29,6 +31,7 @@ export async function copyScene(projectFolder: string, from: string, to: string)
 		// If the scene was just renamed, its files may still contain its previous path.
 		const earlier = (await findMovedPaths(projectFolder)).filter(([, newPath]) => newPath === name);
 		await rewriteSceneFolder(projectFolder, draft, [name, ...earlier.map(([oldPath]) => oldPath)], paths.relative(projectFolder, to));
+		await renumberScene(draft, new Map(), await listMaterialNumbers(projectFolder));
 		await writeSceneView(projectFolder, to, await readSceneView(projectFolder, from));
 		await files.rename(draft, to);
 	} catch (error) {

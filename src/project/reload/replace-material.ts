@@ -18,13 +18,9 @@ export function replaceGraph(material: NodeMaterial, data: PlainRecord): void {
 	exchangeTextures(material, textures);
 }
 
-/** Replaces a material with what a record describes, wherever that is used. Null for records that hold none. */
-export function replaceMaterial(old: Material, data: PlainRecord): Material | null {
+/** Wherever a material is used, also by what undo can bring back. */
+export function wearInstead(old: Material, material: Material): void {
 	const scene = old.getScene();
-	const material = Material.Parse(withOwnNames(data, old), scene, getProjectAssetsRootUrl() ?? "");
-	if (!material) {
-		return null;
-	}
 	for (const mesh of listShown(scene, "meshes").filter((mesh) => mesh.material === old)) {
 		mesh.material = material;
 	}
@@ -40,6 +36,16 @@ export function replaceMaterial(old: Material, data: PlainRecord): Material | nu
 			subMaterials[index] = part === old ? material : part;
 		}
 	}
+}
+
+/** Replaces a material with what a record describes, wherever that is used. Null for records that hold none. */
+export function replaceMaterial(old: Material, data: PlainRecord): Material | null {
+	const scene = old.getScene();
+	const material = Material.Parse(withOwnNames(data, old), scene, getProjectAssetsRootUrl() ?? "");
+	if (!material) {
+		return null;
+	}
+	wearInstead(old, material);
 	inheritOwner(material, old);
 	const { materials = [] } = getOwner(old)?.content ?? {};
 	materials.splice(materials.indexOf(old), 1, material);

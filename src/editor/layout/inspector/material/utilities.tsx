@@ -1,9 +1,7 @@
-import { files, paths } from "desktop-shell/page";
-import type { AbstractMesh, Material, PlainRecord } from "korvale";
+import { paths } from "desktop-shell/page";
+import type { AbstractMesh, Material } from "korvale";
 import { reloadAsset } from "../../../../assets/reload.ts";
-import { toTextAsRead } from "../../../../kinds/files/unread-values.ts";
-import { AssetCopier } from "../../../../project/asset-copier.ts";
-import { rememberMaterial, toMaterialText } from "../../../../project/material-files.ts";
+import { exportMaterial } from "../../../../project/export-material.ts";
 import { saveSingleFileDialog } from "../../../../tools/dialog.ts";
 import { getProjectAssetsRootUrl } from "../../../../tools/project-configuration.ts";
 import { Button } from "../../../../ui/button.tsx";
@@ -22,7 +20,7 @@ export function MaterialUtilities({ editor, object: material }: { editor: Editor
 	return (
 		<Searched label="Export... Remove">
 			<div className="flex gap-2">
-				<Button variant="secondary" className="min-w-0 flex-1" onClick={() => void exportMaterial(editor, material)}>
+				<Button variant="secondary" className="min-w-0 flex-1" onClick={() => void askForFile(editor, material)}>
 					Export...
 				</Button>
 				{mesh && (
@@ -35,8 +33,7 @@ export function MaterialUtilities({ editor, object: material }: { editor: Editor
 	);
 }
 
-async function exportMaterial(editor: EditorWindow, material: Material): Promise<void> {
-	const record: PlainRecord = JSON.parse(toMaterialText(material));
+async function askForFile(editor: EditorWindow, material: Material): Promise<void> {
 	const root = getProjectAssetsRootUrl();
 	const path = saveSingleFileDialog({
 		title: "Export Material",
@@ -46,19 +43,19 @@ async function exportMaterial(editor: EditorWindow, material: Material): Promise
 	if (!path) {
 		return;
 	}
+	const [name, scenePath] = [paths.basename(path), editor.layout.preview.loadedScenePath];
+	const askToGoOn = (formerPath: string) => {
+		const former = paths.basename(formerPath);
+		const question = `"${material.name}" has changed since "${former}" was written. One of the two files follows this scene from now on.`;
+		return showConfirm("Which file follows the scene?", question, { cancelText: `Still "${former}"`, confirmText: `"${name}"` });
+	};
 	try {
-		// If the material has a file already, that keeps its id: of two files with the same id, the scene would only use one.
-		const own = root ? await new AssetCopier(root).separateRecord(record, path) : record;
-		const isInProject = root && paths.isInside(root, path);
-		await files.write(path, `${toTextAsRead(isInProject ? own : record, "    ")}\n`);
-		if (own === record) {
-			rememberMaterial(material, record);
-		} else if (isInProject) {
+		if (await exportMaterial(material, path, root, scenePath, askToGoOn)) {
 			await reloadAsset(editor, path);
 		}
 		toast.success("Material exported successfully!");
 	} catch (error) {
-		tellFailure(editor, error, `"${paths.basename(path)}" could not be written: `);
+		tellFailure(editor, error, `"${name}" could not be written: `);
 	}
 }
 
