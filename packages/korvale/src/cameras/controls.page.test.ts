@@ -129,3 +129,23 @@ test("a finger turns the camera to the end of its way, on a page that could scro
 	expect(await page.evaluate(() => window.scrollY)).toBe(0);
 	await protocol.detach();
 });
+
+test("on a page that scrolls, keys and wheel are the page's until the canvas is pressed", async () => {
+	const { page } = controls;
+	const style = await page.addStyleTag({ content: "body { height: 5000px }" });
+	await controls.call("open", "orbit");
+	const readScrolled = () => page.evaluate(() => window.scrollY);
+	const turnWheel = async () => {
+		await page.mouse.wheel(0, 100);
+		await controls.call("draw", 3);
+		return Math.hypot(...(await controls.call("read")).position);
+	};
+	await page.mouse.move(200, 150);
+	expect(await page.evaluate(() => document.activeElement?.tagName)).toBe("BODY");
+	expect(await turnWheel()).toBeCloseTo(100);
+	await expect.poll(readScrolled).toBe(100);
+	await page.evaluate(() => scrollTo(0, 0));
+	await page.mouse.click(200, 150);
+	expect(await turnWheel()).toBeCloseTo(110);
+	await style.evaluate((element) => (element as Element).remove());
+});

@@ -52,6 +52,29 @@ const frames = (engine: Engine, count: number) =>
 	});
 
 describe("size", () => {
+	test("a canvas without a size in CSS keeps its own on the page, whatever the screen's pixel ratio", () => {
+		const style = { width: "", height: "" };
+		const read = (text: string, resolution: number) => (text ? Number.parseInt(text, 10) : resolution);
+		const canvas = {
+			width: 300,
+			height: 150,
+			style,
+			get clientWidth() {
+				return read(style.width, this.width);
+			},
+			get clientHeight() {
+				return read(style.height, this.height);
+			},
+		};
+		const { engine } = makeEngine(canvas as unknown as HTMLCanvasElement);
+		for (const ratio of [1.5, 0.8, 2]) {
+			engine.hardwareScalingLevel = 1 / ratio;
+			engine.resize();
+			engine.resize();
+			expect([canvas.width, canvas.clientWidth, canvas.clientHeight]).toEqual([300 * ratio, 300, 150]);
+		}
+	});
+
 	test("follows the canvas on the page and the scaling level", () => {
 		const { engine } = makeEngine(makeCanvas(400, 200));
 		expect([engine.getRenderWidth(), engine.getRenderHeight()]).toEqual([400, 200]);

@@ -49,6 +49,17 @@ const maxFrameTime = 1000;
  */
 const firstFrame = 1000 / 60;
 
+/** Without a size in CSS, a canvas is as large on the page as its resolution. It keeps its size, which the next frame reads again. */
+function setResolution(canvas: HTMLCanvasElement | OffscreenCanvas, width: number, height: number): void {
+	const { clientWidth = 0, clientHeight } = canvas as Partial<HTMLCanvasElement>;
+	canvas.width = width;
+	canvas.height = height;
+	if ("style" in canvas && clientWidth > 0 && (canvas.clientWidth !== clientWidth || canvas.clientHeight !== clientHeight)) {
+		canvas.style.width = `${clientWidth}px`;
+		canvas.style.height = `${clientHeight}px`;
+	}
+}
+
 export class Engine {
 	readonly options: EngineOptions;
 	readonly scenes: Scene[] = [];
@@ -269,8 +280,7 @@ export class Engine {
 		const isSeenElsewhere = this.renderer !== null && this._activeView !== null && this._activeView.target !== canvas;
 		const isOutdated = canvas !== null && !isSeenElsewhere && (canvas.width !== width || canvas.height !== height);
 		if (isOutdated) {
-			canvas.width = width;
-			canvas.height = height;
+			setResolution(canvas, width, height);
 		}
 		if (width === this._width && height === this._height && !isOutdated) {
 			return;
@@ -502,8 +512,7 @@ export class Engine {
 		}
 		const { width, height } = this._sizeOnPage(clientWidth, clientHeight);
 		if (view.target.width !== width || view.target.height !== height) {
-			view.target.width = width;
-			view.target.height = height;
+			setResolution(view.target, width, height);
 		}
 		this.setSize(width, height);
 	}

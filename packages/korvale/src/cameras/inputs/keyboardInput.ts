@@ -1,6 +1,7 @@
 import { Vector3 } from "../../maths/vector3.ts";
 import type { FreeCamera } from "../freeCamera.ts";
 import { ElementInput } from "./cameraInput.ts";
+import { isInScrollingPage } from "./scrollingPage.ts";
 
 /** Units per second at speed 1. */
 export const unitsPerSpeed = 5;
@@ -104,7 +105,7 @@ function makeFocusable(element: HTMLElement, signal: AbortSignal): void {
 		element.style.outline = "none";
 	}
 	element.addEventListener("pointerdown", () => element.focus({ preventScroll: true }), { signal });
-	if (isFocusFree(element.ownerDocument)) {
+	if (isFocusFree(element.ownerDocument) && !isInScrollingPage(element)) {
 		element.focus({ preventScroll: true });
 	}
 }

@@ -2,6 +2,7 @@ import { Vector3 } from "../../maths/vector3.ts";
 import type { TargetCamera } from "../targetCamera.ts";
 import { ElementInput } from "./cameraInput.ts";
 import { unitsPerSpeed } from "./keyboardInput.ts";
+import { listenToWheel } from "./scrollingPage.ts";
 
 /** Pixels of scrolling for one notch of a wheel. */
 const pixelsPerNotch = 100;
@@ -30,6 +31,6 @@ export class MouseWheelInput extends ElementInput {
 			camera.cameraDirection.addInPlace(camera.toParentSpace(Vector3.Forward()).scaleInPlace(distance));
 			this.consume(event);
 		};
-		element.addEventListener("wheel", move, { signal, passive: false });
+		listenToWheel(element, signal, move);
 	}
 }

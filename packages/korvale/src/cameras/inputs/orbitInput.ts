@@ -2,6 +2,7 @@ import type { ArcRotateCamera } from "../arcRotateCamera.ts";
 import { ElementInput } from "./cameraInput.ts";
 import { type DragMove, DragTracker, radiansPerPixel } from "./drag.ts";
 import { readNotches } from "./mouseWheelInput.ts";
+import { listenToWheel } from "./scrollingPage.ts";
 
 /** Orbits by dragging, pans with the right button or Ctrl, and zooms by pinching with two fingers. */
 export class OrbitPointersInput extends ElementInput {
@@ -66,6 +67,6 @@ export class OrbitWheelInput extends ElementInput {
 			camera.radius *= (1 + camera.wheelDeltaPercentage) ** readNotches(event);
 			this.consume(event);
 		};
-		element.addEventListener("wheel", zoom, { signal, passive: false });
+		listenToWheel(element, signal, zoom);
 	}
 }
