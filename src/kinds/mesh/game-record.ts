@@ -6,7 +6,8 @@ import { writeUnfadedLook } from "../../tools/mesh/faded-meshes.ts";
 export function completeMeshForGame(mesh: AbstractMesh, record: PlainRecord): void {
 	writeUnfadedLook(mesh, record);
 	const isShape = isCollisionMesh(mesh);
-	const { checkCollisions } = isShape ? (mesh.parent as AbstractMesh) : mesh; // the mesh for which it stands
+	// Its mesh is missing if that one's file is damaged.
+	const checkCollisions = (isShape ? (mesh.parent as AbstractMesh | null) : mesh)?.checkCollisions ?? false;
 	if (isShape) {
 		// It is seen in the editor only.
 		delete record.materialId;

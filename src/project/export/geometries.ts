@@ -110,7 +110,8 @@ export class ExportedGeometries {
 	/** A house that is linked forty times, or a model that was imported again, has the same vertices each time: they need one file. */
 	private async _joinEqual(yielder: Yielder): Promise<void> {
 		const alike = new Map<string, GeometryFile[]>();
-		for (const [geometry, file] of this._files) {
+		// By name: the open scene has its meshes in another order than its files.
+		for (const [geometry, file] of [...this._files].sort(([, a], [, b]) => (a.name < b.name ? -1 : 1))) {
 			const size = JSON.stringify(file.layout.values);
 			const others = alike.get(size) ?? [];
 			alike.set(size, others);

@@ -6,14 +6,16 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listContents } from "../../tools/scene/contents.ts";
 import { listFiles } from "../list-files.ts";
+import { findMovedPaths } from "../moves/asset-moves.ts";
+import { replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import { replaceOthers } from "../replace-others.ts";
 import { toState } from "./file-states.ts";
 
 /**
  * Writes the project's "src/scripts.ts", which imports the scripts of all scenes for the game. Missing scripts are left out and
- * reported in the console.
+ * reported in the console; the messages are returned.
  */
-export async function handleExportScripts(editor: EditorWindow, debugMode = false): Promise<void> {
+export async function handleExportScripts(editor: EditorWindow, debugMode = false): Promise<string[]> {
 	const { projectPath, lastOpenedScenePath } = editor.state;
 	const { scene, loadedScenePath } = editor.layout.preview;
 	const { console } = editor.layout;
@@ -24,9 +26,17 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 	// from its files.
 	const isLive = scene !== undefined && loadedScenePath === lastOpenedScenePath;
 	const stored = await readStoredScripts(editor, projectFolder, isLive ? lastOpenedScenePath : null);
+	// Closed scenes have the names of their last save, and so have games that were made then.
+	const moves = await findMovedPaths(projectFolder);
+	const renamed = new Map<string, string>();
+	const followMove = (script: ScriptAttachment): ScriptAttachment => {
+		const key = replaceMovedPaths(script.key, moves);
+		key !== script.key && renamed.set(script.key, key);
+		return { ...script, key };
+	};
 	// Objects of a linked scene are found several times: in each link, and in its files.
 	const told = new Set<string>();
-	const keys = await selectScripts([...(isLive ? readLiveScripts(scene) : []), ...stored], {
+	const keys = await selectScripts([...(isLive ? readLiveScripts(scene) : []), ...stored.map(followMove)], {
 		debugMode,
 		exists: (key) => files.exists(paths.join(sources, key)),
 		onMissing({ key, owner }) {
@@ -39,20 +49,21 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 		},
 	});
 	const path = paths.join(sources, "scripts.ts");
-	const text = createScriptIndex(keys);
+	const text = createScriptIndex(keys, renamed);
 	const present = await files.readText(path).catch(() => "");
 	// Don't write the file without a change, since a running game restarts when its sources change.
 	if (present === text) {
-		return;
+		return [...told];
 	}
 	await files.createFolder(sources);
 	if (!present.trim() || present.includes(scriptIndexMark)) {
 		await files.write(path, text);
-		return;
+		return [...told];
 	}
 	const reason = `The list of all scripts takes the place of your own "src/scripts.ts"`;
 	await replaceOthers(path, text, reason);
 	console.warn(`${reason}, which is in the trash now. Put it back under another name.`);
+	return [...told];
 }
 
 function readLiveScripts(scene: Scene): ScriptAttachment[] {

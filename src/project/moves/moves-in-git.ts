@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { findPackage, isAsset } from "../../assets/index.ts";
 import { isDataFile } from "../../kinds/files/data-files.ts";
+import { consolePanel } from "../../tools/console-lines.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { runGit, toIndexEntries, updateIndex } from "../git/git.ts";
 import { listFiles, listProjectFiles, mayBeUnread } from "../list-files.ts";
@@ -214,6 +215,11 @@ export async function recordMovesInGit(projectFolder: string): Promise<MovedPath
 		const named = await findNamed(projectFolder, moves);
 		if (named.length > 0) {
 			await recordMoves(projectFolder, new Map(named), async () => []);
+			const [[oldPath, newPath]] = named as [MovedPath, ...MovedPath[]]; // there is one
+			const others = named.length > 1 ? ` and ${named.length - 1} more` : "";
+			consolePanel.warn(
+				`Files of this project still name "${oldPath}", which is "${newPath}" now${others}. Save and commit, or builds on other computers lack it.`,
+			);
 		} else {
 			searched = state;
 		}

@@ -21,8 +21,20 @@ const scenesShare = 50;
 
 const noProgress = { step() {}, setName() {} };
 
+/** What a game lacks as a whole, in messages. */
+interface Lacking {
+	/** Their games are those of former versions, or missing. */
+	scenes: string[];
+	scripts: string[];
+}
+
 /** Returns a message for each failure. One doesn't stop the others. Rejects when it was canceled. */
-export async function packProject(editor: EditorWindow, projectFolder: string, options: PackOptions = {}): Promise<string[]> {
+export async function packProject(
+	editor: EditorWindow,
+	projectFolder: string,
+	options: PackOptions = {},
+	lacking: Lacking = { scenes: [], scripts: [] },
+): Promise<string[]> {
 	const { cancellationToken: token = new CancellationToken(), onProgress = () => {}, onStepChanged = () => {} } = options;
 	const failures: string[] = [];
 	const { scenes, leftOut } = await findScenes(projectFolder);
@@ -48,6 +60,9 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 			const reason = `"${title}" was not generated: ${reasonOf(error)}`;
 			editor.layout.console.error(reason);
 			failures.push(reason);
+			if (!twin) {
+				lacking.scenes.push(reason);
+			}
 		}
 		onProgress(((index + 1) / scenes.length) * scenesShare);
 	}
@@ -60,7 +75,7 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 	onStepChanged("scenes", { message: `${scenes.length} ${scenes.length === 1 ? "scene" : "scenes"} generated`, success: true });
 
 	onStepChanged("scripts", { message: "Collecting scripts" });
-	await handleExportScripts(editor);
+	lacking.scripts.push(...(await handleExportScripts(editor)));
 	onStepChanged("scripts", { message: "Scripts collected", success: true });
 
 	onStepChanged("assets", { message: options.optimize ? "Copying and optimizing assets" : "Copying assets" });

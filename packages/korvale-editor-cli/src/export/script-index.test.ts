@@ -48,5 +48,14 @@ test("whatever scripts are called, the index is a module that passes them on", (
 	new Function("module", "require", code)(module, load);
 	expect(module.exports).toMatchObject(runtime);
 	expect(Object.keys(module.exports.scriptsMap)).toEqual(keys);
+	expect(
+		createScriptIndex(
+			["hero.ts"],
+			new Map([
+				["player.ts", "hero.ts"],
+				["gone.ts", "else.ts"],
+			]),
+		),
+	).toContain('export const scriptsMap = {\n    "hero.ts": hero,\n\t"player.ts": hero\n};');
 	expect(createScriptIndex([])).toContain("export const scriptsMap = {\n    \n};");
 });

@@ -1,4 +1,4 @@
-import { paths } from "desktop-shell/page";
+import { application, paths } from "desktop-shell/page";
 import type { Operations, WorkerMethods } from "korvale-editor-cli";
 import type { EditorWindow } from "../../../editor/editor-window.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
@@ -19,8 +19,15 @@ const workerMethods: WorkerMethods = { loadWorker, executeSimpleWorker };
 
 export const overrideWorkerMethods: Operations["overrideWorkerMethods"] = (methods) => void Object.assign(workerMethods, methods);
 
-/** The game was made, but lacks something. */
-export class IncompleteGameError extends Error {}
+/** The game was made, but lacks something; with `lacksParts` a scene, or a script that nobody was told of. */
+export class IncompleteGameError extends Error {
+	constructor(
+		reasons: readonly string[],
+		readonly lacksParts: boolean,
+	) {
+		super(`Not everything could be generated:\n${reasons.join("\n")}`);
+	}
+}
 
 const toFolder = (path: string) => path.replaceAll("\\", "/").replace(/(?<=.)\/+$/, "");
 
@@ -35,9 +42,12 @@ export const pack: Operations["pack"] = async (path, options = {}) => {
 	projectConfiguration.path = projectPath;
 	try {
 		const window = createConsoleWindow(projectPath, await readProjectFile(projectPath));
-		const failures = await packProject(window, folder, options);
-		if (failures.length > 0) {
-			throw new IncompleteGameError(`Not everything could be generated:\n${failures.join("\n")}`);
+		const lacking = { scenes: [], scripts: [] };
+		const failures = await packProject(window, folder, options, lacking);
+		// Nobody reads the lines of a build server. Scripts that were renamed without the editor are the usual case.
+		const untold = application.env["CI"] ? lacking.scripts : [];
+		if (failures.length + untold.length > 0) {
+			throw new IncompleteGameError([...failures, ...untold], lacking.scenes.length + untold.length > 0);
 		}
 	} finally {
 		if (!openPath) {

@@ -1,11 +1,12 @@
-import { files } from "desktop-shell/page";
+import { application, files } from "desktop-shell/page";
 import { getGamePath } from "../../export/exported-scene.ts";
 import { findScenes } from "../../find-scenes.ts";
 import { IncompleteGameError, pack } from "./index.ts";
 
 /**
  * Updates a project's game before it is started or built without the editor, because generated files aren't shared through git.
- * Only fails if a whole scene is missing, and not for single assets.
+ * Only fails if a whole scene is missing, and not for single assets. A build must not have former versions of scenes either, nor may
+ * one that nobody watches lack scripts.
  */
 export async function refreshGame(projectFolder: string): Promise<void> {
 	try {
@@ -13,7 +14,9 @@ export async function refreshGame(projectFolder: string): Promise<void> {
 			onStepChanged: (step, { message, success }) => step === "scenes" && !success && console.log(`Generating ${message}`),
 		});
 	} catch (error) {
-		if (!(error instanceof IncompleteGameError) || (await lacksScene(projectFolder))) {
+		const isBuild = application.env["CI"] !== undefined || application.env["npm_lifecycle_event"] === "build";
+		const isIncomplete = error instanceof IncompleteGameError;
+		if (!isIncomplete || (isBuild && error.lacksParts) || (await lacksScene(projectFolder))) {
 			throw error;
 		}
 		console.warn("The game is incomplete: see above.");
