@@ -21,8 +21,8 @@ export function measureObstacle(mesh: AbstractMesh, type: StoredObstacle["type"]
 	const world = mesh.computeWorldMatrix(true);
 	const transform = from ? world.multiply(from.computeWorldMatrix(true).inverse()) : world;
 	const { minimum, maximum } = mesh.getBoundingInfo();
-	const extent = new BoundingInfo(minimum, maximum, transform).boundingBox.extendSizeWorld;
-	const position = transform.getTranslation().asArray();
+	const { extendSizeWorld: extent, centerWorld } = new BoundingInfo(minimum, maximum, transform).boundingBox;
+	const position = centerWorld.asArray(); // doors turn about their edge
 	return type === "cylinder" ? { position, radius: extent.x, height: extent.y } : { position, extent: extent.asArray(), angle: 0 };
 }
 

@@ -295,9 +295,9 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	}
 
 	private async _generate(plugin: NavigationPlugin): Promise<void> {
-		const { staticMeshes, useLowestLods, navMeshParameters } = this.configuration;
+		const { staticMeshes, obstacleMeshes, useLowestLods, navMeshParameters } = this.configuration;
 		const { scene } = this.props.editor.layout.preview;
-		const meshes = scene ? readWithoutPreview(() => getStaticMeshes(scene, staticMeshes, useLowestLods)) : [];
+		const meshes = scene ? readWithoutPreview(() => getStaticMeshes(scene, staticMeshes, useLowestLods, obstacleMeshes)) : [];
 		if (meshes.length === 0) {
 			throw new Error("none of the static meshes is in this scene and switched on");
 		}

@@ -2,7 +2,7 @@ import type { AbstractMesh, Mesh, Scene } from "korvale";
 import type { MeshInWorld } from "korvale-addons";
 import { isCollisionInstancedMesh, isCollisionMesh, isInstancedMesh } from "../../../tools/guards/nodes.ts";
 import { keepOwn, listShown } from "../../../tools/scene/contents.ts";
-import type { NavMeshStaticMeshEntry } from "./configuration.ts";
+import type { NavMeshObstacleMeshEntry, NavMeshStaticMeshEntry } from "./configuration.ts";
 
 /** The meshes that entries name, in the scene's own order. */
 export const listMeshes = (scene: Scene, entries: readonly { id: string }[]): AbstractMesh[] => {
@@ -28,11 +28,20 @@ export const indexMeshes = (scene: Scene): ReadonlyMap<string, AbstractMesh> =>
 
 export const getSource = (mesh: AbstractMesh): Mesh => (isInstancedMesh(mesh) ? mesh.sourceMesh : (mesh as Mesh)); // there are no other kinds
 
-/** The geometry for the navigation mesh: each enabled mesh, or its lowest level of detail instead, with its present transform. */
-export function getStaticMeshes(scene: Scene, entries: readonly NavMeshStaticMeshEntry[], useLowestLods = false): MeshInWorld[] {
+/**
+ * The geometry for the navigation mesh: each enabled mesh, or its lowest level of detail instead, with its present transform.
+ * Obstacles are no ground: a door that was dropped with its house would close the way for good.
+ */
+export function getStaticMeshes(
+	scene: Scene,
+	entries: readonly NavMeshStaticMeshEntry[],
+	useLowestLods = false,
+	obstacles: readonly NavMeshObstacleMeshEntry[] = [],
+): MeshInWorld[] {
 	const meshes = indexMeshes(scene);
+	const passing = new Set(obstacles.filter(({ enabled }) => enabled).map(({ id }) => id));
 	return entries.flatMap(({ id, enabled }) => {
-		const mesh = enabled && meshes.get(id);
+		const mesh = enabled && !passing.has(id) && meshes.get(id);
 		if (!mesh) {
 			return [];
 		}

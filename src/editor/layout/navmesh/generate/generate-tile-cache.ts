@@ -201,6 +201,7 @@ async function addLayers(
 	const [lowest, highest] = run.bounds;
 	const isHigh = highest[1] - lowest[1] > maxCellsUp * run.rcConfig.ch;
 	let layers = 0;
+	let refused = 0;
 	for (let y = 0; y < run.grid.height; y++) {
 		for (let x = 0; x < run.grid.width; x++) {
 			const tile = x + y * run.grid.width;
@@ -218,7 +219,11 @@ async function addLayers(
 					// The tile cache owns the bytes now, so their wrapper must not free them.
 					layer.raw.isView = !statusFailed(status);
 					layer.destroy();
+					refused += statusFailed(status) ? 1 : 0;
 					layers++;
+				}
+				if (refused > 0) {
+					throw tooManyTiles();
 				}
 			}
 			await slices.yieldIfDue(() => onProgress?.(to / total));

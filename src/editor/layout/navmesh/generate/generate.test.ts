@@ -66,6 +66,28 @@ describe("the generator", () => {
 		expect(dense.areas()).toEqual(plain.areas());
 	});
 
+	test("has room for six floors", async () => {
+		const { addGround } = createLevel();
+		const floors = Array.from({ length: 6 }, (_, floor) => {
+			const ground = addGround(3000);
+			ground.position.y = floor * 300;
+			return ground;
+		});
+		const { areas } = await build(floors, null, { walkableHeight: 180 });
+		expect(areas()).toEqual(Array(6).fill(areas()[0]));
+		expect(areas()).toEqual((await build(floors.slice(0, 1))).areas().flatMap((area) => Array(6).fill(area)));
+	});
+
+	test("leaves the way open where an obstacle stands, which is no ground", async () => {
+		const { scene, addGround, addBox } = createLevel();
+		const [ground, door] = [addGround(1000), addBox([300, 300, 1000], [0, 150, 0])];
+		const entries = [ground, door].map(({ id }) => ({ id, enabled: true }));
+		const obstacles = [{ id: door.id, enabled: true, type: "box" as const }];
+		const isOpen = async (meshes: MeshInWorld[]) => (await build(meshes)).findPath([-400, 0, 0], [400, 0, 0]).at(-1)!.x > 390;
+		expect(await isOpen(getStaticMeshes(scene, entries))).toBe(false);
+		expect(await isOpen(getStaticMeshes(scene, entries, false, obstacles))).toBe(true);
+	});
+
 	test("finds the ground of a level that is higher than the library counts", async () => {
 		const { addGround } = createLevel();
 		const [valley, plateau] = [addGround(1000), addGround(1000)];
@@ -100,7 +122,7 @@ describe("the generator", () => {
 		expect([rcConfig.detailSampleDist, rcConfig.minRegionArea, rcConfig.mergeRegionArea, rcConfig.borderSize, rcConfig.width]).toEqual([
 			9, 64, 400, 4, 40,
 		]);
-		expect([grid.width, grid.height, maxTiles, maxPolys]).toEqual([10, 10, 512, 8192]);
+		expect([grid.width, grid.height, maxTiles, maxPolys]).toEqual([10, 10, 4096, 1024]);
 		expect(planTileCache({ cs: 10, detailSampleDist: 0.8 }, size).rcConfig.detailSampleDist).toBe(0);
 		expect(planTileCache({ cs: 1 }, size)).toMatchObject({ maxTiles: 16384, maxPolys: 256 });
 	});
@@ -368,6 +390,13 @@ describe("obstacles", () => {
 			expect(Math.max(...path.map(({ z }) => Math.abs(z)))).toBeGreaterThan(130);
 		},
 	);
+
+	test("turn about their hinge, and stand where they are seen", () => {
+		const { addBox } = createLevel();
+		const door = addBox([100, 200, 10], [0, 0, 0]);
+		door.bakeTransformIntoVertices(Matrix.Translation(50, 100, 0));
+		expect(measureObstacle(door, "box").position).toEqual([50, 100, 0]);
+	});
 
 	test("leave no hole, wherever they stand", async () => {
 		const { addGround } = createLevel();

@@ -18,14 +18,21 @@ export interface TileCachePlan {
 	rcConfig: RawModule.rcConfig;
 	grid: TileGrid;
 	maxObstacles: number;
-	/** The capacity of the tile cache, with several floors for each tile. */
+	/** The capacity of the tile cache, with many floors for each tile. */
 	maxLayers: number;
 	maxTiles: number;
 	maxPolys: number;
 }
 
+/** Detour builds no more of them for a tile. */
+const expectedLayers = 32;
+
 export function planTileCache(configuration: GeneratorConfiguration, bounds: Bounds): TileCachePlan {
-	const { expectedLayersPerTile, maxObstacles, ...recast } = { ...tileCacheGeneratorConfigDefaults, ...configuration };
+	const { expectedLayersPerTile, maxObstacles, ...recast } = {
+		...tileCacheGeneratorConfigDefaults,
+		expectedLayersPerTile: expectedLayers,
+		...configuration,
+	};
 	const rcConfig = createRcConfig(recast);
 	const { width, height } = calcGridSize(...bounds, rcConfig.cs);
 	rcConfig.minRegionArea **= 2;
