@@ -34,13 +34,15 @@ export * from "./scripts/visible-in-inspector.ts";
 export { getPlacedSound, placeSound } from "./sounds.ts";
 export {
 	drawTiles,
+	findTiles,
 	fitSpriteMapOptions,
 	loadSpriteMap,
 	maxStageSize,
+	nameTiles,
 	readSpriteMapOptions,
 	type SpriteMapTileConfiguration,
 } from "./sprite-maps.ts";
-export { loadSpriteAtlas, readSpriteManager } from "./sprites.ts";
+export { loadSpriteAtlas, readSpriteManager, serializeSpriteManager } from "./sprites.ts";
 export {
 	normalizeVolumetricLightingConfiguration,
 	VolumetricDebugMode,

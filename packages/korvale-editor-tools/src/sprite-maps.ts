@@ -1,5 +1,17 @@
-import { BaseTexture, LoadFile, type PlainRecord, type Scene, SpriteMap, type SpriteMapOptions, Texture, Vector2, Vector3 } from "korvale";
+import {
+	BaseTexture,
+	LoadFile,
+	type PlainRecord,
+	type Scene,
+	SpriteMap,
+	type SpriteMapAtlas,
+	type SpriteMapOptions,
+	Texture,
+	Vector2,
+	Vector3,
+} from "korvale";
 import { getAtlasImage, loadAtlas } from "./atlas.ts";
+import { findFrames, nameFrames } from "./frame-names.ts";
 
 /** Copies of one frame of the atlas on a sprite map. Positions are counted from the top left corner of the stage. */
 export interface SpriteMapTileConfiguration {
@@ -52,6 +64,15 @@ function listCells(position: number, count: number, offset: number, length: numb
 	}
 	return cells;
 }
+
+const namesOf = ({ frames }: SpriteMapAtlas) => frames.map(({ filename }) => filename);
+
+/** For a file. */
+export const nameTiles = (tiles: readonly SpriteMapTileConfiguration[], atlas: SpriteMapAtlas | null): PlainRecord[] =>
+	tiles.map((tile) => nameFrames(tile, ["tile"], atlas ? namesOf(atlas) : []));
+
+/** Tiles from a file show the frames that they name. */
+export const findTiles = (tiles: readonly SpriteMapTileConfiguration[], atlas: SpriteMapAtlas): void => findFrames(tiles, namesOf(atlas));
 
 /** Draws tiles on all layers of a map, or on one of them. Later tiles cover earlier ones. */
 export function drawTiles(map: SpriteMap, tiles: readonly SpriteMapTileConfiguration[], onlyLayer?: number): void {

@@ -1,10 +1,24 @@
 import { CopyRecord, type PlainRecord, ResolveUrl, type Scene, type SpriteAtlas, SpriteManager } from "korvale";
 import { loadAtlas } from "./atlas.ts";
+import { findFrames, nameFrames } from "./frame-names.ts";
 
 /** The atlas in a file, with its frames by name. */
 export async function loadSpriteAtlas(path: string): Promise<SpriteAtlas & { meta: { image: string } }> {
 	const atlas = await loadAtlas(path);
 	return { ...atlas, frames: Object.fromEntries(atlas.frames.map((frame) => [frame.filename, frame])) };
+}
+
+const listAnimations = ({ metadata }: { metadata?: PlainRecord | null }): PlainRecord[] => metadata?.spriteAnimations ?? [];
+
+/** As `readSpriteManager` reads it. */
+export function serializeSpriteManager(manager: SpriteManager): PlainRecord {
+	const record = manager.serialize();
+	for (const sprite of record.sprites as PlainRecord[]) {
+		for (const animation of listAnimations(sprite)) {
+			Object.assign(animation, nameFrames(animation, ["from", "to"], manager.frameNames ?? [])); // a copy already
+		}
+	}
+	return record;
 }
 
 /**
@@ -32,6 +46,7 @@ export function readSpriteManager(
 		manager.atlas = { frames: {} };
 		loadSpriteAtlas(ResolveUrl(node.atlasJsonRelativePath, rootUrl)).then((atlas) => {
 			manager.atlas = atlas;
+			findFrames(manager.sprites.flatMap(listAnimations), manager.frameNames!); // it has an atlas
 		}, report);
 	}
 	return manager;

@@ -1,6 +1,7 @@
 import { NullEngine, type PlainRecord, Scene, Sprite, Texture } from "korvale";
 import { expect, test, vi } from "vitest";
 import { SpriteManagerNode } from "./sprite-manager-node.ts";
+import { createTile, SpriteMapNode } from "./sprite-map-node.ts";
 
 const files: Record<string, string> = {
 	"/game/birds.json": JSON.stringify({ frames: { crow: { frame: { x: 0, y: 0, w: 8, h: 8 } } }, meta: { image: "birds.png" } }),
@@ -79,4 +80,30 @@ test("scripts give a node another sheet with the sprites of the former one, anot
 	const texture = new Texture(null, node.getScene());
 	node.spritesheet = texture;
 	expect(node.spriteManager).toMatchObject({ texture, capacity: 1000, cellWidth: 64 });
+});
+
+test("tiles and animations keep their frames when the atlas grows", async () => {
+	const frame = { x: 0, y: 0, w: 8, h: 8 };
+	const write = (...names: string[]) => {
+		files["/game/birds.json"] = JSON.stringify({ frames: names.map((filename) => ({ filename, frame })), meta: { image: "birds.png" } });
+	};
+	write("crow", "gull");
+	const node = createNode();
+	await node.buildFromAtlasJsonAbsolutePath("/game/birds.json", null, "/game/");
+	new Sprite("bird", node.spriteManager!).metadata = { spriteAnimations: [{ name: "fly", from: 0, to: 1 }] };
+	const map = new SpriteMapNode("sky", node.getScene());
+	map.tiles = [{ ...createTile("bird"), tile: 1 }];
+	await map.buildFromAbsolutePath("/game/birds.json", undefined, undefined, {}, "/game/");
+	const records = [node.serialize(), map.serialize()].map((record) => JSON.parse(JSON.stringify(record)));
+
+	write("albatross", "crow", "gull");
+	for (const record of records) {
+		record.atlasJsonRelativePath = "/game/birds.json"; // no project is open
+	}
+	const readNode = SpriteManagerNode.Parse(records[0], node.getScene()) as SpriteManagerNode; // by its type
+	const readMap = SpriteMapNode.Parse(records[1], node.getScene()) as SpriteMapNode;
+	await readMap.whenLoaded();
+	await expect.poll(() => readNode.spriteManager!.frameNames?.length).toBe(3);
+	expect(readNode.spriteManager!.sprites[0]!.metadata).toEqual({ spriteAnimations: [{ name: "fly", from: 1, to: 2 }] });
+	expect(readMap.tiles).toEqual([{ ...map.tiles[0], tile: 2 }]);
 });

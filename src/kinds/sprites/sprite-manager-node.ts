@@ -1,5 +1,5 @@
 import { LoadFile, type PlainRecord, RegisterNodeType, type SpriteAtlas, SpriteManager, type Texture } from "korvale";
-import { getAtlasImage, loadSpriteAtlas, readSpriteManager } from "korvale-editor-tools";
+import { getAtlasImage, loadSpriteAtlas, readSpriteManager, serializeSpriteManager } from "korvale-editor-tools";
 import { reportMissingImage, tellAssetFailure } from "../../tools/failed-assets.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
 import { listShown } from "../../tools/scene/contents.ts";
@@ -157,7 +157,7 @@ export class SpriteManagerNode extends AssetNode {
 		super.serialize(record);
 		record.atlasJsonRelativePath = this.atlasJsonRelativePath;
 		// The node may have got another name since the last frame.
-		record.spriteManager = this.spriteManager && { ...this.spriteManager.serialize(), name: this.name };
+		record.spriteManager = this.spriteManager && { ...serializeSpriteManager(this.spriteManager), name: this.name };
 		record.isSpriteManager = true;
 		return record;
 	}

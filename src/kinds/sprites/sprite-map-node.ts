@@ -12,7 +12,15 @@ import {
 	Vector2,
 	Vector3,
 } from "korvale";
-import { drawTiles, fitSpriteMapOptions, loadSpriteMap, readSpriteMapOptions, type SpriteMapTileConfiguration } from "korvale-editor-tools";
+import {
+	drawTiles,
+	findTiles,
+	fitSpriteMapOptions,
+	loadSpriteMap,
+	nameTiles,
+	readSpriteMapOptions,
+	type SpriteMapTileConfiguration,
+} from "korvale-editor-tools";
 import { reportMissingImage, tellAssetFailure } from "../../tools/failed-assets.ts";
 import { addCaster } from "../../tools/light/casters.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
@@ -127,6 +135,7 @@ export class SpriteMapNode extends AssetNode {
 		texture.name = texture.url = texture.name.replace(rootUrl, () => "");
 		this.spriteMap = map;
 		this.atlasJsonRelativePath = path.replace(rootUrl, () => "");
+		findTiles(this.tiles, map.atlasJSON);
 		this.buildTiles();
 		joinWith(this, {
 			leave: () => this.getScene().removeMesh(map.outputPlane),
@@ -202,7 +211,7 @@ export class SpriteMapNode extends AssetNode {
 	override serialize(record: PlainRecord = {}): PlainRecord {
 		super.serialize(record);
 		record.atlasJsonRelativePath = this.atlasJsonRelativePath;
-		record.tiles = structuredClone(this.tiles);
+		record.tiles = structuredClone(nameTiles(this.tiles, this.atlasJson));
 		const { map, stored } = this[state];
 		record.options = map
 			? {

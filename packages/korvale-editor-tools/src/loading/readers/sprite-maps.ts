@@ -1,5 +1,5 @@
 import { GetReason, type Mesh, type PlainRecord, ResolveUrl } from "korvale";
-import { drawTiles, loadSpriteMap, readSpriteMapOptions } from "../../sprite-maps.ts";
+import { drawTiles, findTiles, loadSpriteMap, readSpriteMapOptions } from "../../sprite-maps.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
 /** The plane of a sprite map is a child of its node. If its atlas is missing, only this map is left out. */
@@ -13,6 +13,7 @@ export async function readSpriteMaps(exported: ExportedScene): Promise<void> {
 				const node = scene.getTransformNodeById(id);
 				if (node) {
 					map.outputPlane.parent = node;
+					findTiles(tiles, map.atlasJSON);
 					drawTiles(map, tiles);
 					castShadows(map.outputPlane, id, exported);
 				} else {
