@@ -86,6 +86,9 @@ if (result) {
 } else {
 	failed++;
 }
+if (process.env.CI && extra.length === 0 && process.platform === "linux") {
+	check("Windows", "tests/windows/run.sh", []);
+}
 for (const folder of [results, built]) {
 	rmSync(folder, { recursive: true, force: true });
 }
