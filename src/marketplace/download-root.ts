@@ -6,7 +6,11 @@ const rootKey = (projectPath: string) => (projectPath ? `marketplace-download-${
 /** As the user has entered it: a folder of the project, or an absolute path. */
 export const getDownloadRoot = (projectPath: string): string => localStorage.getItem(rootKey(projectPath)) || "assets";
 
-export const setDownloadRoot = (projectPath: string, root: string): void => localStorage.setItem(rootKey(projectPath), root);
+/** "\\server\folder": in a page's URL, it would be another host. */
+export const isOnServer = (root: string): boolean => root.startsWith("\\\\");
+
+export const setDownloadRoot = (projectPath: string, root: string): void =>
+	localStorage.setItem(rootKey(projectPath), isOnServer(root) ? "" : root);
 
 export function getRootFolder(projectPath: string): string {
 	const root = getDownloadRoot(projectPath);

@@ -10,7 +10,7 @@ import { Separator } from "../ui/separator.tsx";
 import { openLayer } from "../ui/show-dialog.tsx";
 import { useRedraw } from "../ui/use-redraw.ts";
 import { SignInButton } from "./asset-details.tsx";
-import { getDownloadRoot, setDownloadRoot } from "./download-root.ts";
+import { getDownloadRoot, isOnServer, setDownloadRoot } from "./download-root.ts";
 import type { MarketplaceProvider } from "./provider.ts";
 
 export const openMarketplaceSettings = (providers: readonly MarketplaceProvider[], projectPath: string): unknown =>
@@ -41,7 +41,7 @@ function Settings({ providers, projectPath }: { providers: readonly MarketplaceP
 		setRoot(root);
 		setDownloadRoot(projectPath, root);
 	};
-	const shown = root || "assets";
+	const shown = (!isOnServer(root) && root) || "assets";
 	return (
 		<div className="flex flex-col gap-3">
 			<h4 className="font-semibold">Global Settings</h4>
@@ -67,7 +67,8 @@ function Settings({ providers, projectPath }: { providers: readonly MarketplaceP
 				</span>
 			</label>
 			<p className="whitespace-normal wrap-anywhere text-muted-foreground">
-				Assets will be downloaded to {paths.isAbsolute(shown) ? "" : "[ProjectRoot]/"}
+				{isOnServer(root) ? "Folders of other computers need a drive letter. Until then, assets" : "Assets"} will be downloaded to{" "}
+				{paths.isAbsolute(shown) ? "" : "[ProjectRoot]/"}
 				{shown}/[Provider]/[AssetID]
 			</p>
 			{providers
