@@ -559,11 +559,8 @@ test.each<[string, (session: CinematicSession, track: CinematicTrack) => void, n
 	redo();
 	session.close();
 	expect(door.position.asArray()).toEqual([5, 1, 1]);
+	// The pose itself: the step of the closed cinematic is passed over.
 	undo();
-	undo();
-	expect(door.position.asArray()).toEqual([5, 1, 1]);
-	redo();
-	redo();
 	expect(door.position.asArray()).toEqual([5, 1, 1]);
 });
 

@@ -23,8 +23,7 @@ export function keepPose(session: CinematicSession, object: object, path: string
 		editCinematic(session, edit);
 		return;
 	}
-	// Without their source: the scene's part is undone and repeated even when the cinematic is closed.
-	const { redo, undo } = makeSteps(session, edit);
+	const { redo, undo, source } = makeSteps(session, edit);
 	runListedEdit({
 		objects: [object, session.cinematic],
 		redo() {
@@ -35,6 +34,7 @@ export function keepPose(session: CinematicSession, object: object, path: string
 			pose.bringBack();
 			undo();
 		},
+		source,
 	});
 }
 
