@@ -59,7 +59,7 @@ export function EditorInspectorCssColorField({ label, tooltip, mayBeEmpty = fals
 					onBlur={() => (isValid ? color.commit() : color.cancel())}
 					onKeyDown={(event) => {
 						leaveWithEnter(event);
-						if (event.key === "Escape") {
+						if (event.key === "Escape" && !event.nativeEvent.isComposing) {
 							color.cancel();
 							event.currentTarget.blur();
 						}

@@ -33,7 +33,7 @@ export function EditorInspectorStringField({ label, tooltip, multiline, onChange
 					data-takes-escape={text.isEdited || undefined}
 					onKeyDown={(event) => {
 						leaveWithEnter(event);
-						if (event.key === "Escape") {
+						if (event.key === "Escape" && !event.nativeEvent.isComposing) {
 							if (text.isEdited) {
 								text.cancel();
 								onChange?.(text.value);

@@ -6,7 +6,7 @@ afterEach(() => {
 	application.platform = "linux";
 });
 
-const hold = { Ctrl: "ctrlKey", Command: "metaKey", Alt: "altKey" } as const;
+const hold = { Ctrl: ["ctrlKey"], Command: ["metaKey"], Alt: ["altKey"], "Ctrl+Command": ["ctrlKey", "metaKey"] } as const;
 
 test.each([
 	["Alt", "e", true, false],
@@ -15,8 +15,9 @@ test.each([
 	["Ctrl", "k", true, false],
 	["Command", "h", true, false],
 	["Command", "p", true, true],
+	["Ctrl+Command", "f", true, false],
 ] as const)("%s+%s is kept from the browser elsewhere: %s, on macOS: %s", (held, key, elsewhere, onMac) => {
-	const event = { key, code: "", [hold[held]]: true } as unknown as KeyboardEvent; // the members that tell
+	const event = { key, code: "", ...Object.fromEntries(hold[held].map((name) => [name, true])) } as unknown as KeyboardEvent; // the members that tell
 	expect(isBrowserKey(event)).toBe(elsewhere);
 	application.platform = "darwin";
 	expect(isBrowserKey(event)).toBe(onMac);

@@ -43,9 +43,9 @@ function findAccelerator(event: KeyboardEvent): PageAccelerator | undefined {
 	);
 }
 
-/** On macOS, Option types characters, Ctrl moves the text cursor, and Command+H hides the application. */
+/** On macOS, Option types characters, Ctrl moves the text cursor, Command+H hides the application, and Ctrl+Command+F fills the screen. */
 const isSystemKey = ({ ctrlKey, metaKey, altKey }: KeyboardEvent, name: string) =>
-	application.platform === "darwin" && (metaKey ? name === "H" : ctrlKey || altKey);
+	application.platform === "darwin" && (metaKey ? ctrlKey || name === "H" : ctrlKey || altKey);
 
 export function isBrowserKey(event: KeyboardEvent): boolean {
 	const name = nameOfKey(event);

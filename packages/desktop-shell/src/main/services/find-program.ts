@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { accessSync, constants, existsSync, readdirSync, statSync } from "node:fs";
 import { delimiter, isAbsolute, join } from "node:path";
 
@@ -44,4 +45,22 @@ export function findProgram(name: string, env: NodeJS.ProcessEnv = process.env):
 				return false;
 			}
 		});
+}
+
+let hasAppleTools: boolean | undefined;
+
+/** Without Apple's developer tools, macOS has a program in place of git that asks to install them, each time. */
+const isStandIn = (git: string): boolean =>
+	process.platform === "darwin" && git === "/usr/bin/git" && !(hasAppleTools ??= spawnSync("/usr/bin/xcode-select", ["-p"]).status === 0);
+
+/** With what it needs in its environment. */
+export function findCommand(name: string, env: NodeJS.ProcessEnv): { path: string | undefined; env: NodeJS.ProcessEnv } {
+	const found = findProgram(name, env);
+	if (name !== "git" || (found && !isStandIn(found))) {
+		return { path: found, env };
+	}
+	const path = findGit(env);
+	// That of another application doesn't find its own parts.
+	const parts = path?.replace(/(\.app\/.*)\/bin\/git$/, "$1/libexec/git-core");
+	return { path, env: parts === path ? env : { ...env, GIT_EXEC_PATH: parts } };
 }

@@ -1,6 +1,6 @@
 import type { ProcessReaper } from "../process-reaper.ts";
 import { Child } from "./child.ts";
-import { findGit, findProgram } from "./find-program.ts";
+import { findCommand } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";
 
 export function createProcesses(reaper: ProcessReaper): HandlersOf<"processes"> {
@@ -8,8 +8,7 @@ export function createProcesses(reaper: ProcessReaper): HandlersOf<"processes"> 
 		"processes.run": async ({ page, window: { fileAccess } }, id, program, args, options, reportOutput) => {
 			const { timeout, input } = options;
 			const cwd = fileAccess.resolveToRun(options.cwd);
-			const env = options.env ?? process.env;
-			const found = findProgram(program, env) ?? (program === "git" ? findGit(env) : undefined);
+			const { path: found, env } = findCommand(program, options.env ?? process.env);
 			if (!found && !program.includes("/")) {
 				throw Object.assign(new Error(`${program} was not found.`), { code: "ENOENT" });
 			}

@@ -3,6 +3,7 @@ import { type Scene, Tools } from "korvale";
 import { isPlaying, setActivity } from "../../../../tools/activity.ts";
 import { saveSingleFileDialog } from "../../../../tools/dialog.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
+import { stayAwake } from "../../../../tools/stay-awake.ts";
 import { AlertDialogCancel } from "../../../../ui/alert-dialog.tsx";
 import { Button } from "../../../../ui/button.tsx";
 import { showAlert } from "../../../../ui/dialog.tsx";
@@ -53,6 +54,7 @@ export async function renderCinematic(session: CinematicSession, range: { from: 
 		return;
 	}
 	const video = makeVideo(session, scene, { ffmpeg, destination, ...range, type });
+	void stayAwake(video);
 	const endProtection = protectWork({ getName: () => paths.basename(destination), isUnsaved: () => true, save: () => video });
 	await video;
 	endProtection();
