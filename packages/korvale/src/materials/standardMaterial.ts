@@ -92,6 +92,7 @@ RegisterClass("KORVALE.StandardMaterial", StandardMaterial);
 
 sceneServices.createDefaultMaterial = (scene) => {
 	const material = new StandardMaterial("default material", scene);
+	material.maxSimultaneousLights = 8; // nobody can raise it
 	// Recognized by its identity, because it isn't a material of the user.
 	scene.removeMaterial(material);
 	return material;

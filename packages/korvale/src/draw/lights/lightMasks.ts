@@ -1,4 +1,5 @@
 import type { Light } from "../../lights/index.ts";
+import type { Vector3 } from "../../maths/vector3.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
 
 interface Restriction {
@@ -24,13 +25,23 @@ export class LightMasks {
 	/** All that `restrictions` was made of. */
 	private sources: unknown[] = [];
 	lightCount = 0;
+	/** Those that stand somewhere, by their index, if there may be too many of them for some mesh. */
+	private lamps: { index: number; light: Light; strength: number }[] = [];
 
 	/** `areScarce`: some material supports fewer lights than there are, so none must be wasted on a light that doesn't reach the mesh. */
 	update(lights: readonly Light[], areScarce: boolean): void {
 		this.lightCount = lights.length;
 		this.restrictions = [];
+		this.lamps = [];
 		const sources: unknown[] = [];
 		for (const [index, light] of lights.entries()) {
+			if (areScarce && "position" in light && index < bitsInNumber * 4 && !isSun(light)) {
+				// In steps, or a torch that flickers would regroup the meshes around it.
+				const strength = 2 ** Math.round(Math.log2(Math.max(light.intensity, 1e-6)));
+				const { m } = light.worldMatrix;
+				this.lamps.push({ index, light, strength });
+				sources.push(index, strength, m[12], m[13], m[14]);
+			}
 			const { includedOnlyMeshes, excludedMeshes } = light;
 			const range = areScarce && "position" in light && light.worldRange < 1e30 ? light.worldRange : Number.POSITIVE_INFINITY;
 			if (includedOnlyMeshes.length > 0 || excludedMeshes.length > 0 || range !== Number.POSITIVE_INFINITY) {
@@ -53,18 +64,35 @@ export class LightMasks {
 	}
 
 	get hasRestrictions(): boolean {
-		return this.restrictions.length > 0;
+		return this.restrictions.length + this.lamps.length > 0;
 	}
 
-	/** The indices of the lights that don't affect this mesh. Only meshes with the same ones are drawn together. */
-	hiddenFrom(mesh: AbstractMesh): string {
-		let hidden = "";
+	/**
+	 * The indices of the lights that don't affect this mesh. Only meshes with the same ones are drawn together. If more than `max` are
+	 * left, those from everywhere count, and of the others the strongest at the mesh.
+	 */
+	hiddenFrom(mesh: AbstractMesh, max: number): string {
+		const hidden = new Set<number>();
 		for (const { index, included, excluded, range, light } of this.restrictions) {
 			if (excluded.has(mesh) || (included && !included.has(mesh)) || !reaches(light, range, mesh)) {
-				hidden += `${index},`;
+				hidden.add(index);
 			}
 		}
-		return hidden;
+		const surplus = this.lightCount - hidden.size - max;
+		if (surplus > 0) {
+			const { centerWorld } = mesh.boundingInfo.boundingSphere;
+			const lamps = this.lamps
+				.filter(({ index }) => !hidden.has(index))
+				.map(({ index, light, strength }) => ({ index, weight: strength / measureSquare(light, centerWorld) }))
+				.sort((a, b) => a.weight - b.weight || b.index - a.index);
+			for (const { index } of lamps.slice(0, surplus)) {
+				hidden.add(index);
+			}
+		}
+		return [...hidden]
+			.sort((a, b) => a - b)
+			.map((index) => `${index},`)
+			.join("");
 	}
 
 	/** The bits of the lights that count: the first `max` of those that aren't hidden. */
@@ -80,6 +108,12 @@ export class LightMasks {
 		}
 		return bits;
 	}
+}
+
+const isSun = (light: Light) => light.getClassName() === "DirectionalLight";
+
+function measureSquare({ worldMatrix: { m } }: Light, { x, y, z }: Vector3): number {
+	return Math.max(1e-6, (x - m[12]!) ** 2 + (y - m[13]!) ** 2 + (z - m[14]!) ** 2);
 }
 
 function reaches(light: Light, range: number, mesh: AbstractMesh): boolean {

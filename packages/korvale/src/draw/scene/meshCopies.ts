@@ -11,7 +11,7 @@ import type { Scene } from "../../scene/index.ts";
 import { countChanges } from "../changes.ts";
 import type { Renderable, RenderView, SceneContext } from "../frame/renderView.ts";
 import type { LightMasks } from "../lights/lightMasks.ts";
-import type { SceneLights } from "../lights/sceneLights.ts";
+import { maxLights, type SceneLights } from "../lights/sceneLights.ts";
 import { transformRows, ValueTable } from "../valueTable.ts";
 import { BoneTable } from "./boneTable.ts";
 import { ChangedBounds } from "./changedBounds.ts";
@@ -181,7 +181,7 @@ export class MeshCopies implements Renderable {
 			return;
 		}
 		const material = shown.material ?? this.scene.defaultMaterial;
-		this.findLights(copy, hasMoved);
+		this.findLights(copy, material, hasMoved);
 		const isNewLook = copy.look.read(mesh, shown, geometry, material, copy.isMirrored, copy.hiddenLights);
 		if (isNewLook || copy.parts.length === 0 || this.havePartsChanged(copy)) {
 			this.regroup(copy);
@@ -194,12 +194,13 @@ export class MeshCopies implements Renderable {
 		}
 	}
 
-	/** The lights that don't reach the mesh; computed again when the mesh or a light has moved. */
-	private findLights(copy: MeshCopy, hasMoved: boolean): void {
+	/** The lights that don't reach the mesh; computed again when the mesh or a light has moved, or the mesh has another material. */
+	private findLights(copy: MeshCopy, material: Material, hasMoved: boolean): void {
 		const { masks } = this;
-		if (hasMoved || copy.masksVersion !== masks.version) {
+		const max = maxLights(material);
+		if (hasMoved || copy.masksVersion !== masks.version || copy.look.maxLights !== max) {
 			copy.masksVersion = masks.version;
-			copy.hiddenLights = masks.hasRestrictions ? masks.hiddenFrom(copy.mesh) : "";
+			copy.hiddenLights = masks.hasRestrictions ? masks.hiddenFrom(copy.mesh, max) : "";
 		}
 	}
 
