@@ -9,6 +9,7 @@ export default class MyScriptComponent {
     }
 
     public onUpdate(): void {
+        // Called before animations and physics. What follows something, such as a camera, does so in scene.onBeforeRenderObservable
         const angle = 0.04 * this.mesh.getScene().getAnimationRatio();
         const { rotation, rotationQuaternion } = this.mesh;
         if (rotationQuaternion) {

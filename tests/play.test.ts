@@ -933,6 +933,32 @@ test("nothing keeps the page of an ended game in memory, whatever its user has d
 	await session.detach();
 });
 
+const rounds = `
+import type { Mesh } from "@korvale/core";
+import { openScene } from "korvale-editor-tools";
+let round = 0;
+export default class {
+	constructor(private readonly mesh: Mesh) {}
+	onStart() {
+		console.log("round", ++round);
+	}
+	onUpdate() {
+		if (round < 3) {
+			void openScene(this.mesh.getScene(), "main");
+		}
+	}
+}`;
+
+test("a script opens the next level by its name, and the one before ends", async () => {
+	write("src/first.ts", rounds);
+	await startGame();
+	await editor.sees("[LOG] round 3");
+	const count = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.scenes.length);
+	await expect.poll(count).toBe(1);
+	expect(await lines(/LOG. round/).count()).toBe(3);
+	await endGame();
+});
+
 test("a game that ends while it loads its next level doesn't show it in place of the edited scene", async () => {
 	write("src/first.ts", hasty);
 	const readLoops = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.activeRenderLoops.map(String));

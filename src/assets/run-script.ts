@@ -1,8 +1,10 @@
 import { modules } from "desktop-shell/page";
 import type { Editor } from "../editor/main.tsx";
+import { tellFailure } from "../editor/tell-failure.ts";
 import { askForTrust } from "../project/load/trust.ts";
-import { reasonOf } from "../tools/reason.ts";
 import { compileScriptFromAssets } from "../tools/scripts/compile-script.ts";
+import { guardStart, nameLine } from "../tools/scripts/guard-script.ts";
+import { noteOtherEdit } from "../tools/undoredo.ts";
 import type { MenuEntry } from "../ui/menu-groups.tsx";
 import type { AssetProps } from "./kind.ts";
 
@@ -12,7 +14,7 @@ export const getScriptMenu = ({ editor, path }: AssetProps): MenuEntry[][] => [
 
 /** Hands the editor to the function "main" of a script of the project. */
 async function runScript(editor: Editor, path: string): Promise<void> {
-	const { console, assets } = editor.layout;
+	const { assets } = editor.layout;
 	if (!assets.projectFolder || !(await askForTrust(assets.projectFolder))) {
 		return;
 	}
@@ -20,13 +22,24 @@ async function runScript(editor: Editor, path: string): Promise<void> {
 	try {
 		compiled = await compileScriptFromAssets(path);
 	} catch (error) {
-		console.error(`Failed to compile script: ${reasonOf(error)}`);
+		tellFailure(editor, error, "Failed to compile script: ");
 		return;
 	}
 	try {
-		const script = modules.requireAnew(compiled) as { main(editor: Editor): unknown }; // the contract of these scripts
-		await script.main(editor);
+		await guardStart(() => {
+			const script = modules.requireAnew(compiled) as { main(editor: Editor): unknown }; // the contract of these scripts
+			try {
+				return script.main(editor);
+			} finally {
+				noteChanges();
+			}
+		});
 	} catch (error) {
-		console.error(`Failed to run script: ${reasonOf(error)}`);
+		tellFailure(editor, nameLine(compiled, error), "Failed to run script: ");
+	} finally {
+		noteChanges();
 	}
 }
+
+/** What scripts change in the scene is no step of the history, but unsaved all the same. */
+const noteChanges = () => noteOtherEdit({ isFromElsewhere: true });

@@ -5,13 +5,25 @@ const maxLength = 2000;
 /** Nodes, materials, scenes: as JSON they would be endless. */
 const isEngineObject = (value: object) => "getClassName" in value && ("getScene" in value || "getEngine" in value);
 
+/** With the error behind it, which has the line of the script that failed. */
+function formatError(error: Error, told: readonly unknown[] = []): string {
+	const text = error.stack || `${error.name}: ${error.message}`;
+	const { cause } = error;
+	return isError(cause) && !told.includes(cause) ? `${text}\nCaused by ${formatError(cause, [...told, error])}` : text;
+}
+
 /** What the console panel shows of one argument of a console call. */
 export function formatConsoleArgument(argument: unknown): string {
 	if (isError(argument)) {
-		return argument.stack || `${argument.name}: ${argument.message}`;
+		return formatError(argument);
 	}
 	if (typeof argument !== "object" || argument === null) {
 		return String(argument);
+	}
+	// As JSON, that of a failed connection would only say that the browser has made it. It has the class of its own page.
+	if (Object.prototype.toString.call(argument).endsWith("Event]")) {
+		const { type, target } = argument as Event;
+		return [type, (target as { url?: string } | null)?.url].filter(Boolean).join(" ");
 	}
 	const json = isEngineObject(argument) ? undefined : tryToJson(argument);
 	if (json === undefined) {

@@ -200,3 +200,17 @@ test("a package plug-in comes from the project's installed packages; anything el
 	}
 	expect(await run(({ editor }) => editor.seen)).toEqual(["grass"]);
 });
+
+test("a plug-in that failed runs as its author has mended it, and so does one that was taken out meanwhile", async () => {
+	const add = () => run(({ requirePlugin }, plugin, project) => requirePlugin(plugin, project), pathOf("second-try"), project);
+	write({ "second-try/index.js": "exports.main = () => missing();" });
+	await expect(add()).rejects.toThrow(/missing is not defined \(.*second-try\/index\.js:1\)/);
+	write({ "second-try/index.js": "exports.main = ({ seen }) => void seen.push('mended');" });
+	await add();
+	await run(({ closePlugin }, plugin, project) => closePlugin(plugin, project), pathOf("second-try"), project);
+	write({ "second-try/index.js": "exports.main = ({ seen }) => void seen.push('new');" });
+	await add();
+	expect(await run(({ editor }) => editor.seen.slice(-2))).toEqual(["mended", "new"]);
+	await run(({ closePlugin }, plugin, project) => closePlugin(plugin, project), pathOf("second-try"), project);
+	await takeLines();
+});

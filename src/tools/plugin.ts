@@ -3,6 +3,7 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import type { Editor } from "../editor/main.tsx";
 import { projectConfiguration } from "./project-configuration.ts";
 import { findCodeLocation, reasonOf } from "./reason.ts";
+import { guardStart } from "./scripts/guard-script.ts";
 
 /** What a plug-in's module exports. */
 export interface EditorPlugin {
@@ -56,10 +57,10 @@ export function locatePlugin(nameOrPath: string, projectPath: string): { path: s
 	return name ? { path: paths.join(folder, "node_modules", name), isLocal: false } : undefined;
 }
 
-/** Runs code of a plug-in. Errors name the line in the plug-in, since its author sees nothing but the console. */
+/** Runs code of a plug-in, but doesn't let it hold up the window: it would do so at each opening of the project. Errors name the line in the plug-in, since its author sees nothing but the console. */
 async function runPlugin<T>(run: () => T | Promise<T>): Promise<T> {
 	try {
-		return await run();
+		return await guardStart(run);
 	} catch (error) {
 		const location = findCodeLocation(error);
 		throw location ? new Error(`${reasonOf(error)} (${location})`, { cause: error }) : error;
@@ -81,10 +82,16 @@ export async function requirePlugin(editor: EditorWindow, options: RequirePlugin
 	}
 	await currentWindow.allowPlugin(found.path);
 	const plugin = await runPlugin(() => modules.require(found.path, projectPath) as EditorPlugin); // the contract of plug-ins
-	if (typeof plugin?.main !== "function") {
-		throw new Error(`Invalid plugin. "${pluginNameOrPath}" exports no function "main".`);
+	try {
+		if (typeof plugin?.main !== "function") {
+			throw new Error(`Invalid plugin. "${pluginNameOrPath}" exports no function "main".`);
+		}
+		await runPlugin(() => plugin.main(editor as Editor)); // plug-ins get the whole window
+	} catch (error) {
+		// Its author mends that, and adds it again.
+		await forgetCode(found.path);
+		throw error;
 	}
-	await runPlugin(() => plugin.main(editor as Editor)); // plug-ins get the whole window
 	if (projectConfiguration.path !== projectPath) {
 		await plugin.close?.(editor as Editor);
 		return;
@@ -98,6 +105,11 @@ export async function requirePlugin(editor: EditorWindow, options: RequirePlugin
 	}
 }
 
+/** Modules are cached by their real paths, and a plug-in's folder is often a link to its sources. */
+async function forgetCode(path: string): Promise<void> {
+	modules.forget(await files.realPath(path).catch(() => path)); // it may be gone
+}
+
 /** Runs the version that the plug-in's files hold now. */
 export async function reloadPlugin(editor: EditorWindow, options: RequirePluginOptions, isWanted = () => true): Promise<void> {
 	const plugin = locatePlugin(options.pluginNameOrPath, options.projectPath);
@@ -105,8 +117,7 @@ export async function reloadPlugin(editor: EditorWindow, options: RequirePluginO
 		return;
 	}
 	await closeOrReport(editor, plugin.path);
-	// Modules are cached by their real paths, and a plug-in's folder is often a link to its sources.
-	modules.forget(await files.realPath(plugin.path));
+	await forgetCode(plugin.path);
 	if (isWanted()) {
 		await requirePlugin(editor, { ...options, noWatch: true });
 	}
@@ -166,7 +177,7 @@ async function closeOrReport(editor: EditorWindow, path: string): Promise<void> 
 	}
 }
 
-/** The user takes a plug-in out of the project. Its module stays loaded until the window ends. Rejects when its `close` fails. */
+/** The user takes a plug-in out of the project. Rejects when its `close` fails. */
 export async function closePlugin(editor: EditorWindow, { pluginNameOrPath, projectPath }: RequirePluginOptions): Promise<void> {
 	const pathOf = (nameOrPath: string) => locatePlugin(nameOrPath, projectPath)?.path;
 	const path = pathOf(pluginNameOrPath);
@@ -178,7 +189,7 @@ export async function closePlugin(editor: EditorWindow, { pluginNameOrPath, proj
 		pluginWatchers.get(path)?.close();
 		pluginWatchers.delete(path);
 	}
-	await closeRunning(editor, path);
+	await closeRunning(editor, path).finally(() => forgetCode(path));
 }
 
 /** Before another project opens in this window. */

@@ -1,7 +1,7 @@
 // The window of the game. While it is being developed it shows the server of `npm run dev`, later the files of `npm run build`.
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
-import { app, BrowserWindow, net, protocol } from "electron";
+import { app, BrowserWindow, Menu, net, protocol } from "electron";
 
 const built = fileURLToPath(new URL("dist", import.meta.url));
 
@@ -9,7 +9,12 @@ protocol.registerSchemesAsPrivileged([{ scheme: "game", privileges: { standard: 
 
 app.whenReady().then(() => {
 	protocol.handle("game", ({ url }) => net.fetch(pathToFileURL(join(built, decodeURIComponent(new URL(url).pathname))).href));
-	const window = new BrowserWindow({ width: 1280, height: 720, autoHideMenuBar: true });
+	// Electron's own menu has keys that belong to the game: Ctrl+W closes the window of whoever crouches and walks. On macOS they are others.
+	if (!process.env.GAME_ADDRESS && process.platform !== "darwin") {
+		Menu.setApplicationMenu(Menu.buildFromTemplate([{ label: "View", submenu: [{ role: "togglefullscreen" }] }]));
+	}
+	const window = new BrowserWindow({ width: 1280, height: 720 });
+	window.setMenuBarVisibility(false);
 	window.loadURL(process.env.GAME_ADDRESS ?? "game://files/index.html");
 });
 

@@ -19,6 +19,7 @@ export {
 	toTileCacheConfiguration,
 } from "./navigation/parameters.ts";
 export { endTogether, type NavigationMesh, NavigationPlugin } from "./navigation/plugin.ts";
+export { createNavMeshQuery } from "./navigation/query.ts";
 export { measureObstacle, type StoredObstacle, toObstacleShape } from "./navigation/storedObstacle.ts";
 export { getWorldTriangles, type MeshInWorld, type WorldTriangles } from "./navigation/triangles.ts";
 export { bringUpToDate } from "./navigation/updates.ts";

@@ -9,6 +9,7 @@ export * from "./effects/index.ts";
 export { createGui, resolveGuiImage } from "./guis.ts";
 export { onFirstPicture } from "./loading/first-frame.ts";
 export { type LoadSceneOptions, loadScene } from "./loading/load-scene.ts";
+export { openScene, showScene } from "./loading/show-scene.ts";
 export type { GameNavigation } from "./navigation.ts";
 export { runInOwnTurn } from "./own-turn.ts";
 export { buildParticleSet } from "./particles.ts";

@@ -4,6 +4,7 @@ import {
 	measureObstacle,
 	type NavigationObstacle,
 	NavigationPlugin,
+	type ObstacleShape,
 	type StoredObstacle,
 	toObstacleShape,
 } from "korvale-addons";
@@ -25,7 +26,18 @@ export class GameNavigation extends NavigationPlugin {
 		this.update();
 	}
 
-	/** The obstacle of a mesh, so that a script can remove both. */
+	override addObstacle(shape: ObstacleShape, update = true): NavigationObstacle | null {
+		const obstacle = super.addObstacle(shape, update);
+		// A door that closes again is in the way once more.
+		for (const [id, { shape: known }] of this.obstaclesById) {
+			if (obstacle && known === shape) {
+				this.obstaclesById.set(id, obstacle);
+			}
+		}
+		return obstacle;
+	}
+
+	/** The obstacle of a mesh, so that a script can remove both. To put it back, add its `shape` again. */
 	getObstacle({ id }: { id: string }): NavigationObstacle | null {
 		return this.obstaclesById.get(id) ?? null;
 	}

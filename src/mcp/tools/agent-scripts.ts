@@ -1,6 +1,5 @@
-import { currentWindow, files, modules, paths } from "desktop-shell/page";
+import { files, modules, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
-import { GameSources } from "../../editor/layout/preview/play/game-sources.ts";
 import type { Editor } from "../../editor/main.tsx";
 import {
 	agentDataDirectoryName,
@@ -10,19 +9,15 @@ import {
 } from "../../project/agent-data.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { withProjectLock } from "../../tools/project-lock.ts";
-import { reasonOf } from "../../tools/reason.ts";
 import { compileScript } from "../../tools/scripts/compile-script.ts";
+import { guardScript, nameLine } from "../../tools/scripts/guard-script.ts";
 import { createOwnPromise } from "../../tools/scripts/own-promise.ts";
-import { wait } from "../../tools/tools.ts";
 import type { agentScriptsTools } from "../descriptions/agent-scripts.ts";
 import { editorReference } from "../editor-reference.ts";
 import type { HandlersOf } from "../handler.ts";
 import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
 import { checkIsOpen, refreshPanels, tellChanged } from "../show.ts";
 import { requireTrust } from "../trust.ts";
-
-/** Seconds for which a script may block the window. */
-const maxBlockedSeconds = 60;
 
 /** The path of a script in the project. */
 async function resolveAgentScriptPath(name: unknown): Promise<string> {
@@ -101,32 +96,11 @@ function loadMain(compiled: string, scene: Scene, signal: AbortSignal | undefine
 	return main as Main;
 }
 
-/** Runs code of a script until it ends, blocks the window for too long, or is cancelled. */
-async function guard<T>(compiled: string, signal: AbortSignal | undefined, work: () => T): Promise<Awaited<T>> {
-	let stopWatching = () => {};
-	const ended = new Promise<never>((_, reject) => {
-		const fail = () =>
-			reject(new Error(`The script held the editor up for ${maxBlockedSeconds} seconds without a pause, so it was ended.`));
-		const stopEndingLoops = currentWindow.endLoops(fail, maxBlockedSeconds);
-		const breakOff = () => reject(signal?.reason);
-		signal?.addEventListener("abort", breakOff);
-		stopWatching = () => {
-			stopEndingLoops();
-			signal?.removeEventListener("abort", breakOff);
-		};
-	});
+async function run<T>(compiled: string, work: () => T, signal: AbortSignal | undefined): Promise<Awaited<T>> {
 	try {
-		// In a task of its own, which is dropped when the script is cancelled.
-		const done = wait(0).then(() => {
-			signal?.throwIfAborted();
-			return work();
-		});
-		return await Promise.race([ended, done]);
+		return await guardScript(work, signal);
 	} catch (error) {
-		const location = new GameSources(getProjectFolder(), compiled).findStart(error);
-		throw new Error(location ? `${reasonOf(error)} (${location})` : reasonOf(error));
-	} finally {
-		stopWatching();
+		throw nameLine(compiled, error);
 	}
 }
 
@@ -157,11 +131,11 @@ export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 			}
 			const compiled = await compile(path);
 			checkIsOpen(editor, scene);
-			return { compiled, main: await guard(compiled, signal, () => loadMain(compiled, scene, signal)) };
+			return { compiled, main: await run(compiled, () => loadMain(compiled, scene, signal), signal) };
 		});
 		checkIsOpen(editor, scene);
 		// Objects stay in the scene, unsaved, even if the script that made them failed or was cancelled.
-		const result = await guard(compiled, signal, () => main(editor)).finally(() => tellChanged());
+		const result = await run(compiled, () => main(editor), signal).finally(() => tellChanged());
 		await refreshPanels(editor);
 		return { ran: true, script: path, result: ["string", "number", "boolean"].includes(typeof result) ? result : null };
 	},

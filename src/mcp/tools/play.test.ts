@@ -85,10 +85,10 @@ test("starts the game anew, and reports what it has written since", async () => 
 	expect(await call("play_scene", { durationMs: 0 })).toMatchObject({ playing: true, ...report });
 	expect(play.starts).toBe(2);
 	play.start = () => {
-		play.scene!.isStill = true;
+		play.scene!.isUnseen = true;
 		setTimeout(() => {
 			write("log", "[LOG] seen");
-			play.scene!.isStill = false;
+			play.scene!.isUnseen = false;
 		}, 300);
 	};
 	expect(await call("play_scene", { durationMs: 100 })).toMatchObject({ playing: true, logs: ["[LOG] seen"] });

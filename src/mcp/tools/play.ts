@@ -185,7 +185,7 @@ async function letRun(editor: Editor, duration: number): Promise<void> {
 	for (let elapsed = 0; elapsed < duration && isGameRunning(); ) {
 		const step = Math.min(100, duration - elapsed);
 		await wait(step);
-		if (getPlayScene(editor)?.isStill && stood < preparationTimeout) {
+		if (getPlayScene(editor)?.isUnseen && stood < preparationTimeout) {
 			stood += step;
 		} else {
 			elapsed += step;

@@ -2,6 +2,7 @@ import type { AbstractMesh } from "korvale";
 import type { NavigationLibrary } from "./library.ts";
 import { type NavigationParameters, toTileCacheConfiguration } from "./parameters.ts";
 import type { NavigationMesh } from "./plugin.ts";
+import { createNavMeshQuery } from "./query.ts";
 import { getWorldTriangles, type MeshInWorld } from "./triangles.ts";
 
 /** A navigation mesh that takes no obstacles. */
@@ -16,7 +17,7 @@ export function generatePlainNavMesh(
 	if (!generated.success) {
 		throw new Error(generated.error);
 	}
-	return { navMesh: generated.navMesh, navMeshQuery: new library.NavMeshQuery(generated.navMesh) };
+	return { navMesh: generated.navMesh, navMeshQuery: createNavMeshQuery(library, generated.navMesh) };
 }
 
 /** The plug-in's default generator, which is Recast's own. It blocks the main thread until it is complete. */
@@ -34,5 +35,5 @@ export function generateNavMesh(
 		throw new Error(generated.error);
 	}
 	const { navMesh, tileCache } = generated;
-	return { navMesh, tileCache, navMeshQuery: new library.NavMeshQuery(navMesh) };
+	return { navMesh, tileCache, navMeshQuery: createNavMeshQuery(library, navMesh) };
 }

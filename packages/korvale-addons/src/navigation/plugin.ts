@@ -6,6 +6,7 @@ import { generateNavMesh } from "./generate.ts";
 import type { NavigationLibrary } from "./library.ts";
 import { type NavigationObstacle, type ObstacleShape, Obstacles } from "./obstacles.ts";
 import { getNavigationSizes, type NavigationParameters, type NavigationSizes } from "./parameters.ts";
+import { createNavMeshQuery } from "./query.ts";
 import type { MeshInWorld } from "./triangles.ts";
 
 export interface NavigationMesh {
@@ -17,12 +18,6 @@ export interface NavigationMesh {
 
 /** Recast's own, as many as a level hardly needs. */
 const defaultMaxObstacles = 128;
-
-/**
- * How far around a point to search for the navigation mesh, in scene units. Recast's default of 1 is meant for metres: in
- * centimetres, there would be no path from a point slightly beside or above the mesh.
- */
-const reach = 100;
 
 /**
  * One navigation mesh: created from meshes or loaded from bytes, with obstacles that can be added and removed. For paths and
@@ -63,7 +58,7 @@ export class NavigationPlugin {
 			throw new Error("This is not a navigation mesh, or the data is incomplete.");
 		}
 		const { navMesh } = this.library.importNavMesh(data);
-		this.hold({ navMesh, navMeshQuery: new this.library.NavMeshQuery(navMesh) });
+		this.hold({ navMesh, navMeshQuery: createNavMeshQuery(this.library, navMesh) });
 	}
 
 	/** Replaces what `readNavMesh` has read: obstacles change this one. */
@@ -75,7 +70,7 @@ export class NavigationPlugin {
 		const process = library.createDefaultTileCacheMeshProcess();
 		const { navMesh, tileCache, allocator, compressor } = library.importTileCache(data, process);
 		endTogether(library, tileCache, [allocator, compressor, process.raw]);
-		this.hold({ navMesh, tileCache, navMeshQuery: new library.NavMeshQuery(navMesh) }, readNavigationSizes(data));
+		this.hold({ navMesh, tileCache, navMeshQuery: createNavMeshQuery(library, navMesh) }, readNavigationSizes(data));
 	}
 
 	/** No bytes while there is no navigation mesh. */
@@ -122,9 +117,6 @@ export class NavigationPlugin {
 		this.mesh?.tileCache?.destroy();
 		this.mesh?.navMesh.destroy();
 		this.mesh = mesh;
-		if (mesh) {
-			mesh.navMeshQuery.defaultQueryHalfExtents = { x: reach, y: reach, z: reach };
-		}
 		this.obstacles = mesh?.tileCache && sizes ? new Obstacles(mesh.tileCache, mesh.navMesh, sizes) : null;
 	}
 }

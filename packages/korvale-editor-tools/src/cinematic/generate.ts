@@ -159,12 +159,12 @@ export class CinematicAnimationGroup extends AnimationGroup {
 
 	/** A sound is always played at normal speed. If the cinematic has another speed, they aren't kept in sync. */
 	private _getSoundTime(startOffset: number, start: number, end: number): SoundTime {
-		const { isStill, animationsEnabled, useConstantAnimationDeltaTime } = this.getScene();
+		const { isStill, isUnseen, animationsEnabled, useConstantAnimationDeltaTime } = this.getScene();
 		const { frame } = this._hand;
 		if (!this.isPlaying || this.speedRatio !== 1 || useConstantAnimationDeltaTime || frame < start || frame >= end) {
 			return undefined;
 		}
-		return isStill || !animationsEnabled ? null : startOffset + (frame - start) / 60;
+		return isStill || isUnseen || !animationsEnabled ? null : startOffset + (frame - start) / 60;
 	}
 
 	private _apply(data: CinematicEventData): void {

@@ -46,11 +46,11 @@ export function startWithFirstFrame(scene: Scene): void {
 		if (!engine.renderer || !engine.isInFrame) {
 			return;
 		}
-		scene.isStill = true;
+		scene.isUnseen = true;
 		onFirstPicture(scene, () => {
 			// The next frame still includes the time that the first one took.
 			scene.onAfterRenderObservable.addOnce(() => {
-				scene.isStill = false;
+				scene.isUnseen = false;
 			});
 		});
 	});

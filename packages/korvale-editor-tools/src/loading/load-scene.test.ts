@@ -29,6 +29,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { scriptsDictionary } from "../scripts/run-scripts.ts";
 import { visibleAsAsset, visibleAsEntity, visibleAsKeyMap, visibleAsNumber, visibleAsVector3 } from "../scripts/visible-in-inspector.ts";
 import { getPlacedSound } from "../sounds.ts";
+import { describeFailure } from "./game-page.ts";
 import { loadScene } from "./load-scene.ts";
 import "./script/preload/plugins/navmesh.ts";
 import { serializePhysicsAggregate } from "../physics/aggregate-record.ts";
@@ -478,4 +479,12 @@ test("a missing file rejects; a scene that ends meanwhile is left alone; a missi
 	expect(weapons).toEqual([null]);
 	expect(said.mock.calls.join()).toContain("assets/missing.json");
 	said.mockRestore();
+});
+
+test.each([
+	"Failed to fetch dynamically imported module: https://a.b/physics-3f2.js",
+	"error loading dynamically imported module: https://a.b/physics-3f2.js",
+	"Importing a module script failed.",
+])("players whose game was replaced on the server are told what to do (%s)", (message) => {
+	expect(describeFailure(new TypeError(message))).toMatch("Load the page again");
 });

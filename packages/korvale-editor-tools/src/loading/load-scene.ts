@@ -10,6 +10,7 @@ import {
 	startScripts,
 } from "../scripts/run-scripts.ts";
 import { startWithFirstFrame } from "./first-frame.ts";
+import { preparePage } from "./game-page.ts";
 import { recordReaders } from "./readers/index.ts";
 import { ScaledTextures } from "./scaled-textures.ts";
 
@@ -30,6 +31,23 @@ const shares = { file: 0.4, objects: 0.6 };
 const findFolder = (folder: string): string =>
 	FileReading.read || !globalThis.document ? folder : new URL(folder || ".", document.baseURI).href;
 
+interface SceneSource {
+	folder: string;
+	scriptsMap: ScriptsMap;
+	options: LoadSceneOptions;
+}
+
+const sources = new WeakMap<Scene, SceneSource>();
+
+/** How a scene was loaded. The next level of its game is loaded in the same way. */
+export function getSceneSource(scene: Scene): SceneSource {
+	const source = sources.get(scene);
+	if (!source) {
+		throw new Error("openScene needs a scene that was loaded with loadScene");
+	}
+	return source;
+}
+
 /**
  * Loads an exported scene into an empty one and starts its scripts. `folder` ends in "/". If the scene is disposed meanwhile,
  * this stops without any further effect.
@@ -41,6 +59,8 @@ export async function loadScene(
 	scriptsMap: ScriptsMap = {},
 	{ quality = "high", onProgress }: LoadSceneOptions = {},
 ): Promise<void> {
+	sources.set(scene, { folder, scriptsMap, options: { quality } });
+	preparePage(scene.getEngine());
 	const rootUrl = findFolder(folder);
 	// Pages may add a query to get the newest version.
 	const [, name = "", query = ""] = /^(.*?)((?<=\.korvale)\?.*)?$/.exec(fileName) ?? [];

@@ -22,6 +22,15 @@ test("a dialog of fixed width is as high as its lines and its button need, withi
 	expect(dialog.getSize(context, { width: 1000, height: 600 }).height).toBe(170);
 });
 
+test("a panel that is disposed of is no longer shown, nor is anything in it", () => {
+	const screen = new Column();
+	const [panel, rest] = [screen.add(new Column("panel")), screen.add(new Text("score"))];
+	const buttons = ["yes", "no"].map((name) => panel.add(new Button(name)));
+	panel.dispose();
+	expect(screen.children).toEqual([rest]);
+	expect(buttons.map(({ parent }) => parent)).toEqual([null, null]);
+});
+
 test.each([
 	["row", new Row(), "width", [10, 0], [290, 0]],
 	["column", new Column(), "height", [0, 10], [0, 290]],

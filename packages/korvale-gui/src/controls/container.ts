@@ -111,9 +111,10 @@ export class Container extends Control {
 	}
 
 	override dispose(): void {
-		for (const child of this.children) {
+		for (const child of this.children.slice()) {
 			child.dispose();
 		}
+		super.dispose();
 	}
 }
 

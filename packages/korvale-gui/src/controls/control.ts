@@ -191,5 +191,7 @@ export class Control {
 		return control;
 	}
 
-	dispose(): void {}
+	dispose(): void {
+		this.parent?.remove(this);
+	}
 }

@@ -115,6 +115,7 @@ export class Image extends Control {
 		own.source = this.source = "";
 		own.image?.close();
 		own.image = null;
+		super.dispose();
 	}
 }
 

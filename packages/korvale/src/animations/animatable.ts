@@ -139,14 +139,16 @@ export class Animatable {
 		mixer.write();
 	}
 
-	/** Ends it at the current frame. The end is reported once, whatever the reason. */
-	stop(): void {
+	/** Ends it at the current frame. The end is reported once, whatever the reason; but a level that ends has not come to its end. */
+	stop(isSceneOver = false): void {
 		if (this._hasEnded) {
 			return;
 		}
 		this._hasEnded = true;
 		this._player.forget(this);
-		this._onEnd?.();
+		if (!isSceneOver) {
+			this._onEnd?.();
+		}
 		this.onAnimationEndObservable.notify(this);
 		this.onAnimationEndObservable.clear();
 	}

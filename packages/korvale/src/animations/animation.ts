@@ -87,6 +87,10 @@ export class Animation {
 	events: readonly AnimationEvent[] | null = null;
 
 	private _keys: AnimationKey[] = [];
+	/** Other animations have the same list: the recordings of a crowd would fill the memory. */
+	private _isShared = false;
+	/** What the copies of a recording share. Its own list may be changed by whoever has asked for it. */
+	private _copied: AnimationKey[] | null = null;
 	private _easingFunction: EasingFunction | null = null;
 
 	constructor(
@@ -113,11 +117,39 @@ export class Animation {
 
 	/** The list itself: callers may add, remove and sort keys, which takes effect with the next frame. */
 	getKeys(): AnimationKey[] {
+		if (this._isShared) {
+			this.setKeys(this._copyKeys());
+		}
 		return this._keys;
 	}
 
 	setKeys(keys: AnimationKey[]): void {
 		this._keys = keys;
+		this._isShared = false;
+	}
+
+	/** For code that changes nothing. */
+	_readKeys(): readonly AnimationKey[] {
+		return this._keys;
+	}
+
+	private _copyKeys(): AnimationKey[] {
+		const copy = (value: unknown) => (value === null || value === undefined ? value : kindOf(this.dataType).clone(value));
+		return this._keys.map((key) => mapKey(key, copy));
+	}
+
+	private _useShared(keys: AnimationKey[]): void {
+		this._keys = keys;
+		this._isShared = keys.length > maxHandmadeKeys;
+	}
+
+	/** A key may hold the very vector that the animation is about to change, as in `{ frame: 0, value: door.position }`. */
+	_releaseValue(value: unknown): void {
+		if (typeof value === "object" && value !== null && this._keys.length <= maxHandmadeKeys) {
+			for (const key of this._keys.filter((key) => key.value === value)) {
+				key.value = kindOf(this.dataType).clone(value as never);
+			}
+		}
 	}
 
 	getHighestFrame(): number {
@@ -174,11 +206,16 @@ export class Animation {
 
 	clone(): Animation {
 		const clone = new Animation(this.name, this.targetProperty, this.framePerSecond, this.dataType, this.loopMode);
-		const copy = (value: unknown) => (value === null || value === undefined ? value : kindOf(this.dataType).clone(value));
 		clone.enableBlending = this.enableBlending;
 		clone.blendingSpeed = this.blendingSpeed;
 		clone._easingFunction = this._easingFunction;
-		clone._keys = this._keys.map((key) => mapKey(key, copy));
+		if (!this._isShared && !(this._copied && areSameKeys(this._copied, this._keys))) {
+			this._copied = this._copyKeys();
+		}
+		clone._useShared(this._isShared ? this._keys : this._copied!); // it was made just now
+		if (!clone._isShared) {
+			this._copied = null;
+		}
 		return clone;
 	}
 
@@ -207,13 +244,36 @@ export class Animation {
 		const read = (data: unknown) => (data === null || data === undefined ? data : kindOf(record.dataType).fromData(data as never));
 		animation.enableBlending = record.enableBlending ?? false;
 		animation.blendingSpeed = record.blendingSpeed ?? animation.blendingSpeed;
-		animation._keys = (record.keys ?? []).map((key: AnimationKey) => mapKey(key, read));
+		const known = record.keys && parsedKeys.get(record.keys);
+		animation._useShared(known ?? (record.keys ?? []).map((key: AnimationKey) => mapKey(key, read)));
+		if (animation._isShared) {
+			parsedKeys.set(record.keys, animation._keys);
+		}
 		animation._easingFunction = record.easing ? parseEasing(record.easing) : null;
 		return animation;
 	}
 }
 
 RegisterClass("KORVALE.Animation", Animation);
+
+/** Recordings that were read from records. In that of a game, several animations have the same keys. */
+const parsedKeys = new WeakMap<object, AnimationKey[]>();
+
+const areSameValues = (a: unknown, b: unknown): boolean =>
+	a === b || (a as { equals?(other: unknown): boolean } | null | undefined)?.equals?.(b) === true;
+
+const areSameKeys = (some: readonly AnimationKey[], others: readonly AnimationKey[]): boolean =>
+	some.length === others.length &&
+	some.every((key, index) => {
+		const other = others[index]!;
+		return (
+			key.frame === other.frame &&
+			key.interpolation === other.interpolation &&
+			areSameValues(key.value, other.value) &&
+			areSameValues(key.inTangent, other.inTangent) &&
+			areSameValues(key.outTangent, other.outTangent)
+		);
+	});
 
 /** A copy of the key with changed values. Missing tangents stay missing. */
 function mapKey(key: AnimationKey, change: (value: unknown) => unknown): AnimationKey {

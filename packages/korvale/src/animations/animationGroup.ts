@@ -7,6 +7,7 @@ import type { Scene } from "../scene/index.ts";
 import type { ObjectLists } from "../scene/objectLists.ts";
 import type { Animatable } from "./animatable.ts";
 import { Animation } from "./animation.ts";
+import { kindOf } from "./valueTypes.ts";
 
 export interface TargetedAnimation {
 	animation: Animation;
@@ -93,7 +94,7 @@ export class AnimationGroup {
 	}
 
 	addTargetedAnimation(animation: Animation, target: object): TargetedAnimation {
-		const frames = animation.getKeys().map((key) => key.frame);
+		const frames = animation._readKeys().map((key) => key.frame);
 		if (frames.length > 0) {
 			const [first, last] = [frames.reduce((a, b) => Math.min(a, b)), frames.reduce((a, b) => Math.max(a, b))];
 			const isFirst = this.targetedAnimations.length === 0;
@@ -119,8 +120,8 @@ export class AnimationGroup {
 			if (keys.length === 0) {
 				continue;
 			}
-			// From a copy of the animation, so that the new key doesn't share its value.
-			const valueAt = (frame: number) => animation.clone().evaluate(frame);
+			// Copied, so that the new key doesn't share its value.
+			const valueAt = (frame: number) => kindOf(animation.dataType).clone(animation.evaluate(frame));
 			keys.sort((a, b) => a.frame - b.frame);
 			if (keys[0]!.frame > from) {
 				keys.unshift({ frame: from, value: valueAt(from) });
@@ -157,7 +158,7 @@ export class AnimationGroup {
 			return;
 		}
 		this._animatables = this._animatables.filter((animatable) => animatable !== ended);
-		if (this._animatables.length === 0) {
+		if (this._animatables.length === 0 && !this.getScene().isDisposed) {
 			this.onAnimationGroupEndObservable.notify(this);
 		}
 	}
@@ -198,6 +199,9 @@ export class AnimationGroup {
 
 	/** Returns to the first frame. */
 	reset(): this {
+		if (!this.isStarted) {
+			return this.goToFrame(this._speedRatio < 0 ? this.to : this.from);
+		}
 		for (const animatable of this._animatables) {
 			animatable.reset();
 		}

@@ -32,9 +32,9 @@ export class AnimationPlayer {
 		}
 	}
 
-	stopAll(): void {
+	stopAll(isSceneOver = false): void {
 		for (const animatable of this.running.slice()) {
-			animatable.stop();
+			animatable.stop(isSceneOver);
 		}
 	}
 

@@ -284,7 +284,41 @@ describe("playing", () => {
 	});
 });
 
+test("keys keep their values, also the one that was the object's own", () => {
+	target.position.set(0, 1, 0);
+	const open = [
+		{ frame: 0, value: target.position },
+		{ frame: 10, value: new Vector3(0, 11, 0) },
+	];
+	scene.beginDirectAnimation(target, [animate("position", open, undefined, Animation.ANIMATIONTYPE_VECTOR3)], 0, 10, true);
+	render(16);
+	expect(target.position.y).toBeCloseTo(6);
+});
+
+test("what waits for the end of an animation isn't told that of the scene, except for promises", async () => {
+	const ended = vi.fn();
+	const running = scene.beginDirectAnimation(target, [animate("position.x", line(0, 10))], 0, 10, false, 1, ended);
+	const group = new AnimationGroup("film", scene);
+	group.addTargetedAnimation(animate("position.y", line(0, 10)), target);
+	group.onAnimationGroupEndObservable.add(ended);
+	group.start();
+	render(2);
+	scene.dispose();
+	await running.waitAsync();
+	expect(ended).not.toHaveBeenCalled();
+});
+
 describe("groups", () => {
+	test("return to their first frame, also after their end", () => {
+		const group = new AnimationGroup("door", scene);
+		group.addTargetedAnimation(animate("position.x", line(3, 10)), target);
+		group.start();
+		render(20);
+		expect(group.isStarted).toBe(false);
+		group.reset();
+		expect(target.position.x).toBe(3);
+	});
+
 	const make = (name: string, keys: AnimationKey[], property = "position.x") => {
 		const group = new AnimationGroup(name, scene);
 		group.addTargetedAnimation(animate(property, keys), target);
@@ -401,6 +435,30 @@ describe("groups", () => {
 		expect([twin.position.x, target.position.x]).toEqual([10, 0]);
 		expect(scene.getAnimationGroupByName("run")).toBe(group);
 	});
+});
+
+test("copies of a recording share its keys until somebody asks for them", () => {
+	const keys = () => Array.from({ length: 100 }, (_, frame) => ({ frame, value: new Vector3(frame, 0, 0) }));
+	const walk = animate("position", keys(), undefined, Animation.ANIMATIONTYPE_VECTOR3);
+	const [first, second] = [walk.clone(), walk.clone().clone()];
+	expect(second._readKeys()).toBe(first._readKeys());
+	(first.getKeys()[5]!.value as Vector3).x = 50;
+	(walk.getKeys()[6]!.value as Vector3).x = 60;
+	const at = (animation: Animation) => [5, 6].map((frame) => (animation.evaluate(frame) as Vector3).x);
+	expect([walk, first, second, walk.clone()].map(at)).toEqual([
+		[5, 60],
+		[50, 6],
+		[5, 6],
+		[5, 60],
+	]);
+	const record = JSON.parse(JSON.stringify(walk.serialize()));
+	const [one, other] = [Animation.Parse(record), Animation.Parse(record)];
+	expect(one._readKeys()).toBe(other._readKeys());
+	(one.getKeys()[5]!.value as Vector3).x = 50;
+	expect([one, other].map(at)).toEqual([
+		[50, 60],
+		[5, 60],
+	]);
 });
 
 test("an animation comes back from its record", () => {

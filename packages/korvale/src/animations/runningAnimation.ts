@@ -49,7 +49,9 @@ export class RunningAnimation {
 		readonly animation: Animation,
 		readonly target: object,
 	) {
-		this._original = this.copy(this.readValue());
+		const value = this.readValue();
+		this._original = this.copy(value);
+		animation._releaseValue(value);
 		const owner = this._findOwner();
 		if (!owner || !(this._name in owner)) {
 			const name = (target as { name?: string }).name ?? "";

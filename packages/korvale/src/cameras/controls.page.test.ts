@@ -104,6 +104,30 @@ test("taps are told from drags, and can be kept from the page", async () => {
 	expect(await controls.call("read")).toMatchObject({ taps: 2, pageReleases: 2 });
 });
 
+test("a shot with the left button is a tap, also while the right one aims", async () => {
+	await controls.call("open", "free");
+	const { mouse } = controls.page;
+	await mouse.move(200, 150);
+	await mouse.down({ button: "right" });
+	await mouse.down();
+	await mouse.up();
+	expect(await controls.call("read")).toMatchObject({ taps: 1 });
+	await mouse.up({ button: "right" });
+	expect(await controls.call("read")).toMatchObject({ taps: 2 });
+});
+
+test("two fingers that spread on a trackpad bring an orbiting camera as much nearer", async () => {
+	await controls.call("open", "orbit");
+	const pinch = (canvas: Element) => {
+		for (let moved = 0; moved < 7; moved++) {
+			canvas.dispatchEvent(new WheelEvent("wheel", { deltaY: -10, ctrlKey: true, cancelable: true }));
+		}
+	};
+	await controls.page.locator("canvas").first().evaluate(pinch);
+	await controls.call("draw", 3);
+	expect(Math.hypot(...(await controls.call("read")).position)).toBeCloseTo(100 * Math.exp(-0.7));
+});
+
 test("the pointer is told in the view's pixels, also while it stands letterboxed", async () => {
 	await controls.call("open", "free");
 	await controls.call("letterbox", 800, 300);

@@ -71,6 +71,11 @@ export class Engine {
 	/** Pointer and key events now come from another element. */
 	readonly onInputElementChangedObservable = new Observable<Engine>();
 
+	/** A render loop has thrown this error. The next frame comes all the same. */
+	readonly onFrameFailedObservable = new Observable<unknown>();
+
+	/** Scenes go on, but aren't drawn on the engine's own canvas. Other views are. */
+	isOutOfSight = false;
 	views: EngineView[] = [];
 	/** Page pixels per render pixel. Changes take effect with the next `resize`. */
 	hardwareScalingLevel: number;
@@ -425,6 +430,9 @@ export class Engine {
 			for (const view of views) {
 				this._runView(view);
 			}
+		} catch (error) {
+			this.onFrameFailedObservable.notify(error);
+			throw error;
 		} finally {
 			this._activeView = this._mainView = null;
 			this._choosePace();

@@ -1,10 +1,12 @@
 import { beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import {
 	Animation,
+	Matrix,
 	Mesh,
 	MeshBuilder,
 	NullEngine,
 	PhysicsAggregate,
+	PhysicsJoint,
 	PhysicsMaterialCombineMode,
 	PhysicsMotionType,
 	PhysicsPlugin,
@@ -12,6 +14,7 @@ import {
 	PhysicsShapeType,
 	Quaternion,
 	Scene,
+	StandardMaterial,
 	startPhysics,
 	TransformNode,
 	Vector3,
@@ -364,4 +367,65 @@ test("after a long frame, a scene whose bodies move hasn't advanced by more than
 		[167, 167],
 		[900, 900],
 	]);
+});
+
+test.each([
+	["a sheet that is seen from both sides", false, true],
+	["a sheet that is seen from one side", true, false],
+])("%s holds from below as it is seen", (_, backFaceCulling, holds) => {
+	const floor = MeshBuilder.CreateGround("floor", { width: 1000, height: 1000, subdivisions: 4 }, scene);
+	floor.rotation.x = Math.PI;
+	floor.material = Object.assign(new StandardMaterial("wood", scene), { backFaceCulling });
+	new PhysicsAggregate(floor, PhysicsShapeType.MESH);
+	const crate = addBox(50);
+	crate.position.set(130, 100, 70);
+	new PhysicsAggregate(crate, PhysicsShapeType.BOX, { mass: 5 });
+	run(2);
+	expect(crate.position.y > 20).toBe(holds);
+});
+
+test("a ball that rolls on level ground comes to rest", () => {
+	addGround().transformNode.scaling.set(100, 1, 100);
+	const ball = MeshBuilder.CreateSphere("ball", { diameter: 22 }, scene);
+	ball.position.y = 11;
+	const { body } = new PhysicsAggregate(ball, PhysicsShapeType.SPHERE, { mass: 0.4 });
+	body.setLinearVelocity(new Vector3(300, 0, 0));
+	run(30);
+	expect(body.getLinearVelocity().length()).toBeLessThan(20);
+});
+
+test("a lamp falls when its rope is cut, also after it has hung still", () => {
+	const [hook, lamp] = [addBox(10), addBox(10)];
+	lamp.position.y = -100;
+	const [above, below] = [new PhysicsAggregate(hook, PhysicsShapeType.BOX), new PhysicsAggregate(lamp, PhysicsShapeType.BOX, { mass: 1 })];
+	const rope = new PhysicsJoint(above.body, below.body, { pivot: hook.position.clone() });
+	run(3);
+	expect(lamp.position.y).toBeCloseTo(-100, 0);
+	rope.dispose();
+	run(1);
+	expect(lamp.position.y).toBeLessThan(-300);
+});
+
+test("a push without a point turns nothing, wherever the origin of the node is", () => {
+	scene.getPhysicsEngine()!.setGravity(Vector3.Zero());
+	const box = addBox().bakeTransformIntoVertices(Matrix.Translation(300, 0, 0));
+	const { body } = new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 });
+	body.applyImpulse(new Vector3(0, 500, 0));
+	run(0.1);
+	expect(body.getLinearVelocity().y).toBeCloseTo(500);
+	expect(body.getAngularVelocity().length()).toBeCloseTo(0);
+});
+
+test("a lift whose animation begins anew shoots nobody away", () => {
+	const lift = MeshBuilder.CreateBox("lift", { width: 300, height: 20, depth: 300 }, scene);
+	new PhysicsAggregate(lift, PhysicsShapeType.BOX, { mass: 0 }).body.setMotionType(PhysicsMotionType.ANIMATED);
+	const box = addBox(50);
+	box.position.y = 40;
+	new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 5 });
+	let highest = 0;
+	run(3, 60, () => {
+		lift.position.y = lift.position.y < -300 ? 0 : lift.position.y - 4;
+		highest = Math.max(highest, box.position.y);
+	});
+	expect(highest).toBeLessThan(150);
 });

@@ -21,7 +21,7 @@ export interface SimulatedBody {
 	setLinearVelocity(velocity: Vector3): void;
 	getAngularVelocity(result: Vector3): Vector3;
 	setAngularVelocity(velocity: Vector3): void;
-	applyImpulse(impulse: Vector3, point: Vector3): void;
+	applyImpulse(impulse: Vector3, point?: Vector3): void;
 }
 
 /** All bodies of a scene that aren't disposed, even if no node currently has them. */
@@ -140,8 +140,8 @@ export class PhysicsBody {
 		this._simulate()?.setAngularVelocity(velocity);
 	}
 
-	/** Applies an impulse at a point in world space, in kilograms × units per second. */
-	applyImpulse(impulse: Vector3, point: Vector3 = this[links].node.getAbsolutePosition()): void {
+	/** Applies an impulse in kilograms × units per second, at a point in world space. Without one, the body is pushed but not turned. */
+	applyImpulse(impulse: Vector3, point?: Vector3): void {
 		this._simulate()?.applyImpulse(impulse, point);
 	}
 

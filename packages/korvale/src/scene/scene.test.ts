@@ -308,6 +308,32 @@ describe("a frame", () => {
 		scene.render();
 	});
 
+	test("a scene that is kept for the way back has no part in what happens meanwhile", () => {
+		const engine = scene.getEngine();
+		const camera = new FreeCamera("camera", new Vector3(), scene);
+		const level = new Scene(engine);
+		const draw = (shown: Scene) => {
+			engine.beginFrame();
+			shown.render();
+			engine.endFrame();
+		};
+		draw(scene);
+		expect(scene._isCovered).toBe(false);
+		draw(level);
+		draw(level);
+		expect([scene._isCovered, level._isCovered]).toEqual([true, false]);
+		camera.cameraRotation.set(0, 5);
+		draw(scene);
+		expect(camera.rotation.y).toBe(0);
+	});
+
+	test("a frame that fails for want of a position names the object", () => {
+		const camera = new FreeCamera("Player", new Vector3(), scene);
+		const points: Vector3[] = [];
+		camera.position = points[0]!;
+		expect(() => scene.render()).toThrow('The position of "Player" is undefined');
+	});
+
 	test("a disposed scene is empty, silent and gone from its engine, even if a listener fails", () => {
 		const ended: string[] = [];
 		node("child", node("root")).onDisposeObservable.add((ending) => ended.push(ending.name));

@@ -1,7 +1,7 @@
 import { AnimationPlayer } from "../animations/animationPlayer.ts";
 import type { Animatable, Animation } from "../animations/index.ts";
 import type { Frustum } from "../cameras/frustum.ts";
-import type { Camera } from "../cameras/index.ts";
+import type { Camera, TargetCamera } from "../cameras/index.ts";
 import type { Engine } from "../engine/index.ts";
 import type { StandardMaterial } from "../materials/index.ts";
 import { Color3, Color4 } from "../maths/color.ts";
@@ -24,6 +24,7 @@ import { listNames } from "./objectLists.ts";
 import { SceneLists } from "./sceneLists.ts";
 import { ScenePointer } from "./scenePointer.ts";
 import { type MeshPredicate, service, type TrianglePredicate } from "./services.ts";
+import type { TransformNode } from "./transformNode.ts";
 import { startFramePass } from "./worldMatrix.ts";
 
 /** References and internal state, not enumerable: code that iterates over a scene's values must not follow them. */
@@ -114,6 +115,8 @@ export class Scene extends SceneLists {
 	useConstantAnimationDeltaTime = false;
 	/** All further frames show the same moment. */
 	isStill = false;
+	/** The player doesn't see it yet: until then, it stays at its first moment. */
+	isUnseen = false;
 
 	readonly onBeforeAnimationsObservable = new Observable<Scene>(() => this.getEngine().wake());
 	readonly onBeforeRenderObservable = new Observable<Scene>(() => this.getEngine().wake());
@@ -219,10 +222,20 @@ export class Scene extends SceneLists {
 		this._advance();
 		this.onBeforeRenderObservable.notify(this);
 		if (!own.isDisposed) {
-			this._draw();
+			try {
+				this._draw();
+			} catch (error) {
+				throw this._findMissingTransform(error) ?? error;
+			}
 			this._report("frame", start);
 			this.onAfterRenderObservable.notify(this);
 		}
+	}
+
+	/** The engine's last frame has shown another scene, but not this one, such as a menu that is kept for the way back. */
+	get _isCovered(): boolean {
+		const own = this[inner];
+		return own.engine.scenes.some((scene) => scene[inner].advancedFrame > own.advancedFrame);
 	}
 
 	private _advance(): void {
@@ -231,8 +244,15 @@ export class Scene extends SceneLists {
 		if (engine.isInFrame && own.advancedFrame === engine.frameId) {
 			return;
 		}
+		if (engine.isInFrame && own.advancedFrame < engine.frameId - 1) {
+			// Back in a scene that was kept meanwhile: what was dragged since belonged to others.
+			for (const { cameraDirection, cameraRotation } of this.cameras as Partial<TargetCamera>[]) {
+				cameraDirection?.set(0, 0, 0);
+				cameraRotation?.set(0, 0);
+			}
+		}
 		own.advancedFrame = engine.frameId;
-		if (this.isStill) {
+		if (this.isStill || this.isUnseen) {
 			return;
 		}
 		const now = engine.isInFrame ? engine.frameStart : performance.now();
@@ -277,7 +297,8 @@ export class Scene extends SceneLists {
 		const { engine } = this[inner];
 		const activeCamera = this.activeCamera;
 		const camera = engine.activeView?.camera ?? activeCamera;
-		if (!camera) {
+		const isHidden = engine.isOutOfSight && engine.isInFrame && !engine.activeView && !this.isUnseen;
+		if (!camera || isHidden) {
 			return;
 		}
 		// Billboards, skies and scripts that use the active camera need the one of this view.
@@ -299,6 +320,18 @@ export class Scene extends SceneLists {
 				this.activeCamera = activeCamera;
 			}
 		}
+	}
+
+	/** Scripts often write `mesh.position = points[i]` with one point too few, which fails only here. */
+	private _findMissingTransform(cause: unknown): Error | null {
+		const nodes = [...this.transformNodes, ...this.meshes, ...this.cameras, ...this.lights] as Partial<TransformNode>[];
+		for (const node of nodes) {
+			const missing = (["position", "rotation", "scaling"] as const).find((name) => name in node && !node[name]);
+			if (missing) {
+				return new Error(`The ${missing} of "${node.name}" is ${node[missing]}`, { cause });
+			}
+		}
+		return null;
 	}
 
 	/**
@@ -512,7 +545,7 @@ export class Scene extends SceneLists {
 
 	private _release(): void {
 		const own = this[inner];
-		own.player.stopAll();
+		own.player.stopAll(true);
 		own.physics?.dispose();
 		own.pointer.dispose();
 		// Nodes are disposed first, with their children. In reverse order, because removing from the end of a long list is fast.

@@ -4,6 +4,9 @@ import type { Scene } from "./scene.ts";
 /** How far the pointer may move during a tap, in page pixels. */
 const tapSlip = 10;
 
+/** What `buttons` has for each `button`. */
+const buttonMasks = [1, 4, 2, 8, 16];
+
 /** The position of a pointer event in page pixels of the view, which may be smaller than its element because of its aspect ratio. */
 export function readPointerPosition(
 	event: Pick<MouseEvent, "clientX" | "clientY">,
@@ -28,8 +31,8 @@ export function readPointerPosition(
 export class ScenePointer {
 	private _element: HTMLElement | null = null;
 	private _listening = new AbortController();
-	/** By the ids of the pointers that are down. */
-	private readonly _presses = new Map<number, { x: number; y: number }>();
+	/** By the ids of the pointers that are down, for each of their buttons. */
+	private readonly _presses = new Map<number, Map<number, { x: number; y: number }>>();
 
 	constructor(
 		private readonly _scene: Scene,
@@ -46,7 +49,7 @@ export class ScenePointer {
 		this._element = this._engine.inputElement;
 		// In the capture phase, so that observers who stop a tap also stop the page's own listeners on the same element.
 		const options = { capture: true, signal: this._listening.signal };
-		this._element?.addEventListener("pointermove", this._move, options);
+		this._element?.addEventListener("pointermove", this._change, options);
 		this._element?.addEventListener("pointerdown", this._down, options);
 		this._element?.addEventListener("pointerup", this._up, options);
 		this._element?.addEventListener("pointercancel", ({ pointerId }) => this._presses.delete(pointerId), options);
@@ -67,17 +70,33 @@ export class ScenePointer {
 		this._scene.pointerY = y;
 	};
 
+	/** While one button is down, browsers tell of others as movements. */
+	private readonly _change = (event: PointerEvent): void => {
+		if (event.button < 0) {
+			this._move(event);
+		} else if (event.buttons & (buttonMasks[event.button] ?? 0)) {
+			this._down(event);
+		} else {
+			this._up(event);
+		}
+	};
+
 	private readonly _down = (event: PointerEvent): void => {
 		this._move(event);
-		this._presses.set(event.pointerId, { x: event.clientX, y: event.clientY });
+		const presses = this._presses.get(event.pointerId) ?? new Map();
+		this._presses.set(event.pointerId, presses.set(event.button, { x: event.clientX, y: event.clientY }));
 	};
 
 	private readonly _up = (event: PointerEvent): void => {
 		this._move(event);
-		const press = this._presses.get(event.pointerId);
-		this._presses.delete(event.pointerId);
+		const presses = this._presses.get(event.pointerId);
+		const press = presses?.get(event.button);
+		presses?.delete(event.button);
+		if (event.buttons === 0) {
+			this._presses.delete(event.pointerId);
+		}
 		const scene = this._scene;
-		if (!press || Math.hypot(event.clientX - press.x, event.clientY - press.y) > tapSlip) {
+		if (!press || scene._isCovered || Math.hypot(event.clientX - press.x, event.clientY - press.y) > tapSlip) {
 			return;
 		}
 		if (scene.onPointerTapObservable.hasObservers()) {

@@ -4,19 +4,21 @@ import type { PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/index.ts";
 import { BaseTexture, type TextureOwner } from "./baseTexture.ts";
-import type { TextureData } from "./internalTexture.ts";
+import { flipRows } from "./decoding/rawPixels.ts";
+import type { InternalTexture } from "./internalTexture.ts";
 import { createInternalTexture } from "./textureCache.ts";
 
 const canvasOf = Symbol("canvas");
 const encodedOf = Symbol("encoded");
 
 /** Serialization is synchronous, and only the page's own canvas can encode images synchronously. */
-function encodePixels(data: TextureData | null): string | null {
+function encodePixels({ data, isFlipped }: InternalTexture): string | null {
 	if (data?.kind !== "pixels" || typeof document === "undefined") {
 		return null;
 	}
+	const image = isFlipped ? flipRows({ ...data, isFlipped }) : data;
 	const canvas = Object.assign(document.createElement("canvas"), { width: data.width, height: data.height });
-	const pixels = new ImageData(new Uint8ClampedArray(data.pixels), data.width, data.height);
+	const pixels = new ImageData(new Uint8ClampedArray(image.pixels), data.width, data.height);
 	canvas.getContext("2d")?.putImageData(pixels, 0, 0);
 	return canvas.toDataURL("image/png");
 }
@@ -77,8 +79,11 @@ export class DynamicTexture extends BaseTexture {
 		this._measure(width, height);
 	}
 
-	/** Shows the changes of the canvas. */
-	update(): void {
+	/**
+	 * Shows the changes of the canvas. Layers have its first row at the top in any case; meshes that the engine builds, such as a
+	 * plane, only with `invertY`.
+	 */
+	update(invertY = false): void {
 		const internalTexture = this.internalTexture;
 		const context = this.getContext();
 		if (!internalTexture || !context) {
@@ -87,7 +92,10 @@ export class DynamicTexture extends BaseTexture {
 		const { width, height } = context.canvas;
 		const { data } = context.getImageData(0, 0, width, height);
 		// A copy: the canvas's own buffer would keep the page of a game in memory for as long as the renderer remembers the texture.
-		internalTexture.data = { kind: "pixels", width, height, pixels: new Uint8Array(data), format: "byte" };
+		const image = { width, height, pixels: new Uint8Array(data), format: "byte", isFlipped: false } as const;
+		const { isFlipped, ...pixels } = invertY ? flipRows(image) : image;
+		internalTexture.data = { kind: "pixels", ...pixels };
+		internalTexture.isFlipped = isFlipped;
 		internalTexture.isReady = true;
 		internalTexture.version++;
 	}
@@ -100,18 +108,22 @@ export class DynamicTexture extends BaseTexture {
 
 	// ── Copies and files ──
 
+	private get _isInverted(): boolean {
+		return this.internalTexture?.isFlipped === true;
+	}
+
 	/** Only encoded again after changes. */
 	private _encode(): string | null {
 		const encoded = this[encodedOf];
 		const internalTexture = this.internalTexture;
 		if (internalTexture && internalTexture.version !== encoded.version) {
-			Object.assign(encoded, { url: encodePixels(internalTexture.data), version: internalTexture.version });
+			Object.assign(encoded, { url: encodePixels(internalTexture), version: internalTexture.version });
 		}
 		return encoded.url;
 	}
 
 	/** Draws the image of a file, unless something else was drawn before it was decoded. */
-	private async _paintEncoded(url: string): Promise<void> {
+	private async _paintEncoded(url: string, invertY: boolean): Promise<void> {
 		const internalTexture = this.internalTexture!; // the texture is new
 		const encoded = this[encodedOf];
 		encoded.url = url;
@@ -124,7 +136,7 @@ export class DynamicTexture extends BaseTexture {
 			if (internalTexture.version === 0 && !this.isDisposed) {
 				this.scaleTo(bitmap.width, bitmap.height);
 				this.getContext()!.drawImage(bitmap, 0, 0); // there is a canvas
-				this.update();
+				this.update(invertY);
 				encoded.version = internalTexture.version;
 			}
 			bitmap.close();
@@ -141,14 +153,14 @@ export class DynamicTexture extends BaseTexture {
 		clone._copySettings(this);
 		const url = this._encode();
 		if (url) {
-			void clone._paintEncoded(url);
+			void clone._paintEncoded(url, this._isInverted);
 		}
 		return clone;
 	}
 
 	override serialize(): PlainRecord {
 		const url = this._encode();
-		return { ...super.serialize(), ...(url && { base64String: url }) };
+		return { ...super.serialize(), ...(url && { base64String: url }), ...(this._isInverted && { invertY: true }) };
 	}
 
 	static _FromRecord(record: PlainRecord, scene: Scene): DynamicTexture | null {
@@ -157,7 +169,7 @@ export class DynamicTexture extends BaseTexture {
 		}
 		const texture = new DynamicTexture(record.name ?? "", scene, { width: 1, height: 1 });
 		texture._readRecord(record);
-		void texture._paintEncoded(record.base64String);
+		void texture._paintEncoded(record.base64String, record.invertY === true);
 		return texture;
 	}
 }

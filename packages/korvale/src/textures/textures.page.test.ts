@@ -31,3 +31,12 @@ test("a dynamic texture is stored and copied with its pixels, which are encoded 
 		encoded: [1, 1, 2],
 	});
 });
+
+test("a sign can be read on planes and on layers, also when it comes from a file", async () => {
+	const upright = [
+		[255, 0, 0],
+		[0, 0, 255],
+	];
+	expect(await page.call("showSign", true)).toEqual({ plane: upright, layer: upright, copy: upright });
+	expect(await page.call("showSign", false)).toMatchObject({ layer: upright });
+});

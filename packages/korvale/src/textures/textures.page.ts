@@ -1,4 +1,16 @@
-import { type BaseTexture, DynamicTexture, NullEngine, Scene, StandardMaterial, Texture } from "../index.ts";
+import { openTestEngine } from "../draw/testEngine.page.ts";
+import {
+	type BaseTexture,
+	DynamicTexture,
+	FreeCamera,
+	Layer,
+	MeshBuilder,
+	NullEngine,
+	Scene,
+	StandardMaterial,
+	Texture,
+	Vector3,
+} from "../index.ts";
 
 /** Red above blue, the blue half half transparent; the page's own encoders make the file. */
 async function makeFile(type: string): Promise<ArrayBuffer> {
@@ -77,4 +89,39 @@ export async function storePainted(): Promise<{ read: number[]; copied: number[]
 	encoded.push(count);
 	HTMLCanvasElement.prototype.toDataURL = encode;
 	return { read, copied, painted, encoded };
+}
+
+/** The topmost and the lowest pixel of a sign on a plane, on a layer, and on a copy from a file. */
+export async function showSign(invertY: boolean): Promise<{ plane: number[][]; layer: number[][]; copy: number[][] }> {
+	const { engine, read } = (await openTestEngine(false, 32, 32))!; // WebGL is offered everywhere
+	const show = async (fill: (scene: Scene, sign: DynamicTexture) => void) => {
+		const scene = new Scene(engine);
+		new FreeCamera("camera", new Vector3(0, 0, -10), scene);
+		const sign = new DynamicTexture("sign", scene, { width: 4, height: 4 });
+		const context = sign.getContext()!;
+		for (const [row, color] of ["red", "red", "blue", "blue"].entries()) {
+			context.fillStyle = color;
+			context.fillRect(0, row, 4, 1);
+		}
+		sign.update(invertY);
+		fill(scene, sign);
+		await scene.whenReadyAsync();
+		await read(scene);
+		const pixels = await read(scene);
+		scene.dispose();
+		return [4, 28].map((row) => [...pixels.subarray((row * 32 + 16) * 4, (row * 32 + 16) * 4 + 3)]);
+	};
+	const showOnPlane = (scene: Scene, texture: BaseTexture) => {
+		const material = new StandardMaterial("sign", scene);
+		material.diffuseTexture = texture;
+		material.disableLighting = true;
+		MeshBuilder.CreatePlane("sign", { size: 20 }, scene).material = material;
+	};
+	const result = {
+		plane: await show(showOnPlane),
+		layer: await show((scene, texture) => Object.assign(new Layer("score", scene), { texture })),
+		copy: await show((scene, texture) => showOnPlane(scene, DynamicTexture._FromRecord(texture.serialize(), scene)!)),
+	};
+	engine.dispose();
+	return result;
 }

@@ -20,6 +20,7 @@ import {
 } from "../../../ui/dropdown-menu.tsx";
 import { Separator } from "../../../ui/separator.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
+import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
 
 /** The plug-ins of the project. Changes apply at once; the next save of the project stores the list. */
@@ -246,4 +247,5 @@ function tellInvalid(editor: Editor, message: string, error: unknown) {
 	if (error instanceof Error && error.message) {
 		console.error(error.message);
 	}
+	toast.error(`${message} ${reasonOf(error)}`);
 }

@@ -1,7 +1,7 @@
 // The tab that creates the navigation mesh of a ".navmesh" folder. What it shows in the viewport isn't part of the scene. The
 // generator is in generate/, the panels are beside this file.
 
-import type { Mesh, PlainRecord } from "korvale";
+import type { Mesh, PlainRecord, Scene } from "korvale";
 import {
 	countObstacleSlots,
 	getNavigationSizes,
@@ -82,6 +82,8 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	private _generating = false;
 	private _generationRequested = false;
 	private _isClosed = false;
+	/** Static meshes that have left the scene, as the console has told. */
+	private readonly _toldMissing = new Set<string>();
 	private readonly _stops: (() => void)[] = [];
 
 	override async componentDidMount() {
@@ -294,6 +296,19 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		return plugin;
 	}
 
+	/** The list doesn't show meshes that have left the scene, and what has replaced them isn't in it. Each is told of once. */
+	private _tellMissing(scene: Scene) {
+		const present = indexMeshes(scene);
+		const missing = this.configuration.staticMeshes.filter(({ id, enabled }) => enabled && !present.has(id) && !this._toldMissing.has(id));
+		for (const { id } of missing) {
+			this._toldMissing.add(id);
+		}
+		if (missing.length > 0) {
+			const count = missing.length === 1 ? "One static mesh is" : `${missing.length} static meshes are`;
+			this.props.editor.layout.console.warn(`${count} no longer in the scene. If others have taken their place, add those to the NavMesh.`);
+		}
+	}
+
 	private async _generate(plugin: NavigationPlugin): Promise<void> {
 		const { staticMeshes, obstacleMeshes, useLowestLods, navMeshParameters } = this.configuration;
 		const { scene } = this.props.editor.layout.preview;
@@ -301,6 +316,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		if (meshes.length === 0) {
 			throw new Error("none of the static meshes is in this scene and switched on");
 		}
+		this._tellMissing(scene!); // the meshes are in it
 		const maxObstacles = navMeshParameters.maxObstacles ?? this._countObstacleSlots();
 		const result = await plugin.createNavMesh(meshes, { ...navMeshParameters, maxObstacles });
 		await wait(0); // the last tiles have blocked the main thread already

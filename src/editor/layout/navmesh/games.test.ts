@@ -106,6 +106,10 @@ class Guard {
 
 	goBackWithoutCrate() {
 		const crate = this.mesh.getScene().getMeshByName("crate")!;
+		// It was away once before, and came back.
+		const { shape } = this.walk.getObstacle(crate)!;
+		this.walk.removeObstacle(this.walk.getObstacle(crate)!);
+		this.walk.addObstacle(shape);
 		this.walk.removeObstacle(this.walk.getObstacle(crate)!);
 		this.go(-800);
 	}

@@ -39,7 +39,8 @@ export class PageServer {
 	private links: Promise<WebSocketServer> | undefined;
 
 	constructor(private readonly options: PageServerOptions) {
-		this.server = createServer((request, response) => {
+		// Games in the editor keep their saves in cookies, too, which come with every request: browsers hold 180 of 4 KB.
+		this.server = createServer({ maxHeaderSize: 2 ** 20 }, (request, response) => {
 			this.serve(request, response).catch((error) => {
 				if (!response.headersSent) {
 					const status = error instanceof TooLarge ? 413 : 500;

@@ -5,12 +5,16 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** A page whose script goes on until it is ended, and runs again for each frame until the page stops it. */
-function openPage({ isLooping, isWaiting = false }: { isLooping: boolean; isWaiting?: boolean }) {
+function openPage({ isLooping, isWaiting = false, used = 0 }: { isLooping: boolean; isWaiting?: boolean; used?: number }) {
 	const ended = vi.fn();
 	const isHeld: (() => void)[] = [];
+	let hasBegun = false;
 	const window = {
 		isWaiting,
 		async command(method: string, { expression }: { expression?: string } = {}) {
+			if (method.startsWith("Performance.")) {
+				return { metrics: [{ name: "JSHeapUsedSize", value: used }] };
+			}
 			if (method === "Runtime.terminateExecution") {
 				// All that was asked meanwhile comes before the next frame.
 				setTimeout(() => {
@@ -18,15 +22,17 @@ function openPage({ isLooping, isWaiting = false }: { isLooping: boolean; isWait
 						goOn();
 					}
 				});
-				return;
+				return undefined;
 			}
-			if (isLooping) {
+			if (isLooping && hasBegun) {
 				await new Promise<void>((resolve) => isHeld.push(resolve));
 			}
-			if (expression !== "0") {
+			if (expression?.startsWith("self.")) {
 				isLooping = false;
 				ended();
 			}
+			hasBegun = true;
+			return { result: { value: 4000 } };
 		},
 	};
 	return { guard: new LoopGuard(window, 15), ended };
@@ -38,10 +44,20 @@ test.each([
 	["a page that has asked its user something may take its time", { isLooping: true, isWaiting: true }, 0],
 ])("%s", async (_, page, times) => {
 	const { guard, ended } = openPage(page);
-	await vi.advanceTimersByTimeAsync(17_000);
+	await vi.advanceTimersByTimeAsync(18_000);
 	expect(ended).toHaveBeenCalledTimes(times);
 	await vi.advanceTimersByTimeAsync(60_000);
 	expect(ended).toHaveBeenCalledTimes(times);
 	guard.end();
 	expect(vi.getTimerCount()).toBe(0);
+});
+
+test.each([
+	["a loop that fills the memory is ended before the page goes", 3500, 1],
+	["a loop that needs some memory may take its time", 2000, 0],
+])("%s", async (_, used, times) => {
+	const { guard, ended } = openPage({ isLooping: true, used });
+	await vi.advanceTimersByTimeAsync(5000);
+	expect(ended).toHaveBeenCalledTimes(times);
+	guard.end();
 });

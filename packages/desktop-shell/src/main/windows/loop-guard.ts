@@ -7,19 +7,29 @@ interface GuardedWindow {
 	command(method: string, params?: object): Promise<unknown>;
 }
 
-/** Terminates endless scripts of a page. The page stays open, with all unsaved work. */
+/** Milliseconds between two looks at the memory of a page that is silent. */
+const memoryBeat = 250;
+/** Beyond this share of what a page may use, the browser is about to end it, with all unsaved work. */
+const fullHeap = 0.75;
+
+/** Terminates endless scripts of a page, also when they fill its memory before. The page stays open, with all unsaved work. */
 export class LoopGuard implements PageResource {
-	private readonly timer: NodeJS.Timeout;
+	private readonly timers: NodeJS.Timeout[];
 	private isAsked = false;
 	private silence = 0;
+	private heapLimit = Number.POSITIVE_INFINITY;
+	private isTerminated = false;
 
 	constructor(
 		private readonly window: GuardedWindow,
 		/** Seconds without an answer after which the running script is terminated. */
 		private readonly patience: number,
 	) {
-		this.timer = setInterval(() => this.look(), 1000);
-		this.timer.unref();
+		void window.command("Performance.enable");
+		this.timers = [setInterval(() => this.look(), 1000), setInterval(() => void this.lookAtMemory(), memoryBeat)];
+		for (const timer of this.timers) {
+			timer.unref();
+		}
 	}
 
 	/** Called every second. Counts calls instead of measuring the time, which also passes while the computer sleeps. */
@@ -30,23 +40,45 @@ export class LoopGuard implements PageResource {
 		}
 		this.silence = this.window.isWaiting ? 0 : this.silence + 1;
 		if (this.silence >= this.patience) {
-			void this.window.command("Runtime.terminateExecution");
+			this.terminate();
 		}
-		if (this.silence === this.patience) {
-			// The page runs this as soon as the script has ended. A message would arrive after the next frame, which runs the
-			// script again.
+	}
+
+	/** The browser answers this in the midst of a script. */
+	private async lookAtMemory(): Promise<void> {
+		if (this.silence === 0) {
+			return;
+		}
+		const answer = await this.window.command("Performance.getMetrics");
+		const { metrics } = (answer ?? { metrics: [] }) as { metrics: { name: string; value: number }[] };
+		const used = metrics.find(({ name }) => name === "JSHeapUsedSize")?.value ?? 0;
+		if (this.silence > 0 && used > this.heapLimit * fullHeap) {
+			this.terminate();
+		}
+	}
+
+	private terminate(): void {
+		void this.window.command("Runtime.terminateExecution");
+		if (!this.isTerminated) {
+			this.isTerminated = true;
+			// The page runs this as soon as the script has ended. A message would arrive after the next frame, which runs the script
+			// again.
 			void this.window.command("Runtime.evaluate", { expression: `self.${loopEnded}?.()` });
 		}
 	}
 
 	private async ask(): Promise<void> {
 		this.isAsked = true;
-		await this.window.command("Runtime.evaluate", { expression: "0" });
-		this.isAsked = false;
+		const answer = await this.window.command("Runtime.evaluate", { expression: "performance.memory?.jsHeapSizeLimit" });
+		this.heapLimit = (answer as { result?: { value?: number } } | undefined)?.result?.value ?? this.heapLimit;
+		this.isAsked = this.isTerminated = false;
 		this.silence = 0;
 	}
 
 	end(): void {
-		clearInterval(this.timer);
+		for (const timer of this.timers) {
+			clearInterval(timer);
+		}
+		void this.window.command("Performance.disable");
 	}
 }

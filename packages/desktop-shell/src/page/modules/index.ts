@@ -153,11 +153,11 @@ export const modules = {
 	addProvider(provide: ModuleProvider): void {
 		providers.push(provide);
 	},
-	/** The next load reads the files again: all whose paths begin with `pathPrefix`. */
-	forget(pathPrefix: string): void {
-		const prefix = pathPrefix.replaceAll("\\", "/");
+	/** The next load reads the files again: this one, or all of a folder. */
+	forget(fileOrFolder: string): void {
+		const forgotten = fileOrFolder.replaceAll("\\", "/").replace(/\/$/, "");
 		for (const path of Object.keys(cache)) {
-			if (path.startsWith(prefix)) {
+			if (path === forgotten || path.startsWith(`${forgotten}/`)) {
 				delete cache[path];
 			}
 		}

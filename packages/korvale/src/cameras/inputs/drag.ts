@@ -1,5 +1,5 @@
 import type { Engine } from "../../engine/index.ts";
-import { isInScrollingPage } from "./scrollingPage.ts";
+import { IsInScrollingPage } from "./scrollingPage.ts";
 
 export interface DragMove {
 	dx: number;
@@ -28,7 +28,7 @@ export class DragTracker {
 
 	listen(element: HTMLElement, signal: AbortSignal): void {
 		// Otherwise, the browser scrolls after some millimetres, and the drag of a finger ends.
-		element.style.touchAction ||= isInScrollingPage(element) ? "pan-y" : "none";
+		element.style.touchAction ||= IsInScrollingPage(element) ? "pan-y" : "none";
 		element.addEventListener("pointerdown", (event) => this._down(event, element), { signal });
 		element.addEventListener("pointermove", (event) => this._move(event), { signal });
 		for (const type of ["pointerup", "pointercancel", "lostpointercapture"] as const) {

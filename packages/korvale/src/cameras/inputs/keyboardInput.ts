@@ -1,7 +1,7 @@
 import { Vector3 } from "../../maths/vector3.ts";
 import type { FreeCamera } from "../freeCamera.ts";
 import { ElementInput } from "./cameraInput.ts";
-import { isInScrollingPage } from "./scrollingPage.ts";
+import { IsInScrollingPage } from "./scrollingPage.ts";
 
 /** Units per second at speed 1. */
 export const unitsPerSpeed = 5;
@@ -32,7 +32,7 @@ export class KeyboardInput extends ElementInput {
 	}
 
 	protected override listen(element: HTMLElement, signal: AbortSignal): void {
-		makeFocusable(element, signal);
+		MakeFocusable(element, signal);
 		element.addEventListener("keydown", (event) => this._keyDown(event), { signal });
 		// A key may be released after the focus has moved elsewhere.
 		const page = element.ownerDocument.defaultView ?? window;
@@ -92,20 +92,20 @@ export class KeyboardInput extends ElementInput {
 }
 
 /** Nothing has the focus, neither in this page nor in those around it, if it is in a frame. */
-function isFocusFree({ activeElement, body, defaultView }: Document): boolean {
+export function IsFocusFree({ activeElement, body, defaultView }: Document): boolean {
 	const frame = defaultView?.frameElement;
 	const isFree = !activeElement || activeElement === body;
-	return isFree && (!frame || frame.ownerDocument.activeElement === frame || isFocusFree(frame.ownerDocument));
+	return isFree && (!frame || frame.ownerDocument.activeElement === frame || IsFocusFree(frame.ownerDocument));
 }
 
 /** An element only receives keys while it has the focus, so it is focused on a press, and immediately if nothing else has the focus. */
-function makeFocusable(element: HTMLElement, signal: AbortSignal): void {
+export function MakeFocusable(element: HTMLElement, signal: AbortSignal): void {
 	if (element.tabIndex < 0) {
 		element.tabIndex = 0;
 		element.style.outline = "none";
 	}
 	element.addEventListener("pointerdown", () => element.focus({ preventScroll: true }), { signal });
-	if (isFocusFree(element.ownerDocument) && !isInScrollingPage(element)) {
+	if (IsFocusFree(element.ownerDocument) && !IsInScrollingPage(element)) {
 		element.focus({ preventScroll: true });
 	}
 }

@@ -5,7 +5,7 @@ import { unitsPerSpeed } from "./keyboardInput.ts";
 import { listenToWheel } from "./scrollingPage.ts";
 
 /** Pixels of scrolling for one notch of a wheel. */
-const pixelsPerNotch = 100;
+export const pixelsPerNotch = 100;
 const pixelsPerLine = 33;
 
 export function readNotches(event: WheelEvent): number {

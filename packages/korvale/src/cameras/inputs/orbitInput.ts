@@ -1,7 +1,7 @@
 import type { ArcRotateCamera } from "../arcRotateCamera.ts";
 import { ElementInput } from "./cameraInput.ts";
 import { type DragMove, DragTracker, radiansPerPixel } from "./drag.ts";
-import { readNotches } from "./mouseWheelInput.ts";
+import { pixelsPerNotch, readNotches } from "./mouseWheelInput.ts";
 import { listenToWheel } from "./scrollingPage.ts";
 
 /** Orbits by dragging, pans with the right button or Ctrl, and zooms by pinching with two fingers. */
@@ -64,7 +64,10 @@ export class OrbitWheelInput extends ElementInput {
 	protected override listen(element: HTMLElement, signal: AbortSignal): void {
 		const camera = this.camera as ArcRotateCamera; // only orbiting cameras have this input
 		const zoom = (event: WheelEvent) => {
-			camera.radius *= (1 + camera.wheelDeltaPercentage) ** readNotches(event);
+			// Two fingers that spread on a trackpad come as a wheel with Ctrl, by the hundredth part of the magnification's logarithm. A real
+			// wheel with Ctrl has whole notches.
+			const isPinch = event.ctrlKey && Math.abs(event.deltaY) < pixelsPerNotch / 2;
+			camera.radius *= isPinch ? Math.exp(event.deltaY / 100) : (1 + camera.wheelDeltaPercentage) ** readNotches(event);
 			this.consume(event);
 		};
 		listenToWheel(element, signal, zoom);

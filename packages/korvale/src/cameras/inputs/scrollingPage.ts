@@ -5,7 +5,7 @@ const scrolledByMargins = 50;
  * Whether the element is a part of a page that can be scrolled. Then arrows, wheel and fingers are the page's until somebody has
  * pressed the element.
  */
-export function isInScrollingPage({ ownerDocument, parentElement }: HTMLElement): boolean {
+export function IsInScrollingPage({ ownerDocument, parentElement }: HTMLElement): boolean {
 	for (let around = parentElement; around; around = around.parentElement) {
 		const { overflowY } = getComputedStyle(around);
 		const canScroll = around === ownerDocument.scrollingElement ? overflowY !== "hidden" : /auto|scroll/.test(overflowY);
@@ -23,6 +23,6 @@ export function listenToWheel(element: HTMLElement, signal: AbortSignal, onWheel
 		isChosen = target === element;
 	};
 	element.ownerDocument.addEventListener("pointerdown", choose, { signal, capture: true });
-	const turn = (event: WheelEvent) => (isChosen || !isInScrollingPage(element)) && onWheel(event);
+	const turn = (event: WheelEvent) => (isChosen || !IsInScrollingPage(element)) && onWheel(event);
 	element.addEventListener("wheel", turn, { signal, passive: false });
 }

@@ -20,8 +20,13 @@ class LayerQuad {
 	private readonly texture: Value;
 	private readonly quad: QuadMesh;
 
-	constructor(texture: DrawnTexture) {
-		this.texture = tsl.texture(texture, tsl.screenUV);
+	constructor(
+		texture: DrawnTexture,
+		/** Its lowest row comes first. */
+		private readonly isFlipped: boolean,
+	) {
+		const { x, y } = tsl.screenUV;
+		this.texture = tsl.texture(texture, isFlipped ? tsl.vec2(x, y.oneMinus()) : tsl.screenUV);
 		const { texture: sample } = this;
 		const material = new PlainMaterial();
 		// The target holds sRGB values.
@@ -34,8 +39,8 @@ class LayerQuad {
 	}
 
 	/** False when this needs a quad of its own. */
-	show(texture: DrawnTexture): boolean {
-		const canShow = texture.colorSpace === this.shown.colorSpace;
+	show(texture: DrawnTexture, isFlipped: boolean): boolean {
+		const canShow = texture.colorSpace === this.shown.colorSpace && isFlipped === this.isFlipped;
 		if (canShow) {
 			this.texture.value = texture;
 		}
@@ -77,10 +82,11 @@ export class TextureLayers implements RenderStep {
 		}
 		for (const layer of shown) {
 			const texture = this.context.shared.textures.get(layer.texture!, false); // shown layers have one
+			const isFlipped = layer.texture!.internalTexture?.isFlipped === true;
 			const quad = this.quads.get(layer);
-			if (texture && quad?.shown !== texture && !quad?.show(texture)) {
+			if (texture && !quad?.show(texture, isFlipped)) {
 				quad?.dispose();
-				this.quads.set(layer, new LayerQuad(texture));
+				this.quads.set(layer, new LayerQuad(texture, isFlipped));
 			}
 		}
 	}

@@ -6,13 +6,23 @@ import type { Node } from "../../scene/index.ts";
 import { links } from "../../scene/node.ts";
 import type { TransformNode } from "../../scene/transformNode.ts";
 import type { PhysicsBody, PhysicsMassProperties, SimulatedBody } from "../physicsBody.ts";
-import { PhysicsMotionType } from "../physicsKinds.ts";
+import { PhysicsMotionType, PhysicsShapeType } from "../physicsKinds.ts";
 import type { PhysicsMaterial, PhysicsShape } from "../physicsShape.ts";
 import { layers } from "./layers.ts";
 import { getShapeFrame } from "./measure.ts";
 import { createShape } from "./shapes.ts";
 import type { Simulation } from "./simulation.ts";
 import { metres, units } from "./units.ts";
+
+/**
+ * Units per second. What an animation suddenly moves as fast has begun anew, such as a lift that is back at its start: its passengers
+ * aren't shot away.
+ */
+const leapSpeed = 5000;
+
+/** For what rolls. Jolt knows no friction that slows it down, so a ball would go on for minutes. */
+const rollingDamping = 0.3;
+const round: readonly PhysicsShapeType[] = [PhysicsShapeType.SPHERE, PhysicsShapeType.CAPSULE, PhysicsShapeType.CYLINDER];
 
 /** The world rotation of a node, without the skew of scaled parents. */
 function getWorldRotation(node: TransformNode, parentRotation: Quaternion | null): Quaternion {
@@ -66,6 +76,9 @@ export class BodyCopy implements SimulatedBody {
 	private geometryVersion = -1;
 	private readonly scaling = new Vector3();
 	private mass: PhysicsMassProperties | null = null;
+	/** Where an animation had it in the last step, and how fast. */
+	private readonly carried = new Vector3();
+	private carriedSpeed = Number.POSITIVE_INFINITY;
 	/** Its node is switched off: nothing may meet an unseen body. It keeps its velocity until it returns. */
 	private isOut = false;
 
@@ -121,6 +134,9 @@ export class BodyCopy implements SimulatedBody {
 		);
 		settings.mUserData = body._number;
 		settings.mLinearDamping = 0;
+		if (round.includes(body.shape!.type)) {
+			settings.mAngularDamping = rollingDamping;
+		}
 		settings.mMaxLinearVelocity = plugin.maxLinearVelocity * metres;
 		settings.mMaxAngularVelocity = plugin.maxAngularVelocity;
 		// Fast bodies would otherwise pass through thin ground between two steps.
@@ -269,14 +285,17 @@ export class BodyCopy implements SimulatedBody {
 	private carry(seconds: number): void {
 		const { node, simulation } = this;
 		const worldRotation = getWorldRotation(node, simulation.getFrame(node.parent)?.rotation ?? null);
-		if (seconds > 0) {
+		const position = node.getAbsolutePosition();
+		const speed = seconds > 0 ? Vector3.Distance(position, this.carried) / seconds : 0;
+		const isLeap = speed > leapSpeed && speed > 10 * this.carriedSpeed;
+		this.carried.copyFrom(position);
+		this.carriedSpeed = isLeap ? this.carriedSpeed : speed;
+		if (isLeap) {
+			this.setTransform(position, worldRotation);
+			this.setLinearVelocity(Vector3.Zero());
+		} else if (seconds > 0) {
 			// Uses the list of bodies, because that also wakes those that are asleep.
-			simulation.bodies.MoveKinematic(
-				this.id,
-				simulation.toJoltPosition(node.getAbsolutePosition()),
-				simulation.toJoltQuat(worldRotation),
-				seconds,
-			);
+			simulation.bodies.MoveKinematic(this.id, simulation.toJoltPosition(position), simulation.toJoltQuat(worldRotation), seconds);
 		}
 	}
 
@@ -355,12 +374,13 @@ export class BodyCopy implements SimulatedBody {
 		}
 	}
 
-	applyImpulse(impulse: Vector3, point: Vector3): void {
+	applyImpulse(impulse: Vector3, point?: Vector3): void {
 		if (!this.isOut) {
 			this.renew();
 		}
 		if (this.motion === PhysicsMotionType.DYNAMIC) {
-			const [vector, at] = [this.simulation.toVector(impulse, metres), this.simulation.toJoltPosition(point)];
+			const vector = this.simulation.toVector(impulse, metres);
+			const at = point ? this.simulation.toJoltPosition(point) : this.live.GetCenterOfMassPosition();
 			this.isOut ? this.live.AddImpulse(vector, at) : this.simulation.bodies.AddImpulse(this.id, vector, at);
 		}
 	}

@@ -76,6 +76,8 @@ export class JointCopies {
 	}
 
 	private remove(joint: PhysicsJoint, { constraint }: Copy): void {
+		// What has hung still for a while sleeps, and would stay in the air.
+		this.system.GetBodyInterface().ActivateConstraint(constraint as Jolt.TwoBodyConstraint); // all are made for two bodies
 		this.system.RemoveConstraint(constraint);
 		constraint.Release();
 		this.copies.delete(joint);

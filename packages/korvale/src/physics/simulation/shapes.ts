@@ -1,7 +1,7 @@
 import type Jolt from "jolt-physics";
 import type { Matrix } from "../../maths/matrix.ts";
 import { Vector3 } from "../../maths/vector3.ts";
-import type { AbstractMesh } from "../../meshes/index.ts";
+import type { AbstractMesh, Geometry } from "../../meshes/index.ts";
 import type { TransformNode } from "../../scene/transformNode.ts";
 import { PhysicsShapeType } from "../physicsKinds.ts";
 import type { PhysicsShape } from "../physicsShape.ts";
@@ -84,33 +84,72 @@ function build(library: PhysicsLibrary, settings: Jolt.ShapeSettings): Jolt.Shap
 	return shape;
 }
 
+const openGeometries = new WeakMap<Geometry, { version: number; isOpen: boolean }>();
+
+/** A number for each position. */
+const scatter = (x: number, y: number, z: number, seed: number) =>
+	(Math.sin(x * 12.9898 + y * 78.233 + z * 37.719 + seed) * 43_758.5453) % 1;
+
+/** Whether some edges belong to one triangle only, as in a sheet. Of all others, both directions cancel each other in the sum. */
+function isOpen(geometry: Geometry, positions: ArrayLike<number>, indices: ArrayLike<number>): boolean {
+	const known = openGeometries.get(geometry);
+	if (known?.version === geometry.version) {
+		return known.isOpen;
+	}
+	const read = (index: number, seed: number) => scatter(positions[index * 3]!, positions[index * 3 + 1]!, positions[index * 3 + 2]!, seed);
+	let sum = 0;
+	for (let at = 0; at + 2 < indices.length; at += 3) {
+		for (const [a, b] of [
+			[0, 1],
+			[1, 2],
+			[2, 0],
+		] as const) {
+			const [start, end] = [indices[at + a]!, indices[at + b]!];
+			sum += read(start, 1) * read(end, 2) - read(end, 1) * read(start, 2);
+		}
+	}
+	const isOpen = Math.abs(sum) > 1e-6;
+	openGeometries.set(geometry, { version: geometry.version, isOpen });
+	return isOpen;
+}
+
 function fillMesh(library: PhysicsLibrary, mesh: AbstractMesh, frame: Matrix): Jolt.MeshShapeSettings {
 	const settings = new library.MeshShapeSettings();
 	const vertices = settings.mTriangleVertices;
 	const triangles = settings.mIndexedTriangles;
 	const vertex = new library.Float3(0, 0, 0);
 	const positions = mesh.geometry?.getVerticesData("position", false) ?? new Float32Array();
-	vertices.reserve(positions.length / 3);
+	const count = positions.length / 3;
+	const indices = mesh.geometry?.getIndices() ?? Uint32Array.from({ length: count }, (_, index) => index);
+	// What can be walked on from both sides has a second sheet below the first, with vertices of its own: Jolt takes two triangles with
+	// the same ones for a mistake.
+	const isTwoSided = mesh.material?.backFaceCulling === false && isOpen(mesh.geometry!, positions, indices); // createShape looks for one
+	const sheets = isTwoSided ? [0, 1] : [0];
+	vertices.reserve(count * sheets.length);
 	const point = new Vector3();
-	for (let at = 0; at + 2 < positions.length; at += 3) {
-		Vector3.TransformDirection(point.set(positions[at]!, positions[at + 1]!, positions[at + 2]!), frame, point);
-		vertex.x = point.x * metres;
-		vertex.y = point.y * metres;
-		vertex.z = point.z * metres;
-		vertices.push_back(vertex);
+	for (const _ of sheets) {
+		for (let at = 0; at + 2 < positions.length; at += 3) {
+			Vector3.TransformDirection(point.set(positions[at]!, positions[at + 1]!, positions[at + 2]!), frame, point);
+			vertex.x = point.x * metres;
+			vertex.y = point.y * metres;
+			vertex.z = point.z * metres;
+			vertices.push_back(vertex);
+		}
 	}
 	library.destroy(vertex);
 
 	// Bodies pass through the back of a triangle, so the winding order has to be Jolt's. Mirrored meshes reverse it.
-	const [second, third] = mesh.hasReversedFaces !== frame.determinant() < 0 ? ([1, 2] as const) : ([2, 1] as const);
-	const indices = mesh.geometry?.getIndices() ?? Uint32Array.from({ length: positions.length / 3 }, (_, index) => index);
+	const isReversed = mesh.hasReversedFaces !== frame.determinant() < 0;
 	const triangle = new library.IndexedTriangle(0, 0, 0, 0);
-	triangles.reserve(indices.length / 3);
-	for (let at = 0; at + 2 < indices.length; at += 3) {
-		triangle.set_mIdx(0, indices[at]!);
-		triangle.set_mIdx(1, indices[at + second]!);
-		triangle.set_mIdx(2, indices[at + third]!);
-		triangles.push_back(triangle);
+	triangles.reserve((indices.length / 3) * sheets.length);
+	for (const sheet of sheets) {
+		const [second, third] = isReversed === (sheet === 0) ? ([1, 2] as const) : ([2, 1] as const);
+		for (let at = 0; at + 2 < indices.length; at += 3) {
+			triangle.set_mIdx(0, sheet * count + indices[at]!);
+			triangle.set_mIdx(1, sheet * count + indices[at + second]!);
+			triangle.set_mIdx(2, sheet * count + indices[at + third]!);
+			triangles.push_back(triangle);
+		}
 	}
 	library.destroy(triangle);
 	settings.Sanitize();

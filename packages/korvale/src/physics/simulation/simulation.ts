@@ -13,7 +13,8 @@ import { layers } from "./layers.ts";
 import type { PhysicsLibrary } from "./library.ts";
 import { maxFrameTime, metres } from "./units.ts";
 
-const maxStep = 1 / 60;
+/** In seconds: a little more than a frame at 60 Hz, as some of them are late. Two steps for these would take twice as long. */
+const maxStep = 0.018;
 const maxSteps = Math.round(maxFrameTime / 1000 / maxStep);
 /** In metres: the distance up to which bodies count as touching. */
 const contactDistance = 0.05;
@@ -61,7 +62,7 @@ export class Simulation {
 
 	step(present: ReadonlySet<PhysicsBody>, joints: ReadonlySet<PhysicsJoint>, gravity: Vector3, milliseconds: number): void {
 		this.frames.clear();
-		const steps = Math.min(maxSteps, Math.max(1, Math.ceil(milliseconds / 1000 / maxStep - 0.01)));
+		const steps = Math.min(maxSteps, Math.max(1, Math.ceil(milliseconds / 1000 / maxStep)));
 		const seconds = Math.min(milliseconds / 1000, steps * maxStep);
 		for (const [body, copy] of this.copies) {
 			if (!present.has(body) || !isHeld(body)) {

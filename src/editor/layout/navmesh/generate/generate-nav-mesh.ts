@@ -2,6 +2,7 @@ import { FloatArray, markConvexPolyArea, type NavMesh, NavMeshQuery, Recast } fr
 import { tileCacheGeneratorConfigDefaults } from "@recast-navigation/generators";
 import type { AbstractMesh } from "korvale";
 import {
+	createNavMeshQuery,
 	generatePlainNavMesh,
 	getWorldTriangles,
 	type MeshInWorld,
@@ -113,7 +114,7 @@ export async function generateNavMesh(
 	}
 }
 
-const withQuery = (result: TileCacheResult) => ({ ...result, navMeshQuery: new NavMeshQuery(result.navMesh) });
+const withQuery = (result: TileCacheResult) => ({ ...result, navMeshQuery: createNavMeshQuery({ NavMeshQuery }, result.navMesh) });
 
 function end({ navMeshQuery, tileCache, navMesh }: ReturnType<typeof withQuery>): void {
 	navMeshQuery.destroy();

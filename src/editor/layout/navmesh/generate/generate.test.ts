@@ -60,6 +60,18 @@ describe("the generator", () => {
 		expect(describeMesh(plugin.navMesh!)).toEqual(describeMesh(own.navMesh!));
 	});
 
+	test("lets walkers find their way through a town to its other end", async () => {
+		const { addGround, addBox } = createLevel();
+		const houses = Array.from({ length: 225 }, (_, at) =>
+			addBox([900, 600, 900], [(at % 15) * 1700 - 11_900, 300, Math.floor(at / 15) * 1700 - 11_900]),
+		);
+		const { findPath } = await build([addGround(26_000), ...houses], null, { cs: 30 });
+		expect(findPath([-12_900, 0, -12_900], [12_900, 0, 12_900]).at(-1)).toMatchObject({
+			x: expect.closeTo(12_900, -2),
+			z: expect.closeTo(12_900, -2),
+		});
+	});
+
 	test("loses nothing where triangles are dense", async () => {
 		const { addGround } = createLevel();
 		const [dense, plain] = [await build([addGround(600, 590)]), await build([addGround(600)])];

@@ -3,10 +3,10 @@ import type * as runtime from "korvale-editor-tools";
 import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
 import { compileScript } from "../../../../tools/scripts/compile-script.ts";
+import { GameSources } from "../../../../tools/scripts/game-sources.ts";
 import { createOwnPromise } from "../../../../tools/scripts/own-promise.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
-import { GameSources } from "./game-sources.ts";
 import type { Run } from "./run.ts";
 
 /** What the compiled game exports: its scripts, and its own copy of the runtime package. */
@@ -15,6 +15,8 @@ type PlayBundle = typeof runtime & { scriptsMap: runtime.ScriptsMap };
 /** The scripts of the open project, compiled into one file. */
 export class GameCode {
 	private _compilation: Promise<unknown> = Promise.resolve();
+	/** The last compilation has failed, perhaps for want of a package that is there by now. */
+	hasFailed = false;
 
 	constructor(private readonly _editor: EditorWindow) {}
 
@@ -51,10 +53,12 @@ export class GameCode {
 				onTransformSource: (source) => line.setState({ message: `Compiling source: ${paths.basename(source)}` }),
 			});
 			line.setState({ done: true, message: "Scripts compiled" });
+			this.hasFailed = false;
 			return true;
 		} catch (error) {
 			console.error(`Failed to compile play scripts:\n${reasonOf(error)}`);
 			line.setState({ error: true, message: "Failed to compile scripts" });
+			this.hasFailed = true;
 			toast.error("Failed to compile scripts. Check the console for more information.");
 			return false;
 		}

@@ -202,7 +202,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		await wait(0);
 		// The scene may also have another name since, and no game by that yet.
 		const isUnchanged = await isGameOfOpenScene(this._projectFolder, this.props.editor.state.lastOpenedScenePath!);
-		if (!isUnchanged || this._isBehind) {
+		if (!isUnchanged || this._isBehind || this._code.hasFailed) {
 			this._isBehind = false;
 			await run.wait(exportProject(this.props.editor, { debugMode: true, noProgress: true, exceptScene: isUnchanged }));
 			await run.wait(this._code.compile());

@@ -1,7 +1,7 @@
 import type { PageWindow } from "desktop-shell/page";
 import type { Engine } from "korvale";
+import type { GameSources } from "../../../../../tools/scripts/game-sources.ts";
 import type { EditorWindow } from "../../../../editor-window.ts";
-import type { GameSources } from "../game-sources.ts";
 
 type AnyFunction = (...args: never[]) => unknown;
 export type Callable = (this: unknown, ...args: unknown[]) => unknown;

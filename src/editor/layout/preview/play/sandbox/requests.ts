@@ -86,8 +86,14 @@ export function leadTextures(sandbox: Sandbox) {
 			return original.call(engine, typeof url === "string" ? leadToProject(url) : url, ...rest);
 		});
 	}
+	const warned = new Set<string>();
 	const lead = (url: string) => {
 		const served = findServed(sandbox, url) ?? (isComplete(url) ? url : paths.join(sceneFolder, normalize(url)));
+		// Exported scenes come with whole paths, so this is a script's.
+		if (url.startsWith("assets/") && !findServed(sandbox, url) && !warned.has(url)) {
+			warned.add(url);
+			sandbox.editor.layout.console.warn(`Only the editor finds "${url}". For players it is "scene/${url}": write that in the script.`);
+		}
 		if (served.startsWith("data:")) {
 			return served;
 		}

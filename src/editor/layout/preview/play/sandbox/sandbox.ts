@@ -1,6 +1,6 @@
 import { type PageWindow, paths } from "desktop-shell/page";
+import type { GameSources } from "../../../../../tools/scripts/game-sources.ts";
 import type { EditorWindow } from "../../../../editor-window.ts";
-import type { GameSources } from "../game-sources.ts";
 import { recognizeAsyncFunctions } from "./async-functions.ts";
 import { echoConsole, echoUncaughtErrors, tellRefusals } from "./console.tsx";
 import { keepClasses, keepEngine, keepObservers, watchLoops } from "./engine.ts";

@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { fileUrl } from "desktop-shell/urls";
-import { escapePattern } from "../../../../tools/escape-pattern.ts";
-import { isError } from "../../../../tools/reason.ts";
+import { escapePattern } from "../escape-pattern.ts";
+import { isError } from "../reason.ts";
 
 const digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 

@@ -1,0 +1,101 @@
+import type { CDPSession } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { openTestPage, type TestPage } from "../../../../tests/support/test-page.ts";
+
+const wide = "width: 100%; height: 100vh; display: block";
+let game: TestPage<typeof import("./levels.page.ts")>;
+
+beforeAll(async () => {
+	game = await openTestPage<typeof import("./levels.page.ts")>("packages/korvale-editor-tools/src/loading/levels.page.ts");
+});
+
+afterEach(() => game.call("stop"));
+afterAll(() => game.close());
+
+const hears = (name: string) => expect.poll(async () => (await game.call("read")).heard).toContain(name);
+
+async function measure(session: CDPSession) {
+	await session.send("HeapProfiler.collectGarbage");
+	const { metrics } = await session.send("Performance.getMetrics");
+	const find = (wanted: string) => metrics.find(({ name }) => name === wanted)!.value;
+	return { listeners: find("JSEventListeners"), memory: find("JSHeapUsedSize") };
+}
+
+test("one level after the other takes the place of the last, and nothing of it is left after ten rounds", async () => {
+	const session = await game.page.context().newCDPSession(game.page);
+	await session.send("Performance.enable");
+	await game.call("start", wide);
+	await hears("title");
+	const playRound = async () => {
+		for (const level of ["first", "second", "title"]) {
+			await game.call("askForNext");
+			await hears(level);
+			await expect.poll(() => game.call("read")).toMatchObject({ scenes: 1, loops: 1 });
+		}
+	};
+	const measured: Awaited<ReturnType<typeof measure>>[] = [];
+	for (let round = 0; round < 12; round++) {
+		await playRound();
+		measured.push(await measure(session));
+	}
+	const growth = measured.map(({ memory }) => memory - measured[0]!.memory);
+	expect(measured.at(-1)!.listeners).toBe(measured[0]!.listeners);
+	// The first rounds fill caches of the browser.
+	expect(growth.at(-1)! - growth[5]!, growth.join()).toBeLessThan(500_000);
+}, 240_000);
+
+test("a level that is missing leaves the game as it is, and says so over the canvas", async () => {
+	await game.call("start", "width: 200px; height: 100px; margin-left: 300px", "<p>Our products</p>");
+	await hears("title");
+	await game.page.locator("canvas").press("m");
+	const notice = game.page.getByRole("alert");
+	await notice.filter({ hasText: /The scene "missing" can't be started.*there is no such file/s }).waitFor();
+	const [box, canvas] = [(await notice.boundingBox())!, (await game.page.locator("canvas").boundingBox())!];
+	expect(box.x).toBeGreaterThan(canvas.x);
+	expect(box.x + box.width).toBeLessThan(canvas.x + canvas.width);
+	expect(box.y).toBeGreaterThanOrEqual(canvas.y - 1);
+	expect(await game.call("read")).toMatchObject({ scenes: 1, loops: 1 });
+});
+
+test("a game that fails in frame after frame tells why, until it goes on", async () => {
+	await game.call("start", wide);
+	await hears("title");
+	await game.call("fail", true);
+	await game.page.getByRole("alert").filter({ hasText: "no saved game" }).waitFor();
+	await game.call("fail", false);
+	await game.page.getByRole("alert").waitFor({ state: "detached" });
+});
+
+test("the keyboard is the game's, also after its menu was clicked, but not on a page that scrolls", async () => {
+	const { page } = game;
+	const menu = '<button style="position: absolute">Start</button><input id="name" style="position: absolute; top: 50px">';
+	await game.call("start", wide, menu);
+	expect((await game.call("read")).hasKeyboard).toBe(true);
+	await page.getByRole("button").click();
+	await expect.poll(async () => (await game.call("read")).hasKeyboard).toBe(true);
+	await page.locator("#name").fill("Ada");
+	expect((await game.call("read")).hasKeyboard).toBe(false);
+	await page.evaluate(() => {
+		const field = document.querySelector<HTMLElement>("#name")!;
+		field.addEventListener("keydown", () => field.remove());
+	});
+	await page.keyboard.press("Enter");
+	await expect.poll(async () => (await game.call("read")).hasKeyboard).toBe(true);
+	expect(await page.locator("canvas").evaluate((canvas) => canvas.dispatchEvent(new Event("contextmenu", { cancelable: true })))).toBe(
+		false,
+	);
+});
+
+test("out of sight, a scene goes on without being drawn", async () => {
+	const { page } = game;
+	await game.call("start", "width: 100px; height: 100px", "", '<div style="height: 5000px"></div>');
+	await page.evaluate(() => scrollTo(0, 3000));
+	const isResting = async () => {
+		const { frames } = await game.call("read");
+		await game.call("turn", 5);
+		return (await game.call("read")).frames === frames;
+	};
+	await expect.poll(isResting).toBe(true);
+	await page.evaluate(() => scrollTo(0, 0));
+	await expect.poll(isResting).toBe(false);
+});

@@ -1,0 +1,110 @@
+// A game with several levels on a page that has more than the game: a menu before it and, if asked for, a long text.
+
+import { Color4, Engine, FileReading, FreeCamera, MeshBuilder, Scene, SceneSerializer, Vector3 } from "korvale";
+import { openScene, showScene } from "../index.ts";
+
+let engine: Engine;
+/** What scripts have told. */
+let heard: string[] = [];
+let isFailing = false;
+const levels = new Map<string, string>();
+
+const colors: Record<string, Color4> = {
+	title: new Color4(0, 0, 1, 1),
+	first: new Color4(1, 0, 0, 1),
+	second: new Color4(0, 1, 0, 1),
+};
+
+async function writeLevels() {
+	const maker = new Engine(null);
+	for (const [name, color] of Object.entries(colors)) {
+		const scene = new Scene(maker);
+		scene.clearColor = color;
+		new FreeCamera("camera", new Vector3(0, 0, -500), scene);
+		MeshBuilder.CreateBox("box", { size: 100 }, scene).metadata = { scripts: [{ key: "player.ts", enabled: true }] };
+		levels.set(`${name}.korvale`, JSON.stringify(await SceneSerializer.SerializeAsync(scene)));
+	}
+	maker.dispose();
+}
+
+/** As the skill for scripts tells to write one. */
+class Player {
+	private readonly _name: string;
+
+	constructor(private readonly _mesh: { getScene(): Scene }) {
+		this._name = Object.keys(colors).find((name) => this._mesh.getScene().clearColor.equals(colors[name]!))!;
+	}
+
+	onStart() {
+		const scene = this._mesh.getScene();
+		const ending = new AbortController();
+		scene.onDisposeObservable.addOnce(() => ending.abort());
+		const next = { title: "first", first: "second", second: "title" }[this._name]!;
+		window.addEventListener("keydown", ({ code }) => code === "KeyN" && void openScene(scene, next), { signal: ending.signal });
+		window.addEventListener("keydown", ({ code }) => code === "KeyM" && void openScene(scene, "missing").catch(() => {}), {
+			signal: ending.signal,
+		});
+		heard.push(`${this._name} starts`);
+	}
+
+	onUpdate() {
+		if (isFailing) {
+			throw new Error("no saved game");
+		}
+		if (heard.at(-1) !== this._name) {
+			heard.push(this._name);
+		}
+	}
+}
+
+export async function start(style: string, before = "", after = ""): Promise<void> {
+	await writeLevels();
+	FileReading.read = async (url) => {
+		const text = levels.get(url.split("/").at(-1)!);
+		if (!text) {
+			throw new Error("there is no such file");
+		}
+		return new TextEncoder().encode(text).buffer;
+	};
+	document.body.innerHTML = `${before}<canvas style="${style}"></canvas>${after}`;
+	engine = new Engine(document.querySelector("canvas"));
+	await showScene(engine, "/scene/", "title", { "player.ts": { default: Player } });
+}
+
+export const read = () => ({
+	heard: heard.splice(0),
+	scenes: engine.scenes.length,
+	loops: engine.activeRenderLoops.length,
+	frames: engine.renderer!.frameCount,
+	hasKeyboard: document.activeElement === engine.inputElement,
+});
+
+/** Turns the camera for some frames, so that each has something new. */
+export async function turn(frames: number): Promise<void> {
+	for (let frame = 0; frame < frames; frame++) {
+		engine.scenes[0]!.activeCamera!.position.x++;
+		await new Promise<unknown>((resolve) => engine.onEndFrameObservable.addOnce(resolve));
+	}
+}
+
+/** Twice, as hasty players do. */
+export function askForNext(): void {
+	for (const _ of ["pressed", "pressed again"]) {
+		window.dispatchEvent(new KeyboardEvent("keydown", { code: "KeyN" }));
+	}
+}
+
+/** Errors that are expected. */
+const isExpected = (event: Event) => event.preventDefault();
+
+export function fail(value: boolean): void {
+	addEventListener("error", isExpected);
+	isFailing = value;
+}
+
+export function stop(): void {
+	engine.dispose();
+	heard = [];
+	isFailing = false;
+	document.body.innerHTML = "";
+}
