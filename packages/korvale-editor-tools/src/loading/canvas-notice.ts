@@ -39,8 +39,8 @@ export class CanvasNotice {
 	showError(text: string): void {
 		const alert = this._show("p");
 		alert.role = "alert";
-		Object.assign(alert.style, { whiteSpace: "pre-line", maxHeight: "100%", overflow: "auto", background: "white", pointerEvents: "auto" });
-		alert.textContent = text;
+		Object.assign(alert.style, { maxHeight: "100%", overflow: "auto", background: "white", pointerEvents: "auto" });
+		alert.innerText = text;
 	}
 
 	private _show<Name extends "p" | "progress">(name: Name): HTMLElementTagNameMap[Name] {
