@@ -7,13 +7,25 @@ import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { CameraViewportIcon } from "./viewport-icons.tsx";
 
+/** In scene units. */
+const minOrbit = 2;
+const defaultOrbit = 500;
+
 export function addFreeCamera(editor: EditorWindow, parent?: Node): FreeCamera {
 	return configureAddedCamera(editor, new FreeCamera("New Free Camera", Vector3.Zero(), editor.layout.preview.scene!, false), parent);
 }
 
 export function addArcRotateCamera(editor: EditorWindow, parent?: Node): ArcRotateCamera {
 	const scene = editor.layout.preview.scene!;
-	return configureAddedCamera(editor, new ArcRotateCamera("New Arc-Rotate Camera", 0, 0, 10, Vector3.Zero(), scene, false), parent);
+	const camera = new ArcRotateCamera("New Arc-Rotate Camera", 0, 0, 10, Vector3.Zero(), scene, false);
+	configureAddedCamera(editor, camera, parent);
+	if (camera.radius < minOrbit) {
+		// The user's view was never aimed at anything. A camera with its target right before it would only turn on the spot.
+		const ahead = camera.getForwardRay(camera.maxZ);
+		const { pickedPoint } = scene.pickWithRay(ahead, (mesh) => mesh.isPickable && mesh.isEnabled() && !mesh.infiniteDistance);
+		camera.setTarget(pickedPoint ?? ahead.origin.add(ahead.direction.scale(defaultOrbit)));
+	}
+	return camera;
 }
 
 export function addUniversalCamera(editor: EditorWindow, parent?: Node): UniversalCamera {

@@ -1,4 +1,4 @@
-import { FreeCamera, NullEngine, Scene, Vector3 } from "korvale";
+import { FreeCamera, MeshBuilder, NullEngine, Scene, Vector3 } from "korvale";
 import { expect, test } from "vitest";
 import { addArcRotateCamera, addFreeCamera, addUniversalCamera } from "../../../../kinds/camera.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
@@ -32,4 +32,16 @@ test("only an edit writes into the camera, and its undo takes that back", () => 
 test.each([addFreeCamera, addArcRotateCamera, addUniversalCamera])("a new camera has a focal length without a fraction", (add) => {
 	const preview = { scene: new Scene(new NullEngine()) };
 	expect(getLens(add({ layout: { preview } } as EditorWindow)).focalLength).toBe(43);
+});
+
+test("a new orbiting camera has the user's view, and turns about what is in the middle of it", () => {
+	const scene = new Scene(new NullEngine());
+	const camera = new FreeCamera("user", new Vector3(0, 0, -500), scene);
+	const add = () => addArcRotateCamera({ layout: { preview: { scene, camera } } } as unknown as EditorWindow);
+	expect(add().radius).toBeCloseTo(500);
+	MeshBuilder.CreateBox("box", { size: 100 }, scene);
+	const orbit = add();
+	expect(orbit.radius).toBeCloseTo(450);
+	expect(Vector3.Distance(orbit.position, camera.position)).toBeLessThan(1e-3);
+	expect(Vector3.Distance(orbit.getTarget(), new Vector3(0, 0, -50))).toBeLessThan(1);
 });
