@@ -9,8 +9,9 @@ import { withLineEndsOf } from "../tools/line-ends.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { readWithoutPreview } from "../tools/scene/animation-preview.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
+import { noteKeptLooks } from "./kept-looks.ts";
 import type { MovedPath } from "./moves/rewrite/replace-paths.ts";
-import { readNumberedFiles, separate, whileNumberedFilesRest } from "./numbered-files.ts";
+import { listFormerNumbers, readNumberedFiles, separate, whileNumberedFilesRest } from "./numbered-files.ts";
 import { replaceFile, replaceOthers } from "./replace-others.ts";
 import { describeNews, type FileNews, reportNews } from "./report-external-changes.ts";
 import { getSceneFiles } from "./scene-files.ts";
@@ -26,8 +27,16 @@ export function withOwnNames({ mirroredMeshes: _, ...look }: PlainRecord, { id, 
 }
 
 /** The materials in the project's files, by their `uniqueId`. Damaged files are skipped; the next save reports them. */
-export async function findStoredMaterials(projectPath: string, moves: MovedPath[]): Promise<ReadonlyMap<number, PlainRecord>> {
-	const records = [...(await readNumberedFiles(projectPath, extension, moves)).values()].map(([file]) => file!.record); // each number has a file
+export async function findStoredMaterials(
+	projectPath: string,
+	moves: MovedPath[],
+	onRead = (_text: string, _moves: MovedPath[]) => {},
+): Promise<ReadonlyMap<number, PlainRecord>> {
+	const originals = [...(await readNumberedFiles(projectPath, extension, moves)).values()].map(([file]) => file!); // each number has one
+	const records = originals.map(({ text, record }) => {
+		onRead(text, moves);
+		return record;
+	});
 	// Without a type, the file only contains an id, and the scene has the material itself.
 	return new Map(records.filter(({ customType }) => customType).map((record) => [record.uniqueId, record]));
 }
@@ -101,7 +110,8 @@ async function writeEditedMaterials(editor: EditorWindow, scene: Scene, projectP
 	// This doesn't count as a failure of the save: the scene's files contain its materials as well.
 	const tellUnread = (path: string, error: unknown) =>
 		console.error(`"${path}" can't be read as a material, and stays as it is: ${reasonOf(error)}`);
-	for (const [file, ...copies] of (await readNumberedFiles(projectPath, extension, [], tellUnread)).values()) {
+	const present = await readNumberedFiles(projectPath, extension, [], tellUnread);
+	for (const [file, ...copies] of present.values()) {
 		const { path, text, record } = file!; // each number has one
 		const { uniqueId } = record;
 		const material = materials.get(uniqueId);
@@ -132,6 +142,13 @@ async function writeEditedMaterials(editor: EditorWindow, scene: Scene, projectP
 		}
 	}
 	reportNews(console, await describeNews(projectPath, contested));
+	const { loadedScenePath } = editor.layout.preview;
+	const lost = (await listFormerNumbers(projectPath, extension)).filter((number) => !present.has(number));
+	const edited = lost.filter((number) => {
+		const material = materials.get(number);
+		return material && !isSame((known.get(number) ?? assetCopies.get(number))?.ours, describeMaterial(material));
+	});
+	loadedScenePath && (await noteKeptLooks(projectPath, loadedScenePath, edited, present));
 	return isComplete;
 }
 

@@ -38,8 +38,15 @@ export interface NumberedFile {
 	record: PlainRecord;
 }
 
-/** By number: the name of the file that had it when this copy of the project was last read. */
+/** By number: the name of the file that had it when this copy of the project was last read, also if that is gone. */
 type Originals = Record<string, string>;
+
+const readOriginals = async (projectPath: string, extension: string): Promise<Originals> =>
+	(await readNote<Originals>(projectPath, `originals${extension}`)) ?? {};
+
+/** Also of files that are gone. */
+export const listFormerNumbers = async (projectPath: string, extension: string): Promise<number[]> =>
+	Object.keys(await readOriginals(projectPath, extension)).map(Number);
 
 /**
  * Puts each original first. Git knows when files were committed, and else the one that was there before its copies counts. Dates come
@@ -88,12 +95,11 @@ export async function readNumberedFiles(
 		}
 	}
 	if (filesByNumber.size > 0) {
-		const noteName = extension === ".material" ? "materials" : `originals${extension}`;
 		const several = [...filesByNumber.values()].filter(({ length }) => length > 1);
-		const originals = (await readNote<Originals>(projectPath, noteName)) ?? {};
+		const originals = await readOriginals(projectPath, extension);
 		await sortByAge(projectPath, several, new Set(Object.values(originals)));
 		const present = [...filesByNumber].map(([number, [original]]) => [number, paths.relative(projectPath, original!.path)]); // each has one
-		await writeNote(projectPath, noteName, Object.fromEntries(present)).catch(() => {}); // the disk may be read-only
+		await writeNote(projectPath, `originals${extension}`, { ...originals, ...Object.fromEntries(present) }).catch(() => {}); // the disk may be read-only
 	}
 	return filesByNumber;
 }

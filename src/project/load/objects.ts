@@ -5,8 +5,9 @@ import { readAnimationGroup } from "../../kinds/animation-group.ts";
 import { kinds } from "../../kinds/index.ts";
 import { isMissing, reasonOf } from "../../tools/reason.ts";
 import { restoreObjects } from "../git/restore-shared.ts";
+import { findKeptLooks } from "../kept-looks.ts";
 import { findStoredMaterials } from "../material-files.ts";
-import { findMovedPaths } from "../moves/asset-moves.ts";
+import { findAllMovedPaths, recallMoves } from "../moves/asset-moves.ts";
 import { recoverInterruptedTransaction } from "../recover-transaction.ts";
 import { describeNews, type FileNews, reportNews } from "../report-external-changes.ts";
 import { getSceneSubfolders, listSceneFiles } from "../scene-folder.ts";
@@ -40,8 +41,8 @@ export async function readObjects(
 	if (warning) {
 		editor.layout.console.warn(warning);
 	}
-	const moves = await findMovedPaths(reader.projectPath);
-	const readMaterials = () => findStoredMaterials(reader.projectPath, moves);
+	const moves = await findAllMovedPaths(reader.projectPath);
+	const readMaterials = () => findStoredMaterials(reader.projectPath, moves, reader.noteNamed);
 	const [present, materials] = await Promise.all([
 		listSceneFiles(reader.scenePath),
 		reader.reads?.readMaterials(readMaterials) ?? readMaterials(),
@@ -51,6 +52,7 @@ export async function readObjects(
 	reader.files.seen = present;
 	reader.materials = materials;
 	reader.moves = moves;
+	reader.numbers = await findKeptLooks(editor, reader.projectPath, reader.scenePath, materials);
 	const listings = sortByFolder(reader.files.seen.keys());
 	const objectFiles = [...listings.values()].flat().filter((entry) => entry.endsWith(".json"));
 	reader.progressStep = 100 / Math.max(1, objectFiles.length);
@@ -74,6 +76,7 @@ export async function readObjects(
 	});
 
 	nameTextures(reader.lists);
+	await recallMoves(reader.projectPath, reader.namedMoves).catch(() => {}); // nobody can write the project
 	const { animationGroups, ...others } = settings;
 	const unreadGroups = loadLegacyAnimationGroups(animationGroups, reader, reportSettings);
 	return unreadGroups.length > 0 ? { ...others, animationGroups: unreadGroups } : others;

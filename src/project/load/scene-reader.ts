@@ -12,10 +12,11 @@ import { toState } from "../export/file-states.ts";
 import { mergeMaterials } from "../git/material-history.ts";
 import { isShared, restoreShared } from "../git/restore-shared.ts";
 import { withOwnNames } from "../material-files.ts";
-import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
+import { listNamedMoves, type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import type { LoadSceneProgressComponent } from "../progress.tsx";
 import { readAssets } from "../read-assets.ts";
 import { changeLook } from "../reload/replace-material.ts";
+import { type Numbers, renumber } from "../renumber-scene.ts";
 import { getSceneFiles, SceneFiles } from "../scene-files.ts";
 import type { LinkedReads } from "./linked-reads.ts";
 import { decodeText, readFiles } from "./read-files.ts";
@@ -86,6 +87,10 @@ export class SceneReader implements SceneLoading {
 	materials: ReadonlyMap<number, PlainRecord> = new Map();
 	/** Moved assets that the project's files may still refer to by their old paths. */
 	moves: MovedPath[] = [];
+	/** Those of them that some file names. */
+	readonly namedMoves = new Set<MovedPath>();
+	/** New numbers for materials of the scene that no longer follow their files. */
+	numbers: Numbers = new Map();
 	private _groupFiles: ReturnType<typeof indexGroupFiles> | undefined;
 
 	readonly lists: ObjectLists;
@@ -141,13 +146,21 @@ export class SceneReader implements SceneLoading {
 		return readAssets(this.projectPath, extension, this.moves);
 	}
 
+	readonly noteNamed = (text: string, moves: MovedPath[]): void => {
+		for (const move of listNamedMoves(text, moves)) {
+			this.namedMoves.add(move);
+		}
+	};
+
 	/** Remembers the content, so that a save can tell whether the file must change. */
 	parse(name: string, content: Uint8Array | Error): PlainRecord {
 		// Replace old paths of moved assets in the whole text, including values that this version doesn't know. After the next
 		// save, the list of moves is empty.
-		const present = replaceMovedPaths(decodeText(content), this.moves);
+		const stored = decodeText(content);
+		this.noteNamed(stored, this.moves);
+		const present = replaceMovedPaths(stored, this.moves);
 		const text = chooseFirstVersion(present);
-		const record = JSON.parse(text);
+		const record = this.numbers.size > 0 ? renumber(JSON.parse(text), this.numbers) : JSON.parse(text);
 		if (typeof record !== "object" || record === null || Array.isArray(record)) {
 			throw new Error("it contains no JSON object");
 		}

@@ -4,6 +4,7 @@ import { isAsset } from "../../assets/index.ts";
 import { projectConfiguration } from "../../tools/project-root.ts";
 import { ifMissing } from "../../tools/reason.ts";
 import { parseRecord } from "../load/read-files.ts";
+import { readNote, writeNote } from "../notes.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { type MovedPath, replaceMovedPaths } from "./rewrite/replace-paths.ts";
 
@@ -32,6 +33,15 @@ async function readLines(projectFolder: string): Promise<Lines> {
 	}
 	return lastRead.lines;
 }
+
+/** Moves after which all references were updated. What comes back from the trash or a backup may still name the old paths. */
+const finishedNote = "finished-moves";
+
+const readFinished = async (projectFolder: string): Promise<Lines> =>
+	new Map(Object.entries((await readNote<Record<string, string>>(projectFolder, finishedNote)) ?? {}));
+
+const noteFinished = (projectFolder: string, lines: Lines): Promise<void> =>
+	writeNote(projectFolder, finishedNote, Object.fromEntries(lines)).catch(() => {}); // the disk may be read-only
 
 async function writeLines(projectFolder: string, lines: Lines): Promise<void> {
 	const path = getListPath(projectFolder);
@@ -78,6 +88,7 @@ export function forgetMoves(projectFolder: string, moves: Lines): Promise<void> 
 	return withMovesLock(projectFolder, async () => {
 		const lines = [...(await readLines(projectFolder))];
 		if (lines.every(([oldPath, newPath]) => moves.get(oldPath) === newPath)) {
+			await noteFinished(projectFolder, new Map([...(await readFinished(projectFolder)), ...lines]));
 			await writeLines(projectFolder, new Map());
 		}
 	});
@@ -107,6 +118,10 @@ export function forgetOldPaths(projectFolder: string, isTaken: (path: string) =>
 	return withMovesLock(projectFolder, async () => {
 		const others = (await findMovedPaths(projectFolder)).filter(([oldPath]) => !isTaken(oldPath));
 		await writeLines(projectFolder, new Map(others));
+		const finished = [...(await readFinished(projectFolder))];
+		if (finished.some(([oldPath]) => isTaken(oldPath))) {
+			await noteFinished(projectFolder, new Map(finished.filter(([oldPath]) => !isTaken(oldPath))));
+		}
 	});
 }
 
@@ -136,8 +151,22 @@ export async function findPresent(projectFolder: string, wanted: Iterable<string
  * The old and present paths of moved assets. If another file exists at the old path by now, references to it are correct and the
  * move is left out. This reads many folders, so call it only once for a load or save.
  */
-export async function findMovedPaths(projectFolder: string): Promise<MovedPath[]> {
-	const lines = await readLines(projectFolder);
+export const findMovedPaths = async (projectFolder: string): Promise<MovedPath[]> => resolve(projectFolder, await readLines(projectFolder));
+
+/** Also of moves that are finished: for files that may have come back since. */
+export const findAllMovedPaths = async (projectFolder: string): Promise<MovedPath[]> =>
+	resolve(projectFolder, new Map([...(await readFinished(projectFolder)), ...(await readLines(projectFolder))]));
+
+/** Lists moves again that files still name, so that the next save updates these. */
+export function recallMoves(projectFolder: string, moves: Iterable<MovedPath>): Promise<void> {
+	return withMovesLock(projectFolder, async () => {
+		const lines = await readLines(projectFolder);
+		const recalled = [...moves].filter(([oldPath]) => !lines.has(oldPath));
+		recalled.length > 0 && (await writeLines(projectFolder, new Map([...lines, ...recalled])));
+	});
+}
+
+async function resolve(projectFolder: string, lines: Lines): Promise<MovedPath[]> {
 	if (lines.size === 0) {
 		return [];
 	}
@@ -154,7 +183,7 @@ export async function findMovedPaths(projectFolder: string): Promise<MovedPath[]
 /** The same for the project that is open in this window. */
 export async function findMovedPathsHere(): Promise<MovedPath[]> {
 	const { path } = projectConfiguration;
-	return path ? findMovedPaths(paths.dirname(path)) : [];
+	return path ? findAllMovedPaths(paths.dirname(path)) : [];
 }
 
 /**
