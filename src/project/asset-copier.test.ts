@@ -1,9 +1,10 @@
-import { mkdir, mkdtemp, readdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
+import { cp, mkdir, mkdtemp, readdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { shell } from "../../tests/support/file-shell.ts";
 import { AssetCopier } from "./asset-copier.ts";
+import { adoptCopies } from "./load/adopt-copies.ts";
 import { copyScene } from "./moves/scene-paths.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -198,4 +199,35 @@ test("a duplicated scene has materials of its own, and shares those that have a 
 	const [first, second] = [await readRoom("game/assets/room"), await readRoom("game/assets/room", "other.scene")];
 	expect(second.worn).toEqual(first.worn);
 	expect(new Set([first.own, second.own, first.multiMaterial, second.multiMaterial]).size).toBe(4);
+});
+
+test("what comes from another project to another place goes on naming what came along, and nothing else", async () => {
+	const names = ["wood.png", "my.scene", "elsewhere.png"].map((name) => `assets/polyhaven/rock/${name}`);
+	await write("other/assets/polyhaven/rock/rock.material", { uniqueId: 7, names });
+	await write("other/assets/polyhaven/rock/wood.png", "wood");
+	await write("other/assets/polyhaven/rock/my.scene/meshes/box.json", { names });
+	await copy(["other/assets/polyhaven/rock", "game/assets/rock"]);
+	const present = ["assets/rock/wood.png", "assets/rock/my.scene", names[2]];
+	expect((await read("game/assets/rock/rock.material")).names).toEqual(present);
+	expect((await read("game/assets/rock/my.scene/meshes/box.json")).names).toEqual(present);
+	expect((await read("other/assets/polyhaven/rock/rock.material")).names).toEqual(names);
+});
+
+test("a room that was copied in a file manager has its own materials once it is opened; a mere backup is left alone", async () => {
+	await writeRoom("game/assets/room");
+	const first = await readRoom("game/assets/room");
+	await adoptCopies(path("game"), path("game/assets/room/my.scene"));
+	await cp(path("game/assets/room"), path("game/assets/b/room"), { recursive: true });
+	await write("game/assets/backup/oak.material", { id: "oak", uniqueId: 7 });
+	await adoptCopies(path("game"), path("game/assets/room/my.scene"));
+	expect((await read("game/assets/b/room/oak.material")).uniqueId).toBe(7);
+	await adoptCopies(path("game"), path("game/assets/b/room/my.scene"));
+	const { uniqueId } = await read("game/assets/b/room/oak.material");
+	expect(uniqueId).not.toBe(7);
+	expect((await readRoom("game/assets/b/room")).worn[0]).toBe(uniqueId);
+	expect(await readRoom("game/assets/room")).toEqual(first);
+	expect([await read("game/assets/room/oak.material"), await read("game/assets/backup/oak.material")]).toMatchObject([
+		{ uniqueId: 7 },
+		{ uniqueId: 7 },
+	]);
 });

@@ -1,6 +1,6 @@
 import { files, paths, system } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { findAssetFacts, findPackage, getExtension, isAsset, isPackage } from "../assets/index.ts";
+import { findAssetFacts, findPackage, getExtension, isAsset, isPackage, namesOthers } from "../assets/index.ts";
 import { toTextAsRead } from "../kinds/files/unread-values.ts";
 import { findAvailableFilename } from "../tools/fs.ts";
 import { withNewIds } from "../tools/new-ids.ts";
@@ -8,6 +8,8 @@ import { noteWriting } from "../tools/running-writes.ts";
 import { getDraftPath, takePlace } from "./drafts.ts";
 import { parseRecord, readFiles } from "./load/read-files.ts";
 import { listMaterialNumbers } from "./material-files.ts";
+import { replacePathsInFiles } from "./moves/rewrite/path-replacers.ts";
+import type { MovedPath } from "./moves/rewrite/replace-paths.ts";
 import { listOwnFiles } from "./numbered-files.ts";
 import { renumberScene } from "./renumber-scene.ts";
 
@@ -71,7 +73,7 @@ export class AssetCopier {
 		const endWriting = noteWriting();
 		try {
 			await files.copy(source, copy);
-			await this._separate(copy, target, paths.isInside(this._projectFolder, source));
+			await this._separate(source, copy, target);
 			await ((await areJoined(copy, target)) ? this._join(copy, target) : this._put(copy, target));
 		} finally {
 			await files.removeTree(copy, folder).catch(() => {}); // it has been moved there by now
@@ -126,7 +128,7 @@ export class AssetCopier {
 	 * Gives copies ids of their own: scenes and games would confuse two GUI files with the same id. Scenes that are copied along go on
 	 * with the copies.
 	 */
-	private async _separate(copy: string, target: string, isFromHere: boolean): Promise<void> {
+	private async _separate(source: string, copy: string, target: string): Promise<void> {
 		const numbers = new Map<unknown, unknown>();
 		if (!(await isFolder(copy))) {
 			await this._separateFile(copy, target, numbers);
@@ -136,12 +138,34 @@ export class AssetCopier {
 		for (const name of names) {
 			await this._separateFile(paths.join(copy, name), paths.join(target, name), numbers);
 		}
+		const isFromHere = paths.isInside(this._projectFolder, source);
+		if (!isFromHere) {
+			await this._keepTogether(source, copy, target, names);
+		}
 		const top = paths.basename(target);
 		const packages = new Set(names.flatMap((name) => findPackage(`${top}/${name}`) ?? []));
 		const scenes = [...packages].filter((name) => isAsset(name, "scene"));
 		const shared = isFromHere && scenes.length > 0 ? await listMaterialNumbers(this._projectFolder) : undefined;
 		for (const name of shared || numbers.size > 0 ? scenes : []) {
 			await renumberScene(copy + name.slice(top.length), numbers, shared);
+		}
+	}
+
+	/** What comes from another project, to another place than there, goes on naming what comes along. */
+	private async _keepTogether(source: string, copy: string, target: string, names: string[]): Promise<void> {
+		const inTarget = (name: string) => `${paths.basename(target)}/${name}`;
+		const entries = new Set(names.map((name) => findPackage(inTarget(name)) ?? inTarget(name)));
+		const moves = [...entries].flatMap((entry) => {
+			const former = source + entry.slice(paths.basename(target).length);
+			const present = paths.relative(this._projectFolder, paths.join(paths.dirname(target), entry));
+			const stored = [...former.matchAll(/(?<=\/)assets\//g)].map(({ index }) => former.slice(index));
+			return stored.filter((path) => path !== present).map((path): MovedPath => [path, present]);
+		});
+		const naming = names.filter((name) => namesOthers(inTarget(name))).map((name) => paths.join(copy, name));
+		const areLinks = moves.length > 0 ? await Promise.all(naming.map(isLink)) : [];
+		const own = naming.filter((_, index) => areLinks[index] === false);
+		if (own.length > 0) {
+			await replacePathsInFiles({ projectFolder: this._projectFolder, moves, paths: own });
 		}
 	}
 

@@ -1,9 +1,13 @@
-import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Color3, type PBRMaterial } from "korvale";
 import { expect, test, vi } from "vitest";
+import { gitIn } from "../../tests/support/git.ts";
+import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import {
+	compare,
 	createScene,
+	type Folder,
 	openScene,
 	project,
 	readFolder,
@@ -11,7 +15,10 @@ import {
 	trouble,
 	writeFolder,
 } from "../../tests/support/scene-folder.ts";
+import { AssetCopier } from "./asset-copier.ts";
+import { loadScene } from "./load/scene.ts";
 import { forgetMoves, forgetOldPaths, listRecordedMoves, recordMoves } from "./moves/asset-moves.ts";
+import { saveScene } from "./save/scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
@@ -20,18 +27,23 @@ startWithOpenProject();
 
 const inProject = (name: string) => join(project(), name);
 
-test("a scene that comes back from the trash finds its pictures where they lie by now, and names them so after a save", async () => {
-	const { saved } = await createScene();
-	const [oldPath, newPath] = ["assets/wood.png", "assets/textures/wood.png"];
+/** To the end: no file that is there names the old path any more. */
+async function movePicture(oldPath: string, newPath: string): Promise<void> {
 	const moves = new Map([[oldPath, newPath]]);
 	await mkdir(inProject("assets/textures"));
-	await writeFile(inProject(oldPath), "");
 	await recordMoves(project(), moves, async () => {
 		await rename(inProject(oldPath), inProject(newPath));
 		return [];
 	});
 	await forgetMoves(project(), moves);
 	expect([...(await listRecordedMoves(project()))]).toEqual([]);
+}
+
+test("a scene that comes back from the trash finds its pictures where they lie by now, and names them so after a save", async () => {
+	const { saved } = await createScene();
+	const [oldPath, newPath] = ["assets/wood.png", "assets/textures/wood.png"];
+	await writeFile(inProject(oldPath), "");
+	await movePicture(oldPath, newPath);
 	await writeFolder(saved);
 	const { scene, save } = await openScene();
 	expect((scene.getMeshById("box")!.material as PBRMaterial).albedoTexture!.name).toBe(newPath);
@@ -69,4 +81,62 @@ test("a scene keeps the look that a material got while its file was gone, and th
 		expect(await save()).toBe(true);
 	}
 	expect(await readFile(path, "utf8")).toBe(text);
+});
+
+const mainScene = "assets/main.scene";
+
+/** Each leaves a scene somewhere, whose picture was moved after it was last saved. Returns the project and the scene. */
+const ways: Record<string, (movePicture: () => Promise<void>) => Promise<[projectPath: string, scene: string]>> = {
+	async "from the trash"(movePicture) {
+		await rename(inProject(mainScene), inProject("trash/main.scene"));
+		await movePicture();
+		await rename(inProject("trash/main.scene"), inProject(mainScene));
+		return [project(), mainScene];
+	},
+	async "from git"(movePicture) {
+		const git = (...args: string[]) => gitIn(project(), ...args);
+		git("init", "-q");
+		git("add", "assets");
+		git("commit", "-qm", "All");
+		await rm(inProject(mainScene), { recursive: true });
+		await movePicture();
+		git("checkout", "--", mainScene);
+		return [project(), mainScene];
+	},
+	async "as a copy by hand"(movePicture) {
+		await cp(inProject(mainScene), inProject("backup"), { recursive: true });
+		await movePicture();
+		await rename(inProject("backup"), inProject("assets/b.scene"));
+		return [project(), "assets/b.scene"];
+	},
+	async "in another project"() {
+		const other = inProject("trash/other");
+		await mkdir(join(other, "assets"), { recursive: true });
+		await new AssetCopier(other).copy(inProject("assets"), join(other, "assets/textures"));
+		return [other, "assets/textures/main.scene"];
+	},
+};
+
+test.each(Object.entries(ways))("every kind of object comes back whole %s", async (_, bring) => {
+	const { saved } = await createScene();
+	const [oldPath, newPath] = ["assets/wood.png", "assets/textures/wood.png"];
+	await writeFile(inProject(oldPath), "");
+	const [projectPath, scene] = await bring(() => movePicture(oldPath, newPath));
+	const { editor, lines } = createSceneEditor();
+	await loadScene(editor, projectPath, join(projectPath, scene));
+	expect(trouble(lines)).toEqual([]);
+	expect(await saveScene(editor, projectPath, join(projectPath, scene))).toBe(true);
+	const normalize = (folder: Folder) => {
+		const texts = Object.entries(folder).map(([name, text]) => [
+			name,
+			text.replaceAll(/assets\/[\w/]+\.scene/g, "SCENE").replaceAll(oldPath, newPath),
+		]);
+		return Object.fromEntries(texts) as Folder;
+	};
+	const present = await readFolder(join(projectPath, scene));
+	expect(compare(normalize(saved), normalize(present))).toEqual([]);
+	expect(JSON.stringify(present)).not.toContain(oldPath);
+	if (scene !== mainScene) {
+		expect(normalize(await readFolder())).toEqual(normalize(saved));
+	}
 });

@@ -11,7 +11,7 @@ import { readWithoutPreview } from "../tools/scene/animation-preview.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
 import { noteKeptLooks } from "./kept-looks.ts";
 import type { MovedPath } from "./moves/rewrite/replace-paths.ts";
-import { listFormerNumbers, readNumberedFiles, separate, whileNumberedFilesRest } from "./numbered-files.ts";
+import { listFormerNumbers, readNumberedFiles, whileNumberedFilesRest } from "./numbered-files.ts";
 import { replaceFile, replaceOthers } from "./replace-others.ts";
 import { describeNews, type FileNews, reportNews } from "./report-external-changes.ts";
 import { getSceneFiles } from "./scene-files.ts";
@@ -111,7 +111,7 @@ async function writeEditedMaterials(editor: EditorWindow, scene: Scene, projectP
 	const tellUnread = (path: string, error: unknown) =>
 		console.error(`"${path}" can't be read as a material, and stays as it is: ${reasonOf(error)}`);
 	const present = await readNumberedFiles(projectPath, extension, [], tellUnread);
-	for (const [file, ...copies] of present.values()) {
+	for (const [file] of present.values()) {
 		const { path, text, record } = file!; // each number has one
 		const { uniqueId } = record;
 		const material = materials.get(uniqueId);
@@ -123,8 +123,6 @@ async function writeEditedMaterials(editor: EditorWindow, scene: Scene, projectP
 		}
 		const name = paths.relative(projectPath, path);
 		try {
-			// Written anew, the file would be the younger one.
-			await Promise.all(copies.map(separate));
 			const { value, conflicts } = merge({ before, theirs: record, ours });
 			const stored = value as PlainRecord; // merging records gives a record
 			const content = toTextAsRead(stored, "\t");

@@ -11,6 +11,7 @@ import { findAllMovedPaths, recallMoves } from "../moves/asset-moves.ts";
 import { recoverInterruptedTransaction } from "../recover-transaction.ts";
 import { describeNews, type FileNews, reportNews } from "../report-external-changes.ts";
 import { getSceneSubfolders, listSceneFiles } from "../scene-folder.ts";
+import { adoptCopies } from "./adopt-copies.ts";
 import { createNewSceneDefaultNodes, identifyDefaultNodes } from "./default-nodes.ts";
 import { nameTextures, resolveParents } from "./finish.ts";
 import type { SceneReader } from "./scene-reader.ts";
@@ -41,6 +42,7 @@ export async function readObjects(
 	if (warning) {
 		editor.layout.console.warn(warning);
 	}
+	await adoptCopies(reader.projectPath, reader.scenePath).catch(() => {}); // nobody can write the project
 	const moves = await findAllMovedPaths(reader.projectPath);
 	const readMaterials = () => findStoredMaterials(reader.projectPath, moves, reader.noteNamed);
 	const [present, materials] = await Promise.all([
