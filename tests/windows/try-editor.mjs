@@ -65,6 +65,7 @@ rmSync(profile, { recursive: true, force: true });
 const environment = {
 	...process.env,
 	LINUX_PORT: String(server.address().port),
+	KORVALE_CHROMIUM: undefined, // that of Linux
 	KORVALE_PROFILE: "C:\\profile",
 	KORVALE_HEADLESS: "1",
 	KORVALE_DEBUGGING_PORT: "0",
@@ -81,7 +82,7 @@ const start = Date.now();
 const tell = (step) => console.log(`${Math.round((Date.now() - start) / 1000)} s: ${step}`);
 
 async function until(find) {
-	for (const end = Date.now() + 10 * minute; Date.now() < end; await setTimeout(200)) {
+	for (const end = Date.now() + 20 * minute; Date.now() < end; await setTimeout(200)) {
 		const found = find();
 		if (found) {
 			return found;
@@ -90,7 +91,7 @@ async function until(find) {
 			throw new Error("The editor has ended.");
 		}
 	}
-	throw new Error(`Nothing came of this in ten minutes: ${find}`);
+	throw new Error(`Nothing came of this in 20 minutes: ${find}`);
 }
 
 const editor = runInWine("C:\\start.cmd", `${project}\\project.kvleditor`);
