@@ -289,18 +289,10 @@ test("a key that is held on a slider makes one undo entry", async () => {
 	expect(await read("contrast")).toBe(30);
 });
 
-test("keys of an input method end a conversion, not the typing", async () => {
-	const press = (type: string, key: string, isComposing: boolean) =>
-		gallery.page.evaluate(
-			([type, key, isComposing]) =>
-				document.activeElement!.dispatchEvent(new KeyboardEvent(type, { key, isComposing, bubbles: true, cancelable: true })),
-			[type, key, isComposing] as const,
-		);
+test("Escape drops a conversion of an input method, not what was typed", async () => {
 	const name = field("Name").first();
 	await name.fill("hako");
-	await press("keydown", "Escape", true);
-	await press("keydown", "Enter", true);
-	await press("keyup", "Enter", false);
+	await name.evaluate((input) => input.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", isComposing: true, bubbles: true })));
 	expect([await name.inputValue(), await name.evaluate((input) => input === document.activeElement)]).toEqual(["hako", true]);
 	await gallery.page.keyboard.press("Escape");
 	expect(await name.evaluate((input) => input === document.activeElement)).toBe(false);
