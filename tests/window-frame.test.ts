@@ -364,6 +364,22 @@ test("the console keeps the last thousand lines, and the place to which the user
 		layout.console.log("in a lower panel");
 	});
 	await expect.poll(() => isInView("in a lower panel")).toBe(true);
+
+	// What the user selects stays under the pointer until they leave, and is copied as a whole.
+	const line = (text: string) => window.page.getByText(text, { exact: true });
+	const [from, to] = [(await line("behind 98").boundingBox())!, (await line("behind 99").boundingBox())!];
+	await window.drag({ x: from.x + 14, y: from.y + 5 }, { x: to.x + 60, y: to.y + 5 });
+	await root.evaluate(({ layout }) => layout.console.log("while reading"));
+	await line("while reading").waitFor({ state: "attached" });
+	expect(await isInView("while reading")).toBe(false);
+	await root.evaluate(() => {
+		navigator.clipboard.writeText = async (text) => void (document.body.title = text);
+	});
+	await line("behind 99").click({ button: "right", position: { x: 24, y: 8 } });
+	await window.page.getByRole("menuitem", { name: "Copy" }).click();
+	await expect.poll(() => window.page.evaluate(() => document.body.title)).toMatch(/behind 98\s+behind/);
+	await window.page.mouse.move(5, 5);
+	await expect.poll(() => isInView("while reading")).toBe(true);
 });
 
 test("whatever scripts log, the console shows it among the other lines, and no job waits for its line for ever", async () => {

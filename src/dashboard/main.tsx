@@ -6,7 +6,6 @@ import icon from "../../assets/icon.svg";
 import { openSingleFileDialog } from "../tools/dialog.ts";
 import {
 	type DashboardProjectEntry,
-	tryAddProjectToLocalStorage,
 	tryGetCloseDashboardOnProjectOpenFromLocalStorage,
 	tryGetProjectsFromLocalStorage,
 	trySetCloseDashboardOnProjectOpenInLocalStorage,
@@ -17,6 +16,7 @@ import { followProjectLink } from "../tools/project-link.ts";
 import { onWindowMessage } from "../tools/window-messages.ts";
 import { Button } from "../ui/button.tsx";
 import { Separator } from "../ui/separator.tsx";
+import { addProject } from "./add-project.ts";
 import { DashboardWindowControls } from "./window-controls.tsx";
 
 // The page of the dashboard window: a list of the known projects, the newest first.
@@ -179,10 +179,7 @@ export class Dashboard extends Component<object, DashboardState> {
 			showAlert("Project already exists", "The project you are trying to import already exists in the dashboard.");
 			return;
 		}
-		if (!tryAddProjectToLocalStorage(absolutePath)) {
-			const { toast } = await import("../ui/toaster.tsx");
-			toast.error("The project could not be added: the list of projects can't be stored.");
-		}
+		await addProject(absolutePath);
 		this._readProjects();
 	}
 

@@ -227,6 +227,7 @@ function RowView<Row extends TreeRow<Row>>({ row, depth, top, tree }: RowViewPro
 				className={cn("grid size-4 shrink-0 place-content-center text-muted-foreground hover:text-foreground", !hasCaret && "invisible")}
 				onClick={(event) => {
 					event.stopPropagation();
+					event.currentTarget.closest<HTMLElement>("[role=tree]")!.focus({ preventScroll: true }); // for its keys
 					tree.onToggle?.(row);
 				}}
 				onDoubleClick={(event) => event.stopPropagation()}

@@ -2,7 +2,6 @@ import { application, paths } from "desktop-shell/page";
 import { X } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { openSingleFolderDialog } from "../../tools/dialog.ts";
-import { tryAddProjectToLocalStorage } from "../../tools/local-storage.ts";
 import { isPackageManagerAvailable } from "../../tools/process.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { askMainProcess, sendToMainProcess } from "../../tools/window-messages.ts";
@@ -11,6 +10,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle, showAle
 import { Input } from "../../ui/input.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../ui/select.tsx";
 import { SpinnerUIComponent } from "../../ui/spinner.tsx";
+import { addProject } from "../add-project.ts";
 import { type PackageManager, packageManagers, projectFileName, setupTemplate, type Template, templates } from "./create-project.ts";
 
 export interface DashboardCreateProjectDialogProps {
@@ -38,7 +38,7 @@ export default function DashboardCreateProjectDialog({ open, closeDashboardOnPro
 			const projectFile = paths.join(destination, projectFileName);
 			await askMainProcess("main:prepare-project", projectFile);
 			await setupTemplate(destination, template, packageManager);
-			tryAddProjectToLocalStorage(projectFile);
+			await addProject(projectFile);
 			onClose();
 			const text = "Do you want to open the newly created project?";
 			if (await showConfirm("Open project?", text, { confirmText: "Yes", cancelText: "No", isHarmless: true })) {

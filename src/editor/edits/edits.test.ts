@@ -440,6 +440,7 @@ test("a model stays whole when it is moved or copied together with what is insid
 	expect(shape(truck)).toBe("truck/car/axle/wheel");
 	pasteCopies(editor, whole as Node[], group, false);
 	expect([shape(group).match(/wheel/g), shape(truck)]).toEqual([["wheel"], "truck/car/axle/wheel"]);
+	expect(scene.particleSystems.map(({ emitter }) => emitter)).toEqual([car, group.getChildren()[0]]);
 	// Dropped on one of its parts, it stays where it is, and the others go there.
 	window.select(...whole, truck);
 	setNewParentForGraphSelectedNodes(editor, wheel.parent!, false);

@@ -63,6 +63,15 @@ export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[]
 				}
 			}
 		});
+		// Copied together with the object that it belongs to, it belongs to the copy of that.
+		for (const object of copied.filter((object) => !roots.has(object))) {
+			const { owner } = getKind(object) ?? {};
+			const holder = owner && copies.get((object as PlainRecord)[owner.property]);
+			const clone = holder && owner.accepts(holder) ? cloneWithChildren(editor, object, { roots, clones, copies }) : null;
+			if (owner && clone) {
+				(clone as PlainRecord)[owner.property] = holder;
+			}
+		}
 		addCollisionShapes(clones);
 		tieCopies(copies);
 		return clones;

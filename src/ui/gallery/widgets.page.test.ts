@@ -210,6 +210,8 @@ test("the tree draws the rows in view, moves by keys and folds", async () => {
 	}
 	await tree.getByRole("button", { name: "Collapse" }).first().click();
 	await expect.poll(() => tree.getByRole("treeitem").nth(1).textContent()).toBe("Group 1");
+	await page.keyboard.press("ArrowDown");
+	await expect.poll(selected).toEqual(["Group 1"]);
 });
 
 test("a dragged row takes its place while it moves", async () => {

@@ -32,6 +32,15 @@ test("a panel that is disposed of is no longer shown, nor is anything in it", ()
 });
 
 test.each([
+	["do you really leave", 100, 3],
+	["本当に終了しますか。", 60, 2],
+	["saved。 本当", 60, 2],
+	["unbreakable", 50, 1],
+])("%s has its lines", (text, width, lines) => {
+	expect(new Text("", text).getSize(context, { width, height: 600 }).height / (18 * 1.25)).toBe(lines);
+});
+
+test.each([
 	["row", new Row(), "width", [10, 0], [290, 0]],
 	["column", new Column(), "height", [0, 10], [0, 290]],
 ] as const)("what stands in a %s takes its share of the whole", (_, line, along, first, last) => {

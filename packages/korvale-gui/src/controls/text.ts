@@ -1,6 +1,30 @@
 import { RegisterClass } from "korvale";
 import { type Box, type CanvasContext, Control, type Size } from "./control.ts";
 
+/** Scripts without spaces between words. */
+const unspaced = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
+const startsRightToLeft = /^[^\p{L}]*[\p{Script=Arabic}\p{Script=Hebrew}]/u;
+let segmenter: Intl.Segmenter | undefined;
+
+/** The parts between which a line may be broken. A full stop stays with the word before. */
+function splitWord(word: string): string[] {
+	// Players may have browsers that don't know words.
+	if (!unspaced.test(word) || !("Segmenter" in Intl)) {
+		return [word];
+	}
+	segmenter ??= new Intl.Segmenter(undefined, { granularity: "word" });
+	const parts: string[] = [];
+	for (const { segment, isWordLike } of segmenter.segment(word)) {
+		const last = parts.at(-1);
+		if (last === undefined || (isWordLike && (unspaced.test(segment) || unspaced.test(last)))) {
+			parts.push(segment);
+		} else {
+			parts[parts.length - 1] = last + segment;
+		}
+	}
+	return parts;
+}
+
 /** Lines of text. Those that are too long for the width are wrapped. */
 export class Text extends Control {
 	static override fields: typeof Control.fields = {
@@ -38,12 +62,14 @@ export class Text extends Control {
 			const lines: string[] = [];
 			let current = "";
 			for (const word of line.split(" ")) {
-				const longer = current ? `${current} ${word}` : word;
-				if (current && context.measureText(longer).width > width + 0.01) {
-					lines.push(current);
-					current = word;
-				} else {
-					current = longer;
+				for (const [index, part] of splitWord(word).entries()) {
+					const longer = current + (current && index === 0 ? " " : "") + part;
+					if (current && context.measureText(longer).width > width + 0.01) {
+						lines.push(current);
+						current = part;
+					} else {
+						current = longer;
+					}
 				}
 			}
 			return [...lines, current];
@@ -62,6 +88,7 @@ export class Text extends Control {
 		context.fillStyle = this.color;
 		context.textAlign = this.textAlignment;
 		context.textBaseline = "middle";
+		context.direction = startsRightToLeft.test(this.text) ? "rtl" : "ltr"; // decides where signs stand
 		for (const [index, line] of lines.entries()) {
 			context.fillText(line, x, first + index * this._lineHeight);
 		}

@@ -42,7 +42,8 @@ import type { Editor } from "../../main.tsx";
 import { EditorPreviewGizmo } from "../preview/gizmo/gizmo.ts";
 import { listWithoutEffect } from "./document.ts";
 import { addAnimationGroupKey, addAnimationKey, addSoundKey, removeKey, takeCurrentValue, transformKey } from "./edits/keys.ts";
-import { addPropertyTrack } from "./edits/tracks.ts";
+import { addPropertyTrack, removeTrack } from "./edits/tracks.ts";
+import { getCurve } from "./keys.ts";
 import { CinematicSession } from "./session.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -478,6 +479,25 @@ test("a key that becomes a cut, and one of its own again, keeps what a newer ver
 	expect(key).toMatchObject({ type: "cut", key1: { ease: { in: 1 } }, key2: { ease: { in: 1 } } });
 	transformKey(session, key);
 	expect(session.collect()).toEqual(before);
+});
+
+test("what is removed isn't edited any more, but a key that is only suggested is", () => {
+	const { session } = openDoor();
+	const [track] = session.cinematic.tracks;
+	const key = track!.keyFrameAnimations![0]!;
+	session.editKey({ track: track!, key });
+	session.change();
+	expect(session.view.editedKey?.key).toBe(key);
+	removeKey(session, track!, key);
+	expect(session.view).toMatchObject({ editedKey: null, selectedTrack: track });
+	removeTrack(session, track!);
+	expect(session.view.selectedTrack).toBeNull();
+
+	const music: CinematicTrack = { sounds: [{ type: "sound", frame: 0, startFrame: 0, endFrame: 60, speed: 1 }] };
+	session.cinematic.tracks.push(music);
+	session.editKey({ track: music, key: getCurve(music)!.keys[1]! });
+	session.change();
+	expect(session.view.editedKey).not.toBeNull();
 });
 
 test("fifty rounds leave no more than two", () => {

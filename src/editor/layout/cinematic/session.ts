@@ -13,6 +13,7 @@ import type { Clock } from "../../timeline/clock.ts";
 import { RunningTime } from "../../timeline/running-time.ts";
 import type { KeyOfTrack } from "../../timeline/timeline.tsx";
 import { type CinematicDocument, findMissing, hasEnded, lacksParts, readCinematic, serializeCinematic } from "./document.ts";
+import { getCurve, getKeyLists } from "./keys.ts";
 import { CinematicPreview } from "./preview.ts";
 
 /** A key that is edited, with its track. */
@@ -190,8 +191,23 @@ export class CinematicSession implements Clock {
 	/** The data has changed: the next frame is created from its new state. */
 	change(): void {
 		this.version++;
+		this._forgetRemoved();
 		this.preview.dropGroup();
 		this.onChanged.notify();
+	}
+
+	/** Edits of a track or key that isn't there any more would change nothing. */
+	private _forgetRemoved(): void {
+		const { tracks } = this.cinematic;
+		const { selectedTrack, editedKey } = this.view;
+		if (selectedTrack && !tracks.includes(selectedTrack)) {
+			this.view.selectedTrack = null;
+		}
+		// Curves also show keys that are only suggested.
+		const listKeys = (track: CinematicTrack) => [...getKeyLists(track).flat(), ...(getCurve(track)?.keys ?? [])];
+		if (editedKey && !(tracks.includes(editedKey.track) && listKeys(editedKey.track).includes(editedKey.key))) {
+			this.view.editedKey = null;
+		}
 	}
 
 	/** Values of one track have changed, as in each step of a drag: updates the shown frame at once. */

@@ -46,7 +46,7 @@ function appendLimited<T>(list: T[], item: T): T[] {
  * Each row is only rendered once, since a game may log in every frame below a thousand other lines. Scripts and plug-ins may log
  * values that can't be rendered, such as an object of the scene: then only that row falls back to plain text.
  */
-class ConsoleLine extends PureComponent<{ row: ConsoleRow; onMenu(text: string): void }, { isText: boolean }> {
+class ConsoleLine extends PureComponent<{ row: ConsoleRow; onMenu(row: HTMLElement): void }, { isText: boolean }> {
 	override state = { isText: false };
 
 	static getDerivedStateFromError() {
@@ -59,7 +59,7 @@ class ConsoleLine extends PureComponent<{ row: ConsoleRow; onMenu(text: string):
 		return (
 			<div
 				className={`whitespace-pre-wrap break-words px-3 py-px hover:bg-accent/50 ${levelClasses[level]}`}
-				onContextMenu={(event) => onMenu(event.currentTarget.textContent)}
+				onContextMenu={(event) => onMenu(event.currentTarget)}
 			>
 				{this.state.isText ? readElementText(message) || formatConsoleArgument(message) : message}
 			</div>
@@ -78,11 +78,13 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 	/** The rows to show; the state is updated with the next render. */
 	private _rows: ConsoleRow[] = [];
 	private _mounted = false;
-	/** The text of the row for which the menu is open. */
-	private _rowText = "";
+	/** What the open menu copies. */
+	private _menuText = "";
 	private readonly _view = createRef<HTMLDivElement>();
 	/** The newest line is visible, so the next one must be scrolled into view, too. */
 	private _isAtEnd = true;
+	/** The newest line is out of view until the user has left the panel, or scrolls. */
+	private _isWaiting = false;
 	/** The panel's size when it last followed the newest line. */
 	private _size = "";
 	/** A hidden tab can't be scrolled: this happens when the panel is shown again. */
@@ -125,7 +127,15 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 
 	override render() {
 		return (
-			<div ref={this._view} className="flex h-full w-full flex-col overflow-auto" onScroll={this._noteScrolling}>
+			<div
+				ref={this._view}
+				className="flex h-full w-full flex-col overflow-auto"
+				onScroll={this._noteScrolling}
+				onWheel={() => {
+					this._isWaiting = false;
+				}}
+				onPointerLeave={() => this._isWaiting && this._follow()}
+			>
 				<PanelToolbar aria-label="Console" className="sticky top-0 z-10 bg-card">
 					<Button variant="ghost" size="sm" onClick={() => this._clear()}>
 						<Trash2 /> Clear
@@ -146,16 +156,26 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 						</div>
 					</ContextMenuTrigger>
 					<ContextMenuContent>
-						<ContextMenuItem onClick={() => void system.writeClipboard(this._rowText)}>Copy</ContextMenuItem>
+						<ContextMenuItem onClick={() => void system.writeClipboard(this._menuText)}>Copy</ContextMenuItem>
 					</ContextMenuContent>
 				</ContextMenu>
 			</div>
 		);
 	}
 
-	private readonly _rememberText = (text: string) => {
-		this._rowText = text;
+	/** That of the row, or what is selected if that begins or ends in other rows. Macs select a word by a right click. */
+	private readonly _rememberText = (row: HTMLElement) => {
+		const selection = getSelection()!; // only frames that aren't shown have none
+		const isLonger = selection.containsNode(row, true) && !(row.contains(selection.anchorNode) && row.contains(selection.focusNode));
+		this._menuText = isLonger ? selection.toString() : row.textContent;
 	};
+
+	/** Text that the user selects, or has selected and points at, must not run away. */
+	private get _isRead(): boolean {
+		const view = this._view.current!; // asked while it is shown
+		const selection = getSelection()!;
+		return view.matches(":active") || (view.matches(":hover") && selection.type === "Range" && view.contains(selection.anchorNode));
+	}
 
 	/** `readProgress`: the current text of a line that is still changing. */
 	private _add(level: ConsoleLevel, message: ReactNode, onShown?: () => void, readProgress?: () => string) {
@@ -182,7 +202,7 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 	private readonly _noteScrolling = () => {
 		const view = this._view.current;
 		// In a panel that has just become smaller, the newest line is out of view, but nobody has scrolled away from it.
-		if (view && view.clientHeight > 0 && describeSize(view) === this._size) {
+		if (view && !this._isWaiting && view.clientHeight > 0 && describeSize(view) === this._size) {
 			this._isAtEnd = view.scrollTop >= view.scrollHeight - view.clientHeight - 10;
 		}
 	};
@@ -193,7 +213,8 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 			return;
 		}
 		this._size = describeSize(view);
-		if (this._isAtEnd) {
+		this._isWaiting = this._isAtEnd && this._isRead;
+		if (this._isAtEnd && !this._isWaiting) {
 			view.scrollTop = view.scrollHeight;
 		}
 	}

@@ -9,7 +9,8 @@ const followSelection = (redraw: () => void) => listen(onSelectionChangedObserva
 /** Of several selected objects, the inspector shows only one. */
 export function SelectionNotice({ editor, object }: { editor: Editor; object: object }) {
 	const text = useSyncExternalStore(followSelection, () => {
-		const { length } = editor.layout.graph.getSelectedNodes();
+		const selected = editor.layout.graph.getSelectedNodes();
+		const { length } = selected.some(({ nodeData }) => nodeData === object) ? selected : []; // it may also show a file
 		const { name = "the scene" } = object as { name?: string };
 		return length > 1 && `${length} selected. Fields and gizmo change only ${name}.`;
 	});

@@ -114,7 +114,14 @@ export class DecalPainter {
 			return;
 		}
 		const canHold = (mesh: AbstractMesh) =>
-			mesh.isVisible && mesh.isEnabled() && !isDecal(mesh) && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh) && !isOverlay(mesh);
+			// The main mesh stands for its levels of detail, most of which aren't seen.
+			!(mesh as Mesh)._masterMesh &&
+			mesh.isVisible &&
+			mesh.isEnabled() &&
+			!isDecal(mesh) &&
+			!isCollisionMesh(mesh) &&
+			!isCollisionInstancedMesh(mesh) &&
+			!isOverlay(mesh);
 		const hit = scene.pick(scene.pointerX, scene.pointerY, canHold);
 		if (hit.pickedMesh && hit.pickedPoint) {
 			lastSpot = { mesh: hit.pickedMesh, point: hit.pickedPoint.clone(), normal: hit.getNormal(true, true) };
