@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
@@ -7,9 +7,11 @@ import assimpjs from "assimpjs";
 import {
 	type AssetContainer,
 	Color3,
+	CubeTexture,
 	DirectionalLight,
 	FileReading,
 	MeshBuilder,
+	PBRMaterial,
 	SceneLoader,
 	SceneSerializer,
 	ShadowGenerator,
@@ -23,6 +25,7 @@ import { beforeAll, describe, expect, test, vi } from "vitest";
 import { convertedLetters } from "../../tests/support/converted-letters.ts";
 import { letterAsGlb, letterAsObj, letterAsStl } from "../../tests/support/letter-f.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
+import { createNodeRecord } from "../project/export/node-record.ts";
 import { onConsoleLineObservable } from "../tools/console-lines.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { createAssimpJSLoader } from "./assimp/loader.ts";
@@ -285,4 +288,26 @@ test("a mask without transparency counts by its colours, and grey heights are no
 	};
 	expect(await load("map_d mask.png\nmap_bump heights.png")).toEqual([true, false]);
 	expect(await load("map_d leaf.png\nmap_bump normals.png")).toEqual([false, true]);
+});
+
+test("a sun and a sky that were taken along as files light the scene to which they come", async () => {
+	const first = createSceneEditor();
+	const sun = new DirectionalLight("sun", Vector3.Forward(), first.scene);
+	new ShadowGenerator(512, sun).getShadowMap()!.renderList = [];
+	const sky = MeshBuilder.CreateBox("sky", {}, first.scene);
+	const material = new PBRMaterial("sky", first.scene);
+	material.reflectionTexture = new CubeTexture("skies/sky.env", first.scene);
+	sky.material = material;
+	mkdirSync(inProject("skies"));
+	writeFileSync(inProject("skies/sky.env"), "");
+	for (const node of [sun, sky]) {
+		writeFileSync(inProject(`skies/${node.name}.korvale`), JSON.stringify(await createNodeRecord(node)));
+	}
+	const { editor, scene } = createSceneEditor();
+	const ground = MeshBuilder.CreateGround("ground", {}, scene);
+	const { lights } = (await loadImportedSceneFile(scene, inProject("skies/sun.korvale"), editor))!;
+	expect(lights[0]!.getShadowGenerators()!.get(null)!.getShadowMap()!.renderList).toEqual([ground]);
+	const { meshes } = (await loadImportedSceneFile(scene, inProject("skies/sky.korvale"), editor))!;
+	const { name, url } = (meshes[0]!.material as PBRMaterial).reflectionTexture!;
+	expect([name, url]).toEqual(["skies/sky.env", "skies/sky.env"]);
 });

@@ -15,7 +15,7 @@ import { reportMissingImage } from "../tools/failed-assets.ts";
 import { isPBRMaterial, isStandardMaterial } from "../tools/guards/material.ts";
 import { isAnyGaussianSplattingMesh, isGaussianSplattingMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
-import { getOwnShadowLists, getShadowLists } from "../tools/light/casters.ts";
+import { getOwnShadowLists, getShadowLists, listCasters } from "../tools/light/casters.ts";
 import { listen } from "../tools/listen.ts";
 import { configureSimultaneousLightsForMaterial } from "../tools/material/lights.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
@@ -151,8 +151,10 @@ async function load(scene: Scene, path: string, editor: EditorWindow, onMissing?
 		}
 		readBody(mesh, ({ message }) => console.error(`"${mesh.name}" of "${path}": ${message}.`));
 	}
-	for (const texture of textures) {
+	for (const texture of loaded.textures) {
 		configureImportedTexture(texture);
+	}
+	for (const texture of textures) {
 		configureEmbeddedTexture(texture, path).catch((error) => {
 			console.error(`An image of "${path}" stays in the scene's files.`, error);
 		});
@@ -184,13 +186,17 @@ function showSplats(scene: Scene, splatMesh: GaussianSplattingMesh, extension: s
 	return part;
 }
 
-/** The meshes receive shadows, and cast them wherever other meshes do. */
+/** The meshes receive shadows, and cast them wherever other meshes do. So do the scene's own in lights that arrive. */
 function joinShadows(scene: Scene, { lights, meshes }: AssetContainer): void {
 	const casters = meshes.filter((mesh: object) => !isAnyGaussianSplattingMesh(mesh));
 	for (const mesh of casters) {
 		mesh.receiveShadows = true;
 	}
-	for (const list of [...getOwnShadowLists(scene), ...getShadowLists(lights)]) {
+	const arrived = getShadowLists(lights);
+	for (const list of [...getOwnShadowLists(scene), ...arrived]) {
 		list.push(...casters.filter((mesh) => !list.includes(mesh)));
+	}
+	for (const list of arrived) {
+		list.push(...listCasters(scene));
 	}
 }

@@ -1,6 +1,16 @@
 import { basename, dirname, extname, isAbsolute, join, normalize, relative } from "desktop-shell/paths";
-import { type AssetContainer, LoadAssetContainerAsync, type LoadOptions, type PlainRecord, type Scene } from "korvale";
-import { isTexture } from "../tools/guards/texture.ts";
+import {
+	type AssetContainer,
+	type BaseTexture,
+	type CubeTexture,
+	type HDRCubeTexture,
+	LoadAssetContainerAsync,
+	type LoadOptions,
+	type PlainRecord,
+	type Scene,
+	type Texture,
+} from "korvale";
+import { isCubeTexture, isHDRCubeTexture, isTexture } from "../tools/guards/texture.ts";
 import { assimpLoaderName } from "./assimp/loader.ts";
 import { findNamedFile, findNamedImage, type ListFolder, listFolder, listOnce } from "./named-files.ts";
 
@@ -34,16 +44,21 @@ function getLoaderPluginOptions(modelPath: string, list: ListFolder, { onMissing
 	};
 }
 
+/** Skies come from files, too. */
+const isFromFile = (texture: BaseTexture): texture is Texture | CubeTexture | HDRCubeTexture =>
+	isTexture(texture) || isCubeTexture(texture) || isHDRCubeTexture(texture);
+
 /** Finds images beside the model whose paths in the model are wrong. */
 async function findMisnamed({ textures }: AssetContainer, modelPath: string, list: ListFolder, { onMissing }: ReadingHooks): Promise<void> {
 	const folder = dirname(modelPath);
 	await Promise.all(
-		textures.filter(isTexture).map(async (texture) => {
-			if (!texture.url || texture._buffer || /^[a-z][a-z0-9+.-]+:/i.test(texture.url)) {
+		textures.filter(isFromFile).map(async (texture) => {
+			const isPicture = isTexture(texture);
+			if (!texture.url || (isPicture && texture._buffer) || /^[a-z][a-z0-9+.-]+:/i.test(texture.url)) {
 				return;
 			}
 			const url = isAbsolute(texture.url) ? texture.url : join(folder, texture.url);
-			const path = await findNamedImage(modelPath, relative(folder, url), list);
+			const path = await (isPicture ? findNamedImage : findNamedFile)(modelPath, relative(folder, url), list);
 			texture.name = texture.url = path ?? url;
 			if (!path) {
 				onMissing?.(url.replace(`${folder}/`, ""));
