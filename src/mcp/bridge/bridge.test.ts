@@ -67,11 +67,21 @@ test("agents see every tool, and what each wants", async () => {
 });
 
 test("calls reach the window, and its answers and errors the agent", async () => {
+	const picture = { imageBase64: "eA==", mimeType: "image/png" };
 	const { env, close } = await openWindow(({ endpoint, ...data }, response, { headers }) => {
 		expect(headers).toMatchObject({ "x-korvale-editor-token": "secret" });
 		expect(headers).not.toHaveProperty("origin");
 		if (endpoint === "get_screenshot") {
-			response.end(JSON.stringify({ imageBase64: "eA==", mimeType: "image/png" }));
+			response.end(JSON.stringify(picture));
+		} else if (endpoint === "execute_batch") {
+			response.end(
+				JSON.stringify({
+					results: [
+						{ ok: true, data: { deleted: true } },
+						{ ok: true, data: { ...picture, width: 5 } },
+					],
+				}),
+			);
 		} else if (endpoint === "get_node") {
 			response.writeHead(500).end(JSON.stringify({ error: `Node not found: ${data["nodeId"]}` }));
 		} else {
@@ -80,47 +90,69 @@ test("calls reach the window, and its answers and errors the agent", async () =>
 	});
 	const client = await connect(env);
 	const call = (name: string, data = {}) => client.callTool({ name, arguments: data });
-	const [picture, missing, large] = await Promise.all([call("get_screenshot"), call("get_node", { nodeId: "a" }), call("list_assets")]);
-	expect(picture.content).toEqual([{ type: "image", data: "eA==", mimeType: "image/png" }]);
+	const [seen, batch, missing, large] = await Promise.all([
+		call("get_screenshot"),
+		call("execute_batch", { actions: [] }),
+		call("get_node", { nodeId: "a" }),
+		call("list_assets"),
+	]);
+	const image = { type: "image", data: "eA==", mimeType: "image/png" };
+	expect(seen.content).toEqual([image]);
+	const results = [{ deleted: true }, { width: 5 }].map((data) => ({ ok: true, data }));
+	expect(batch.content).toEqual([image, { type: "text", text: JSON.stringify({ results }) }]);
 	expect(missing).toMatchObject({ isError: true, content: [{ type: "text", text: "Node not found: a" }] });
 	expect(JSON.stringify(large.content).length).toBeGreaterThan(2_000_000);
 	close();
 	expect(await call("get_node")).toMatchObject({ isError: true, content: [{ text: expect.stringContaining("window has gone") }] });
 });
 
-test("what is too long for agents is shortened, and what a tool ignores is told", async () => {
+test("what is too long for agents is shortened, and a value that a tool ignores is told", async () => {
 	const summary = { className: "Mesh", parentId: null, position: [0, 0, 0] };
 	const boxes = Array.from({ length: 2000 }, (_, index) => ({ id: crypto.randomUUID(), name: `Box ${index}`, ...summary }));
 	const results = boxes.map((data, index) => (index === 999 ? { ok: false, error: "No room." } : { ok: true, data }));
 	const { env } = await openWindow(({ endpoint }, response) => {
-		response.writeHead(endpoint === "get_node" ? 500 : 200);
-		response.end(JSON.stringify({ get_node: { error: "Node not found." }, execute_batch: { results } }[String(endpoint)] ?? boxes[0]));
+		response.end(JSON.stringify(endpoint === "execute_batch" ? { results } : boxes[0]));
 	});
 	const client = await connect(env);
 	const call = async (name: string, data = {}) => {
 		const { content } = await client.callTool({ name, arguments: data });
 		return (content as { text: string }[]).map(({ text }) => text);
 	};
-	const wrong = { endpoint: "create_light", type: "point", data: { typ: "spot" } };
-	const [long, ...notes] = await call("execute_batch", { actions: [wrong, wrong] });
+	const [long, ...notes] = await call("execute_batch", { actions: [] });
 	expect(long!.length).toBeLessThan(40_000);
 	const told = JSON.parse(long!).results;
 	expect([told[0], told.at(-1)].map(({ data }) => data)).toEqual(
 		[0, 1999].map((index) => ({ id: boxes[index]!.id, name: `Box ${index}` })),
 	);
 	expect(told).toEqual(expect.arrayContaining([results[999], `${2001 - told.length} more`]));
-	expect(notes).toEqual([
-		expect.stringContaining("too long"),
-		expect.stringMatching(/^An entry of "actions" takes no "type", but "endpoint", "data".\ncreate_light takes no "typ", but "type", .*$/),
-	]);
-	const given = { nodeName: "Sun", generatorType: "soft", size: 5 };
-	expect(await call("set_light_shadows", given)).toEqual([
+	expect(notes).toEqual([expect.stringContaining("too long")]);
+	expect(await call("set_light_shadows", { nodeName: "Sun", generatorType: "soft" })).toEqual([
 		JSON.stringify(boxes[0]),
-		expect.stringMatching(
-			/^set_light_shadows takes no "size", but .*\n"generatorType" of set_light_shadows is one of "classic", "cascaded".$/,
-		),
+		'"generatorType" of set_light_shadows is one of "classic", "cascaded".',
 	]);
-	expect(await call("get_node", { name: "Sun" })).toEqual(['Node not found.\nget_node takes no "name", but "nodeId", "nodeName".']);
+});
+
+test("a call with an argument that its tool doesn't have never reaches the window", async () => {
+	const called: unknown[] = [];
+	const { env } = await openWindow(({ endpoint }, response) => {
+		called.push(endpoint);
+		response.end("{}");
+	});
+	const client = await connect(env);
+	const wrong = { endpoint: "create_light", type: "point", data: { typ: "spot" } };
+	const calls: [name: string, data: Record<string, unknown>, reason: RegExp][] = [
+		["write_script", { path: "src/a.ts", text: "// new" }, /^write_script takes no "text", but "path", "content".\nNothing was done.$/],
+		[
+			"execute_batch",
+			{ actions: [wrong, wrong] },
+			/^An entry of "actions" takes no "type", but "endpoint", "data".\ncreate_light takes no "typ", but "type", .*\nNothing was done.$/,
+		],
+	];
+	for (const [name, data, reason] of calls) {
+		const answer = await client.callTool({ name, arguments: data });
+		expect(answer).toEqual({ isError: true, content: [{ type: "text", text: expect.stringMatching(reason) }] });
+	}
+	expect(called).toEqual([]);
 });
 
 test("outside the editor it offers nothing", async () => {

@@ -1,6 +1,6 @@
 import { tools } from "../descriptions/index.ts";
 
-// Arguments that the editor ignores without an error. Agents would believe that they had an effect.
+// Arguments that the editor would ignore without an error. Agents would believe that they had an effect.
 
 type Call = Readonly<Record<string, unknown>>;
 

@@ -42,14 +42,22 @@ type Content = { type: "text"; text: string } | { type: "image"; data: string; m
 const shortened =
 	"This answer was too long for you: objects have only their ids and names, and lists lack their middle. Tools that read take arguments that narrow it down.";
 
+/** Pictures come first, those of a batch in the order of its calls. */
 function toContent(answer: unknown): Content[] {
-	const { imageBase64, mimeType, ...rest } = Object(answer);
-	if (typeof imageBase64 !== "string") {
-		const { text, isShortened } = toText(answer);
-		return [{ type: "text", text }, ...(isShortened ? [{ type: "text", text: shortened } as const] : [])];
+	const content: Content[] = [];
+	const withoutPictures = JSON.stringify(answer, (_, value) => {
+		if (typeof value?.imageBase64 !== "string") {
+			return value;
+		}
+		const { imageBase64, mimeType, ...rest } = value;
+		content.push({ type: "image", data: imageBase64, mimeType });
+		return rest;
+	});
+	const { text, isShortened } = toText(JSON.parse(withoutPictures));
+	if (content.length === 0 || text !== "{}") {
+		content.push({ type: "text", text });
 	}
-	const image: Content = { type: "image", data: imageBase64, mimeType };
-	return Object.keys(rest).length > 0 ? [image, { type: "text", text: JSON.stringify(rest) }] : [image];
+	return isShortened ? [...content, { type: "text", text: shortened }] : content;
 }
 
 /** Bytes. Agents close the connection, and lose all tools, when an answer is longer than 10 MiB. */
@@ -57,9 +65,14 @@ const maxAnswerSize = 10_000_000;
 /** The editor itself accepts 32 MiB. */
 const maxCallSize = 64 * 1024 * 1024;
 
-function checkSize(content: Content[]): Content[] {
+function checkSize(name: string, content: Content[]): Content[] {
 	const size = Buffer.byteLength(JSON.stringify(content));
 	if (size > maxAnswerSize) {
+		const texts = content.filter(({ type }) => type === "text");
+		if (name === "execute_batch" && texts.length < content.length) {
+			// After an error, agents would do everything again.
+			return checkSize(name, [...texts, { type: "text", text: "The pictures are too large for one answer. Ask for each by itself." }]);
+		}
 		throw new Error(`The answer is too large for an agent (${Math.ceil(size / 1e6)} MB). Ask for less, such as a smaller image.`);
 	}
 	return content;
@@ -95,13 +108,16 @@ serveStdio(
 				if (!editor) {
 					throw new Error("This agent was not started by the editor, so no scene is open for it.");
 				}
+				const unknown = findUnknown(name, data);
+				if (unknown.length > 0) {
+					throw new Error([...new Set(unknown), "Nothing was done."].join("\n"));
+				}
 				const answer = await callEditor(editor, name, data, mcpReq.signal);
-				const ignored = [...findUnknown(name, data), ...findWrongChoices(name, data)];
+				const ignored = findWrongChoices(name, data);
 				const notes = ignored.length > 0 ? [{ type: "text", text: [...new Set(ignored)].join("\n") } as const] : [];
-				return { content: checkSize([...toContent(answer), ...notes]) };
+				return { content: checkSize(name, [...toContent(answer), ...notes]) };
 			} catch (error) {
-				// Some agents read only the first text of a failed call.
-				return { content: [{ type: "text", text: [(error as Error).message, ...findUnknown(name, data)].join("\n") }], isError: true };
+				return { content: [{ type: "text", text: (error as Error).message }], isError: true };
 			} finally {
 				clearInterval(timer || undefined);
 			}

@@ -12,7 +12,7 @@ export const scriptsTools = {
 	},
 	read_script: { description: "Reads the text of a script.", arguments: { path }, required: ["path"] },
 	write_script: {
-		description: "Writes the whole text of a script, in place of what was there.",
+		description: "Writes the whole text of a script. What was there goes to the trash.",
 		arguments: { path, content: text("The new text. Default: an empty one.") },
 		required: ["path"],
 	},

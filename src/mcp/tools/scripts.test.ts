@@ -76,6 +76,8 @@ test("scripts are made, written, read and listed", async () => {
 	await call("create_script", { path: "src/ai/door.ts" });
 	expect(read("src/ai/door.ts")).toContain("class MyScriptComponent {");
 	expect(readFileSync(join(shell.trash!, "door.ts"), "utf8")).toBe("// mine");
+	await call("write_script", { path: "src/ai/door.ts" });
+	expect(readFileSync(join(shell.trash!, "door.ts"), "utf8")).toContain("class MyScriptComponent {");
 
 	await call("write_script", { path: join(project, "src/types.d.ts") });
 	await call("write_script", { path: "src/.cache/a.ts" });

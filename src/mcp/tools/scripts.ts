@@ -11,8 +11,6 @@ import { findInProject, getProjectFolder } from "../project.ts";
 import { findAttachment, getAttachedScriptDescription, getScriptKey, resolveScriptPath, sourceFolder } from "../scripts.ts";
 import { showChanged } from "../show.ts";
 
-const nameInProject = (absolutePath: string) => ({ path: paths.relative(getProjectFolder(), absolutePath) });
-
 async function requireScript(path: unknown): Promise<string> {
 	const absolute = await resolveScriptPath(path);
 	if (!(await files.stat(absolute))?.isFile) {
@@ -21,9 +19,18 @@ async function requireScript(path: unknown): Promise<string> {
 	return absolute;
 }
 
-async function makeWay(editor: Editor, absolutePath: string): Promise<void> {
-	await files.createFolder(paths.dirname(absolutePath));
-	await freePath(editor, absolutePath);
+/** A script that is there already goes to the trash. */
+async function writeScript(editor: Editor, path: unknown, text: string): Promise<{ path: string }> {
+	const absolute = await resolveScriptPath(path);
+	if ((await files.stat(absolute))?.isFolder) {
+		throw new Error(`"${path}" is a folder.`);
+	}
+	await files.createFolder(paths.dirname(absolute));
+	await freePath(editor, absolute);
+	if (!(await files.claim(absolute, text))) {
+		await replaceOthers(absolute, text, "the script exists already");
+	}
+	return { path: paths.relative(getProjectFolder(), absolute) };
 }
 
 export const scriptsHandlers: HandlersOf<typeof scriptsTools> = {
@@ -34,29 +41,18 @@ export const scriptsHandlers: HandlersOf<typeof scriptsTools> = {
 	},
 
 	async create_script(_scene, { path, className }, { editor }) {
-		const absolute = await resolveScriptPath(path);
-		if ((await files.stat(absolute))?.isFolder) {
-			throw new Error(`"${path}" is a folder.`);
-		}
 		const template = await files.readText(paths.join(application.folder, "assets/class-based-script.ts"));
 		const text = className ? template.replace("MyScriptComponent", () => String(className)) : template;
-		await makeWay(editor, absolute);
-		if (!(await files.claim(absolute, text))) {
-			await replaceOthers(absolute, text, "the script exists already");
-		}
-		return nameInProject(absolute);
+		return writeScript(editor, path, text);
 	},
 
 	read_script: async (_scene, { path }) => ({ content: await files.readText(await requireScript(path)) }),
 
 	async write_script(_scene, { path, content = "" }, { editor }) {
-		const absolute = await resolveScriptPath(path);
 		if (typeof content !== "string") {
 			throw new Error('"content" must be a text.');
 		}
-		await makeWay(editor, absolute);
-		await files.write(absolute, content);
-		return nameInProject(absolute);
+		return writeScript(editor, path, content);
 	},
 
 	async attach_script(scene, { nodeId, nodeName, path }, { editor }) {
