@@ -17,9 +17,19 @@ export interface SheetCell {
 	h: number;
 }
 
+interface AtlasFrame {
+	/** If it lies on its side, `w` and `h` are those before. */
+	frame: SheetCell;
+	/** Turned clockwise, to take less room. */
+	rotated?: boolean;
+	/** The picture before its empty edges were cut off, and which part of it was kept. */
+	sourceSize?: { w: number; h: number };
+	spriteSourceSize?: SheetCell;
+}
+
 /** The frames of a packed sheet, by name. */
 export interface SpriteAtlas {
-	frames: Record<string, { frame: SheetCell; sourceSize?: { w: number; h: number } }>;
+	frames: Record<string, AtlasFrame>;
 	meta?: { image?: string };
 }
 

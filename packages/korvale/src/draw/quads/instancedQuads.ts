@@ -9,14 +9,14 @@ import { tsl, type Value } from "../tsl.ts";
 import { QuadPasses } from "./quadPasses.ts";
 import type { Quad, QuadLook } from "./quadShader.ts";
 
-/** Values of one quad: position and rotation; width and height; part of the texture; colour. */
+/** Values of one quad: position and rotation; width, height and offset; part of the texture; colour. */
 const numbersPerQuad = 16;
 
 const attributeNames = ["quadPosition", "quadSize", "quadPart", "quadColor"] as const;
 
 function readQuad(): Quad {
 	const [position, size, part, color] = attributeNames.map((name) => tsl.attribute(name, "vec4")) as [Value, Value, Value, Value];
-	return { corner: tsl.positionGeometry, position, size, part, color };
+	return { corner: tsl.positionGeometry, position, size, offset: size.zw, part, color };
 }
 
 /** Each instance of it becomes a quad of its own in the shader. */

@@ -44,6 +44,8 @@ export interface Quad {
 	position: Value;
 	/** Width and height. */
 	size: Value;
+	/** Of its middle from `position`, before it is rotated. */
+	offset?: Value;
 	/** In the scene's world, for quads that face it. */
 	velocity?: Value;
 	/** Of the texture: left, top, width, height. */
@@ -61,7 +63,9 @@ export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMa
 
 	const center = tsl.cameraViewMatrix.mul(vec4(position.x, position.y, position.z.negate(), 1)).toVar();
 	const [sine, cosine] = [position.w.sin(), position.w.cos()];
-	const flat = vec2(corner.x.mul(size.x), corner.y.mul(size.y)).toVar();
+	const flat = vec2(corner.x.mul(size.x), corner.y.mul(size.y))
+		.add(quad.offset ?? vec2(0))
+		.toVar();
 	const rotated = vec2(flat.x.mul(cosine).sub(flat.y.mul(sine)), flat.x.mul(sine).add(flat.y.mul(cosine))).toVar();
 	const [right, up] = getAxes(look.facing ?? "camera", velocity);
 	const at = center.xyz.add(right.mul(rotated.x)).add(up.mul(rotated.y)).toVarying("quadAt");

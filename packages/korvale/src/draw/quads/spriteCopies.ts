@@ -83,6 +83,13 @@ class ShownCell {
 	top = 0;
 	across = 0;
 	down = 0;
+	/** Which part of the sprite it fills, since packers cut off empty edges: its size, and how far right and up its middle is. */
+	width = 1;
+	height = 1;
+	right = 0;
+	up = 0;
+	/** It lies on its side. */
+	isTurned = false;
 	private index = -1;
 	private frame: string | null = null;
 	private isThere = false;
@@ -108,10 +115,19 @@ class ShownCell {
 		this.isThere = cell !== null;
 		if (cell) {
 			const { width, height } = this.size;
+			const { rotated = false, sourceSize, spriteSourceSize } = this.manager.atlas?.frames[sprite.cellRef] ?? {};
+			const [w, h] = rotated ? [cell.h, cell.w] : [cell.w, cell.h];
 			this.left = cell.x / width;
 			this.top = this.isFlipped ? 1 - cell.y / height : cell.y / height;
-			this.across = cell.w / width;
-			this.down = (this.isFlipped ? -cell.h : cell.h) / height;
+			this.across = w / width;
+			this.down = (this.isFlipped ? -h : h) / height;
+			this.isTurned = rotated;
+			const whole = sourceSize ?? cell;
+			const part = (sourceSize && spriteSourceSize) ?? { ...whole, x: 0, y: 0 };
+			this.width = part.w / whole.w;
+			this.height = part.h / whole.h;
+			this.right = (part.x + part.w / 2) / whole.w - 0.5;
+			this.up = 0.5 - (part.y + part.h / 2) / whole.h;
 		}
 		return this.isThere;
 	}
@@ -136,14 +152,22 @@ function writeSprites(manager: SpriteManager, wanted: number, quads: InstancedQu
 
 const worldPosition = new Vector3();
 
-function readSprite(sprite: Sprite, position: Vector3, scale: number, { left, top, across, down }: ShownCell, next: Float32Array): void {
-	const { color, overrideColor, invertU, invertV } = sprite;
+function readSprite(sprite: Sprite, position: Vector3, scale: number, cell: ShownCell, next: Float32Array): void {
+	const { left, top, across, down, isTurned } = cell;
+	const { color, overrideColor } = sprite;
+	const [width, height] = [sprite.width * scale, sprite.height * scale];
+	const right = (sprite.invertU ? -cell.right : cell.right) * width;
+	const up = (sprite.invertV ? -cell.up : cell.up) * height;
+	// What lies on its side is turned back, so that its width is the sprite's height.
+	const [invertU, invertV] = isTurned ? [sprite.invertV, sprite.invertU] : [sprite.invertU, sprite.invertV];
 	next[0] = position.x;
 	next[1] = position.y;
 	next[2] = position.z;
-	next[3] = sprite.angle;
-	next[4] = sprite.width * scale;
-	next[5] = sprite.height * scale;
+	next[3] = isTurned ? sprite.angle + Math.PI / 2 : sprite.angle;
+	next[4] = isTurned ? height * cell.height : width * cell.width;
+	next[5] = isTurned ? width * cell.width : height * cell.height;
+	next[6] = isTurned ? up : right;
+	next[7] = isTurned ? -right : up;
 	next[8] = invertU ? left + across : left;
 	next[9] = invertV ? top + down : top;
 	next[10] = invertU ? -across : across;

@@ -3,7 +3,8 @@ import { describeImages } from "../../../../../tests/support/image-page.ts";
 
 type Sprites = typeof import("./sprites.page.ts");
 
-const [green, blue, black, white] = [
+const [red, green, blue, black, white] = [
+	[255, 0, 0],
 	[0, 255, 0],
 	[0, 0, 255],
 	[0, 0, 0],
@@ -13,6 +14,10 @@ const [green, blue, black, white] = [
 describeImages<Sprites>("packages/korvale/src/draw/quads/sprites.page.ts", ({ call, imageTest }) => {
 	imageTest("a sprite shows its cell of the sheet, the right way up", async () => {
 		expect(await call("showCells")).toEqual({ seen: [green, blue, black, blue], corners: ["topLeft", "topRight", "bottomLeft"] });
+	});
+
+	imageTest("a frame whose empty edges were cut off, or that lies on its side, looks as it was drawn", async () => {
+		expect(await call("showCutFrames")).toEqual([green, black, white, red, black]);
 	});
 
 	imageTest("every value shows in the next frame", async () => {

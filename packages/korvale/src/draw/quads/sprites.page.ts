@@ -77,6 +77,30 @@ export async function showCells() {
 	return { seen, corners };
 }
 
+/** Half of each picture was empty and cut off: below a green one, and to the right of one that lies on its side. */
+export async function showCutFrames() {
+	const sourceSize = { w: 20, h: 20 };
+	const atlas = {
+		frames: {
+			cut: { frame: { x: 10, y: 0, w: 10, h: 5 }, sourceSize, spriteSourceSize: { x: 0, y: 0, w: 20, h: 10 } },
+			// The upper left corner of the sheet is white, the rest of this cell red. On its side, what is white was at the lower left.
+			turned: { frame: { x: 0, y: 0, w: 10, h: 10 }, rotated: true, sourceSize, spriteSourceSize: { x: 0, y: 0, w: 10, h: 20 } },
+		},
+	};
+	const { scene, sprite } = await makeScene(atlas);
+	const seen: number[][] = [];
+	for (const [name, ...points] of [
+		["cut", [32, 26], [32, 38]],
+		["turned", [22, 38], [22, 26], [38, 32]],
+	] as const) {
+		sprite.cellRef = name;
+		const pixels = await testEngine.read(scene);
+		seen.push(...points.map(([x, y]) => colorAt(pixels, x, y)));
+	}
+	scene.dispose();
+	return seen;
+}
+
 type Made = Awaited<ReturnType<typeof makeScene>>;
 type Change = (made: Made) => void;
 
