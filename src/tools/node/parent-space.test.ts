@@ -5,10 +5,13 @@ import { pasteTransform } from "../../editor/edits/paste-transform.ts";
 import { setNewParentForGraphSelectedNodes } from "../../editor/edits/reparent.ts";
 import { recordEdit, writeValue } from "../../editor/fields/value.ts";
 import { getAngles } from "../../editor/layout/inspector/euler-angles.ts";
+import type { DropPoint } from "../../editor/layout/preview/drops/drops.ts";
+import { dropRows } from "../../editor/layout/preview/drops/rows.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { sceneHandlers } from "../../mcp/tools/scene.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { clearUndoRedo, redo, undo } from "../undoredo.ts";
+import { placeInWorld } from "./parent-space.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
@@ -61,6 +64,14 @@ const ofKind = <T extends Node>(kind: string, row: Case<T>): [string, Case<Node>
 
 test.each([
 	ofKind("a box", { make: makeBox, change: (box) => edit(box, "position.x", 0, 10), read: positionOf }),
+	ofKind("a box that was dropped in the viewport", {
+		make: makeBox,
+		change(box) {
+			window.select(box);
+			dropRows(window.editor, { point: new Vector3(10, 20, 30) } as DropPoint);
+		},
+		read: positionOf,
+	}),
 	ofKind("a box that was set on another", { make: makeBox, change: (box) => pasteTransform(crane, box), read: positionOf }),
 	ofKind<TransformNode>("a model", { make: makeModel, change: (model) => edit(getAngles(model), "rotation.y", 0, 1), read: look }),
 	ofKind("a lamp", {
@@ -92,6 +103,18 @@ test.each([
 		step();
 		expect(read(node)).toEqual(expected);
 		expect(crane.getChildren()).toEqual([node, sibling]);
+	}
+});
+
+test.each([makeCamera, makeOrbit])("a camera below a scaled and turned parent is placed in the world", (make) => {
+	const camera = make();
+	camera.parent = crane;
+	const [position, target] = [new Vector3(7, 8, 9), new Vector3(7, 8, -50)];
+	Object.assign(camera, placeInWorld(camera, { position, target }));
+	expect([positionOf(camera), look(camera)]).toEqual([position.asArray(), [0, 0, -1]]);
+	if (!(camera instanceof ArcRotateCamera)) {
+		Object.assign(camera, placeInWorld(camera, { rotation: new Vector3(0, -Math.PI / 2, 0) }));
+		expect(look(camera)).toEqual([-1, 0, 0]);
 	}
 });
 

@@ -51,6 +51,25 @@ export function writeInSpaceOf(parent: Node | null, node: Node, write: Write): v
 	}
 }
 
+/** A place in the world. Cameras have a target. */
+interface Pose {
+	position?: Vector3;
+	rotation?: Vector3;
+	target?: Vector3;
+}
+
+/** The values with which a node has this place in the world, whatever its parent is. The target is the last one to be written. */
+export function placeInWorld(node: Node, { position, rotation, target }: Pose): Pose {
+	const matrix = worldOf(node.parent).inverse();
+	// Only orbiting cameras have their target in the space of the parent.
+	const aim = target && isArcRotateCamera(node) ? Vector3.TransformPoint(target, matrix) : target;
+	return {
+		...(position && { position: Vector3.TransformPoint(position, matrix) }),
+		...(rotation && { rotation: node.parent ? turn(rotation.toQuaternion(), matrix).toEulerAngles() : rotation }),
+		...(aim && { target: aim }),
+	};
+}
+
 /** Kinds of nodes differ in which of these they have. */
 type Placed = Partial<Record<"position" | "rotation" | "scaling" | "direction", Vector3>> & { rotationQuaternion?: Quaternion | null };
 
@@ -87,12 +106,16 @@ function carry(node: Node, parent: Node | null): void {
 		Vector3.TransformDirection(direction, matrix, direction).normalize().scaleInPlace(length);
 	}
 	if (rotation) {
-		const turn = new Quaternion();
-		Matrix.Compose(Vector3.One(), rotationQuaternion ?? rotation.toQuaternion(), Vector3.Zero())
-			.multiply(matrix)
-			.decompose(Vector3.One(), turn);
-		rotationQuaternion ? rotationQuaternion.copyFrom(turn) : turn.toEulerAnglesToRef(rotation);
+		const turned = turn(rotationQuaternion ?? rotation.toQuaternion(), matrix);
+		rotationQuaternion ? rotationQuaternion.copyFrom(turned) : turned.toEulerAnglesToRef(rotation);
 	}
+}
+
+/** Into the space to which the matrix leads. */
+function turn(rotation: Quaternion, matrix: Matrix): Quaternion {
+	const turned = new Quaternion();
+	Matrix.Compose(Vector3.One(), rotation, Vector3.Zero()).multiply(matrix).decompose(Vector3.One(), turned);
+	return turned;
 }
 
 const worldOf = (node: Node | null): Matrix => node?.getWorldMatrix() ?? new Matrix();

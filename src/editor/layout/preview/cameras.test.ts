@@ -65,6 +65,25 @@ test.each<{ name: string; make: () => object; moves?: boolean }>([
 	expect(Vector3.Distance(camera.position, new Vector3(0, 50, -1000)) > 1).toBe(moves);
 });
 
+test("a camera that hangs on something goes to the same place as one that doesn't", () => {
+	const box = placed(MeshBuilder.CreateBox("box", { size: 10 }, scene));
+	const focus = () => {
+		focusObject(scene, box);
+		for (let frame = 0; frame < 40; frame++) {
+			scene.render();
+		}
+		return camera.globalPosition.clone();
+	};
+	const start = camera.position.clone();
+	const expected = focus();
+	const crane = new TransformNode("crane", scene);
+	crane.position.x = 500;
+	crane.scaling.set(100, 100, 100);
+	camera.parent = crane;
+	camera.position = start.subtract(crane.position).scale(0.01);
+	expect(Vector3.Distance(focus(), expected)).toBeLessThan(1e-3);
+});
+
 test("what stands nowhere, or where the user stands, changes nothing, and nothing turns a locked camera", () => {
 	const other = new FreeCamera("other", camera.position.clone(), scene);
 	for (const object of [scene, new Skeleton("bones", "bones", scene), flying(new ParticleSystem("lost", 10, scene), null), other, camera]) {

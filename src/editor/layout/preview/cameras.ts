@@ -6,6 +6,7 @@ import type { Focus } from "../../../tools/camera/focus.ts";
 import { isVector3 } from "../../../tools/guards/math.ts";
 import { isEditorCamera, isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
+import { placeInWorld } from "../../../tools/node/parent-space.ts";
 import { onCameraSwitchedObservable } from "../../../tools/observables.ts";
 import { saveRenderingConfigurationForCamera } from "../../../tools/rendering/index.ts";
 import { keepVolumetricLighting } from "../../../tools/rendering/volumetric-lighting.ts";
@@ -76,7 +77,7 @@ export function focusObject(scene: Scene, object: unknown): void {
 	if (focus && (focus.position || Vector3.Distance(focus.target, camera.globalPosition) > 1e-3)) {
 		steerView(camera);
 		// The position is set first, since the direction is computed from it.
-		void Tween.create(camera, 0.5, { ...(focus.position ? { position: focus.position } : {}), target: focus.target });
+		void Tween.create(camera, 0.5, { ...placeInWorld(camera, focus) });
 	}
 }
 

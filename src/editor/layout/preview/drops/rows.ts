@@ -2,6 +2,7 @@ import type { Vector3 } from "korvale";
 import { isDisposed } from "../../../../tools/disposed.ts";
 import { isAbstractMesh, isAnyTransformNode } from "../../../../tools/guards/nodes.ts";
 import { isSprite } from "../../../../tools/guards/sprites.ts";
+import { inParentSpace } from "../../../../tools/node/parent-space.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { runEdit } from "../../../edits/edit.ts";
 import { listChosen } from "../../../edits/uppermost.ts";
@@ -9,20 +10,26 @@ import type { DropPoint } from "./drops.ts";
 
 interface Moved {
 	object: { position: Vector3 };
-	before: Vector3;
 	world: Vector3;
 	moveTo(point: Vector3): void;
+	putBack(): void;
+}
+
+function rememberPlace(object: Moved["object"]): () => void {
+	const before = object.position.clone();
+	const inPlace = inParentSpace(object, "position");
+	return () => inPlace(() => object.position.copyFrom(before));
 }
 
 function prepare(object: unknown): Moved[] {
 	if (isAbstractMesh(object) || isAnyTransformNode(object)) {
 		const world = object.getAbsolutePosition().clone();
-		return [{ object, before: object.position.clone(), world, moveTo: (point) => object.setAbsolutePosition(point) }];
+		return [{ object, world, moveTo: (point) => object.setAbsolutePosition(point), putBack: rememberPlace(object) }];
 	}
 	if (isSprite(object)) {
 		const sprite = object as Moved["object"]; // of the engine's class
-		const before = sprite.position.clone();
-		return [{ object: sprite, before, world: before, moveTo: (point) => void sprite.position.copyFrom(point) }];
+		const moveTo = (point: Vector3) => void sprite.position.copyFrom(point);
+		return [{ object: sprite, world: sprite.position.clone(), moveTo, putBack: rememberPlace(sprite) }];
 	}
 	return []; // lights and cameras stay
 }
@@ -40,6 +47,6 @@ export function dropRows({ layout: { graph } }: EditorWindow, { point }: DropPoi
 	runEdit({
 		objects: moved.map(({ object }) => object),
 		redo: forEach((one) => one.moveTo(one === moved[0] ? point : one.world.add(way))),
-		undo: forEach(({ object, before }) => void object.position.copyFrom(before)),
+		undo: forEach((one) => one.putBack()),
 	});
 }

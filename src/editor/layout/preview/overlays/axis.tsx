@@ -15,6 +15,7 @@ import {
 import { Component, createRef } from "react";
 import { Tween } from "../../../../tools/animation/tween.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
+import { placeInWorld } from "../../../../tools/node/parent-space.ts";
 import { waitUntil } from "../../../../tools/tools.ts";
 import { cn } from "../../../../ui/class-names.ts";
 import { steerView } from "../../../edits/flight.ts";
@@ -232,13 +233,15 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 		}
 		const axis = this._hovered.metadata!["axis"] as Vector3;
 		const pivot = findPivot(edited, camera);
-		const distance = Math.max(Vector3.Distance(camera.position, pivot), 100);
-		const { x, y, z } = lookBack.find(([direction]) => direction.equals(axis))![1];
+		const distance = Math.max(Vector3.Distance(camera.globalPosition, pivot), 100);
+		const [, lookingBack] = lookBack.find(([direction]) => direction.equals(axis))!;
+		const pose = placeInWorld(camera, { position: pivot.add(axis.scale(distance)), rotation: lookingBack });
+		const { x, y, z } = pose.rotation!;
 		const present = camera.rotation;
 		const rotation = new Vector3(nearestAngle(x, present.x), nearestAngle(y, present.y), nearestAngle(z, present.z));
 		steerView(camera);
 		Tween.killTweensOf(camera);
-		void Tween.create(camera, 0.35, { rotation, position: pivot.add(axis.scale(distance)) });
+		void Tween.create(camera, 0.35, { ...pose, rotation });
 	}
 }
 
