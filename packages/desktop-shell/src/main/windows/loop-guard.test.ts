@@ -44,7 +44,7 @@ test.each([
 	["a page that has asked its user something may take its time", { isLooping: true, isWaiting: true }, 0],
 ])("%s", async (_, page, times) => {
 	const { guard, ended } = openPage(page);
-	await vi.advanceTimersByTimeAsync(18_000);
+	await vi.advanceTimersByTimeAsync(17_000);
 	expect(ended).toHaveBeenCalledTimes(times);
 	await vi.advanceTimersByTimeAsync(60_000);
 	expect(ended).toHaveBeenCalledTimes(times);

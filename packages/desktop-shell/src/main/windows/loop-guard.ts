@@ -7,15 +7,16 @@ interface GuardedWindow {
 	command(method: string, params?: object): Promise<unknown>;
 }
 
-/** Milliseconds between two looks at the memory of a page that is silent. */
-const memoryBeat = 250;
+/** Looks at the page in a second. A script can fill the memory within two. */
+const beats = 4;
 /** Beyond this share of what a page may use, the browser is about to end it, with all unsaved work. */
 const fullHeap = 0.75;
 
 /** Terminates endless scripts of a page, also when they fill its memory before. The page stays open, with all unsaved work. */
 export class LoopGuard implements PageResource {
-	private readonly timers: NodeJS.Timeout[];
+	private readonly timer: NodeJS.Timeout;
 	private isAsked = false;
+	/** In beats. */
 	private silence = 0;
 	private heapLimit = Number.POSITIVE_INFINITY;
 	private isTerminated = false;
@@ -26,29 +27,26 @@ export class LoopGuard implements PageResource {
 		private readonly patience: number,
 	) {
 		void window.command("Performance.enable");
-		this.timers = [setInterval(() => this.look(), 1000), setInterval(() => void this.lookAtMemory(), memoryBeat)];
-		for (const timer of this.timers) {
-			timer.unref();
-		}
+		this.timer = setInterval(() => this.look(), 1000 / beats);
+		this.timer.unref();
 	}
 
-	/** Called every second. Counts calls instead of measuring the time, which also passes while the computer sleeps. */
+	/** Counts calls instead of measuring the time, which also passes while the computer sleeps. */
 	private look(): void {
 		if (!this.isAsked) {
 			void this.ask();
 			return;
 		}
 		this.silence = this.window.isWaiting ? 0 : this.silence + 1;
-		if (this.silence >= this.patience) {
+		if (this.silence >= this.patience * beats) {
 			this.terminate();
+		} else if (this.silence > 0) {
+			void this.lookAtMemory();
 		}
 	}
 
 	/** The browser answers this in the midst of a script. */
 	private async lookAtMemory(): Promise<void> {
-		if (this.silence === 0) {
-			return;
-		}
 		const answer = await this.window.command("Performance.getMetrics");
 		const { metrics } = (answer ?? { metrics: [] }) as { metrics: { name: string; value: number }[] };
 		const used = metrics.find(({ name }) => name === "JSHeapUsedSize")?.value ?? 0;
@@ -76,9 +74,7 @@ export class LoopGuard implements PageResource {
 	}
 
 	end(): void {
-		for (const timer of this.timers) {
-			clearInterval(timer);
-		}
+		clearInterval(this.timer);
 		void this.window.command("Performance.disable");
 	}
 }
