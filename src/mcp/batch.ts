@@ -16,6 +16,7 @@ export function createBatchHandler(endpoints: Readonly<Record<string, MCPToolHan
 			throw new Error(`"actions" must be a list of { "endpoint": name of a tool, "data": its arguments }.`);
 		}
 		const results: PlainRecord[] = [];
+		const inBatch = { ...options, batch: options.batch ?? {} };
 		const slices = new Slices(maxSlice, 4);
 		for (const { endpoint, data } of actions) {
 			await slices.yieldIfDue();
@@ -32,7 +33,7 @@ export function createBatchHandler(endpoints: Readonly<Record<string, MCPToolHan
 					throw new Error('"data" must be a record of arguments.');
 				}
 				checkIsOpen(options.editor, scene);
-				results.push({ endpoint, ok: true, data: await endpoints[endpoint]!(scene, given, options) });
+				results.push({ endpoint, ok: true, data: await endpoints[endpoint]!(scene, given, inBatch) });
 			} catch (error) {
 				results.push({ endpoint, ok: false, error: reasonOf(error) });
 				if (!continueOnError) {

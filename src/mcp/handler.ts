@@ -12,6 +12,8 @@ export interface MCPToolOptions {
 	editor: Editor;
 	/** Aborts when the user or the agent cancels the request. Only tools that do many things in a row check it. */
 	signal?: AbortSignal;
+	/** The same for all calls of a batch: one undo brings back what they delete. */
+	batch?: object;
 }
 
 /** One handler for each tool of a table. */

@@ -39,6 +39,8 @@ export interface UndoRedoConfiguration {
 	/** Nothing that belongs to the scene changes, and its panels have nothing to follow. */
 	isAside?: boolean;
 	source?: StepSource | undefined;
+	/** Entries with the same one that follow each other are a single step for the user. */
+	batch?: object | undefined;
 }
 
 export interface SimpleUndoRedoConfiguration {
@@ -51,7 +53,13 @@ export interface SimpleUndoRedoConfiguration {
 	executeRedo?: boolean;
 }
 
+/** Steps, each of one entry or of a batch. */
 const maxHistory = 200;
+
+const isSameBatch = (a: UndoRedoConfiguration | undefined, b: UndoRedoConfiguration | undefined) =>
+	a?.batch !== undefined && a.batch === b?.batch;
+
+const countSteps = () => stack.filter((entry, index) => !isSameBatch(entry, stack[index - 1])).length;
 
 export interface AppliedEdit {
 	/** The caller has made the change already, in a field or with the gizmo. */
@@ -160,10 +168,13 @@ function record(entry: UndoRedoConfiguration): void {
 	for (const lost of stack.splice(cursor + 1, entry.keepsRedo ? 0 : Infinity, entry)) {
 		lost.onLost?.();
 	}
-	if (stack.length > maxHistory) {
-		// Its objects are in the scene, so it releases nothing.
-		const oldest = stack.shift()!;
-		beginning = oldest.isAside ? beginning : oldest;
+	if (stack.length > maxHistory && countSteps() > maxHistory) {
+		// Their objects are in the scene, so they release nothing.
+		let oldest: UndoRedoConfiguration;
+		do {
+			oldest = stack.shift()!;
+			beginning = oldest.isAside ? beginning : oldest;
+		} while (isSameBatch(oldest, stack[0]));
 	}
 	cursor = stack.indexOf(entry);
 }
@@ -225,30 +236,40 @@ export function getNextStep(direction: "undo" | "redo"): UndoRedoConfiguration |
 }
 
 export function undo(): void {
-	const entry = getNextStep("undo");
+	let entry = getNextStep("undo");
 	if (!entry) {
 		system.beep();
 		return;
 	}
-	run(entry, "undo");
-	cursor = stack.indexOf(entry) - 1;
-	tell(entry);
+	let last: UndoRedoConfiguration;
+	do {
+		last = entry;
+		run(last, "undo");
+		cursor = stack.indexOf(last) - 1;
+		tell(last);
+		entry = stack[cursor];
+	} while (entry && isSameBatch(last, entry));
 	onUndoObservable.notify();
 }
 
 export function redo(): void {
-	const entry = getNextStep("redo");
+	let entry = getNextStep("redo");
 	if (!entry) {
 		system.beep();
 		return;
 	}
-	run(entry, "redo");
-	cursor = stack.indexOf(entry);
-	// What is passed over is as it was before the undo.
-	while (stack[cursor + 1]?.source?.isOver) {
-		cursor++;
-	}
-	tell(entry);
+	let last: UndoRedoConfiguration;
+	do {
+		last = entry;
+		run(last, "redo");
+		cursor = stack.indexOf(last);
+		// What is passed over is as it was before the undo.
+		while (stack[cursor + 1]?.source?.isOver) {
+			cursor++;
+		}
+		tell(last);
+		entry = stack[cursor + 1];
+	} while (entry && isSameBatch(last, entry));
 	onRedoObservable.notify();
 }
 

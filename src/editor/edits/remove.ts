@@ -28,7 +28,7 @@ function listInstancesElsewhere(objects: readonly GraphObject[]): InstancedMesh[
 export function removeObjects(
 	editor: EditorWindow,
 	objects: readonly GraphObject[],
-	{ isFromElsewhere }: Pick<Edit, "isFromElsewhere"> = {},
+	{ isFromElsewhere, batch }: Pick<Edit, "isFromElsewhere" | "batch"> = {},
 ): string {
 	const { graph, preview, inspector } = editor.layout;
 	const scene = preview.scene;
@@ -46,6 +46,7 @@ export function removeObjects(
 		},
 		undo: () => putBack(),
 		isFromElsewhere,
+		batch,
 		action: () => {
 			if (isFromElsewhere) {
 				return;

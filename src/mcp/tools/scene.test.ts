@@ -3,7 +3,8 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { setActivity } from "../../tools/activity.ts";
-import { clearUndoRedo, hasUnsavedEdits, undo } from "../../tools/undoredo.ts";
+import { clearUndoRedo, hasUnsavedEdits, redo, registerSimpleUndoRedo, undo } from "../../tools/undoredo.ts";
+import { createBatchHandler } from "../batch.ts";
 import { meshesHandlers } from "./meshes.ts";
 import { sceneHandlers } from "./scene.ts";
 
@@ -36,6 +37,23 @@ test("a removed mesh tells how many of its instances went with it", () => {
 	call("create_primitive_mesh", { type: "box", name: "Wall", parentName: "House" });
 	call("create_instance", { sourceNodeName: "House" });
 	expect(call("delete_node", { nodeName: "House" })["message"]).toMatch(/^An instance of/);
+});
+
+test("one undo brings back all that a batch has deleted, and the user's edits before stay in the history", async () => {
+	const hut = new TransformNode("Hut", window.scene);
+	registerSimpleUndoRedo({ object: hut, property: "name", oldValue: "Hut", newValue: "Hall", executeRedo: true });
+	Object.assign(window.editor.layout, { assets: { refresh() {} } });
+	const trees = Array.from({ length: 300 }, (_, index) => new TransformNode(`Tree ${index}`, window.scene));
+	const actions = trees.map(({ id }) => ({ endpoint: "delete_node", data: { nodeId: id } }));
+	await createBatchHandler(sceneHandlers)(window.scene, { actions }, { editor: window.editor as Editor });
+	expect(window.scene.transformNodes).toEqual([hut]);
+	undo();
+	expect(window.scene.transformNodes).toEqual([hut, ...trees]);
+	redo();
+	expect(window.scene.transformNodes).toEqual([hut]);
+	undo();
+	undo();
+	expect(hut.name).toBe("Hut");
 });
 
 test("a removed node tells which animations went with it", () => {

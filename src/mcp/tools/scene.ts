@@ -198,7 +198,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		return toNodeSummary(node);
 	},
 
-	delete_node(scene, { nodeId, nodeName }, { editor }) {
+	delete_node(scene, { nodeId, nodeName }, { editor, batch }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
 		const equipment = [node, ...node.getDescendants()].find(isEquipment);
 		if (equipment) {
@@ -207,7 +207,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		}
 		checkCanDelete();
 		const groups = [...listShown(scene, "animationGroups")];
-		const message = removeObjects(editor, [node], { isFromElsewhere: true });
+		const message = removeObjects(editor, [node], { isFromElsewhere: true, batch });
 		const left = new Set(listShown(scene, "animationGroups"));
 		const deletedAnimationGroups = groups.filter((group) => !left.has(group)).map(({ name }) => name);
 		return { deleted: true, ...(message && { message }), ...(deletedAnimationGroups.length > 0 && { deletedAnimationGroups }) };
