@@ -42,6 +42,8 @@ import { MCPEndpoints } from "./endpoints.ts";
 import { materialTypesCatalog } from "./material-types.ts";
 
 vi.hoisted(() => Object.assign(globalThis, { window: new EventTarget() }));
+// Nobody types in a field.
+vi.mock("../tools/dom.ts", async (importOriginal) => ({ ...(await importOriginal<object>()), isDomTextInputFocused: () => false }));
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("../project/progress.tsx", () => import("../../tests/support/progress.ts"));
 
