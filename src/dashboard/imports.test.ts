@@ -18,6 +18,6 @@ test.each(["src/dashboard/index.tsx", "src/splash/index.tsx"])("%s never loads t
 	const files = Object.keys(metafile.inputs);
 	expect(files).toContain(start);
 	expect(files.filter((file) => file.startsWith("packages/korvale"))).toEqual(
-		start.includes("dashboard") ? ["packages/korvale/src/misc/observable.ts"] : [],
+		start.includes("dashboard") ? ["isClick", "observable"].map((name) => `packages/korvale/src/misc/${name}.ts`) : [], // which need nothing else
 	);
 });
