@@ -36,6 +36,7 @@ function startNpm(args, folder, socket) {
 	return npm;
 }
 
+const ends = [];
 /** Runs what linux-program.cjs stands for. */
 const server = createServer((socket) => {
 	let start = Buffer.alloc(0);
@@ -51,7 +52,9 @@ const server = createServer((socket) => {
 		socket.unshift(start.subarray(end + 1));
 		const { args, folder } = JSON.parse(start.subarray(0, end));
 		const program = args[0] === "npm" ? startNpm(args.slice(1), folder, socket) : startBrowser(args, socket);
+		ends.push(new Promise((resolve) => program.once("close", resolve)));
 		program.once("close", () => socket.end());
+		socket.once("close", () => program.kill());
 	});
 });
 await new Promise((resolve) => server.listen(0, "127.0.0.1", resolve));
@@ -145,5 +148,5 @@ try {
 	process.exitCode = 1;
 }
 spawnSync("wineserver", ["-k"]);
-server.close();
+await Promise.all(ends); // they write into the folder that run.sh removes
 process.exit();
