@@ -10,6 +10,8 @@ import { CameraViewportIcon } from "./viewport-icons.tsx";
 /** In scene units. */
 const minOrbit = 2;
 const defaultOrbit = 500;
+/** What is nearer than this is looked at closely. */
+const closeUp = 50;
 
 export function addFreeCamera(editor: EditorWindow, parent?: Node): FreeCamera {
 	return configureAddedCamera(editor, new FreeCamera("New Free Camera", Vector3.Zero(), editor.layout.preview.scene!, false), parent);
@@ -21,9 +23,8 @@ export function addArcRotateCamera(editor: EditorWindow, parent?: Node): ArcRota
 	configureAddedCamera(editor, camera, parent);
 	if (camera.radius < minOrbit) {
 		// The user's view was never aimed at anything. A camera with its target right before it would only turn on the spot.
-		const ahead = camera.getForwardRay(camera.maxZ);
-		const { pickedPoint } = scene.pickWithRay(ahead, (mesh) => mesh.isPickable && mesh.isEnabled() && !mesh.infiniteDistance);
-		camera.setTarget(pickedPoint ?? ahead.origin.add(ahead.direction.scale(defaultOrbit)));
+		const { origin, direction } = camera.getForwardRay();
+		camera.setTarget(findAhead(camera) ?? origin.add(direction.scale(defaultOrbit)));
 	}
 	return camera;
 }
@@ -37,7 +38,12 @@ export function addUniversalCamera(editor: EditorWindow, parent?: Node): Univers
 const focalLength = 43;
 const sensorSize = 36;
 
-/** A new camera sees what the user sees. */
+/** What is in the middle of the view. */
+const findAhead = (camera: Camera, distance?: number): Vector3 | null =>
+	camera.getScene().pickWithRay(camera.getForwardRay(distance), (mesh) => mesh.isPickable && mesh.isEnabled() && !mesh.infiniteDistance)
+		.pickedPoint;
+
+/** A new camera sees what the user sees, and as far as anybody wants to see. */
 function configureAddedCamera<T extends TargetCamera>(editor: EditorWindow, camera: T, parent?: Node): T {
 	const editorCamera = editor.layout.preview.camera;
 	if (editorCamera) {
@@ -45,6 +51,10 @@ function configureAddedCamera<T extends TargetCamera>(editor: EditorWindow, came
 		camera.target = editorCamera.target.clone();
 	}
 	camera.setFocalLength(focalLength, sensorSize);
+	camera.maxZ = 1_500_000;
+	if (!findAhead(camera, closeUp)) {
+		camera.minZ = 5; // nearer, and surfaces that lie close together flicker in the distance
+	}
 	giveNewIds(camera).parent = parent ?? null;
 	return camera;
 }

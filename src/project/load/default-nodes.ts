@@ -10,7 +10,6 @@ import { isLight, isMesh } from "../../tools/guards/nodes.ts";
 export function createNewSceneDefaultNodes(editor: EditorWindow): Node[] {
 	const camera = addFreeCamera(editor);
 	camera.speed = 200;
-	camera.maxZ = 1_500_000;
 	camera.position = new Vector3(500, 140, -500);
 	camera.target = new Vector3(0, 50, 0);
 

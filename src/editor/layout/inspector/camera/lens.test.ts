@@ -45,3 +45,12 @@ test("a new orbiting camera has the user's view, and turns about what is in the 
 	expect(Vector3.Distance(orbit.position, camera.position)).toBeLessThan(1e-3);
 	expect(Vector3.Distance(orbit.getTarget(), new Vector3(0, 0, -50))).toBeLessThan(1);
 });
+
+test("a new camera sees the whole world, and small things before it", () => {
+	const scene = new Scene(new NullEngine());
+	const camera = new FreeCamera("user", new Vector3(0, 0, -60), scene);
+	const add = () => addFreeCamera({ layout: { preview: { scene, camera } } } as unknown as EditorWindow);
+	expect(add()).toMatchObject({ minZ: 5, maxZ: 1_500_000 });
+	MeshBuilder.CreateBox("watch", { size: 50 }, scene);
+	expect(add().minZ).toBe(1);
+});
