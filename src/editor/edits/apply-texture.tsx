@@ -6,6 +6,7 @@ import { isAbstractMesh } from "../../tools/guards/nodes.ts";
 import { isScene } from "../../tools/guards/scene.ts";
 import { onTextureAddedObservable } from "../../tools/observables.ts";
 import { isTextureUsed } from "../../tools/texture/in-use.ts";
+import { layInSlot } from "../../tools/texture/placement.ts";
 import { Button } from "../../ui/button.tsx";
 import { showDialog } from "../../ui/show-dialog.tsx";
 import type { EditorWindow } from "../editor-window.ts";
@@ -23,6 +24,7 @@ function getSlots(material: Material): string[] {
 function assign<T extends object>(owner: T, property: string, texture: BaseTexture): void {
 	const values = owner as Record<string, BaseTexture | null>; // the tables name properties that hold textures
 	const former = values[property] ?? null;
+	layInSlot(texture, owner, property);
 	const write = (value: BaseTexture | null) => () => {
 		values[property] = value;
 	};

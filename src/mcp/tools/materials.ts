@@ -7,6 +7,7 @@ import { rememberMaterial, toMaterialText } from "../../project/material-files.t
 import { toFileName } from "../../tools/assets/file-name.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { listShown } from "../../tools/scene/contents.ts";
+import { layInSlot } from "../../tools/texture/placement.ts";
 import type { materialsTools } from "../descriptions/materials.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
 import { materialTypesCatalog } from "../material-types.ts";
@@ -77,7 +78,9 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 		checkTextureSlot(material, channel);
 		const path = await findImage(texturePath);
 		checkIsThere(material);
-		(material as unknown as Record<string, unknown>)[channel] = loadTexture(scene, path, channel === "reflectionTexture"); // any slot of its class
+		const texture = loadTexture(scene, path, channel === "reflectionTexture");
+		layInSlot(texture, material, channel);
+		(material as unknown as Record<string, unknown>)[channel] = texture; // any slot of its class
 		showInInspector(editor, material);
 		tellChanged();
 		return { ...describe(material), channel, texture: paths.basename(path) };

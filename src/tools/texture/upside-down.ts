@@ -1,10 +1,10 @@
 import { BaseTexture, type Texture } from "korvale";
 
 /**
- * Loads an image as the editor loads all of them: upside down. It lies on the surface as before, also where it is moved,
- * turned, mirrored or drawn out at its edges.
+ * Lets an image that is turned upside down lie on the surface as before, also where it is moved, turned, mirrored or drawn out at
+ * its edges.
  */
-export function loadUpsideDown(texture: Texture, url: string): void {
+export function mirrorPlacement(texture: Texture): void {
 	const { wAng, vRotationCenter, vOffset, wrapV } = texture;
 	const offset = 1 - vOffset - 2 * vRotationCenter * (1 - Math.cos(wAng));
 	texture.vScale *= -1;
@@ -12,6 +12,11 @@ export function loadUpsideDown(texture: Texture, url: string): void {
 	texture.uOffset -= 2 * vRotationCenter * Math.sin(wAng);
 	// A whole image further, a repeated one is the same.
 	texture.vOffset = wrapV === BaseTexture.WRAP_ADDRESSMODE ? offset - 1 || 0 : offset;
+}
+
+/** Loads an image as the editor loads all of them: upside down. It looks the same. */
+export function loadUpsideDown(texture: Texture, url: string): void {
+	mirrorPlacement(texture);
 	texture._invertY = true;
 	texture.reload(url, { isShared: true });
 }

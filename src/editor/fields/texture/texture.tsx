@@ -5,6 +5,7 @@ import { isScene } from "../../../tools/guards/scene.ts";
 import { isColorGradingTexture, isCubeTexture, isHDRCubeTexture, isTexture } from "../../../tools/guards/texture.ts";
 import { onTextureAddedObservable } from "../../../tools/observables.ts";
 import { isTextureUsed } from "../../../tools/texture/in-use.ts";
+import { layInSlot } from "../../../tools/texture/placement.ts";
 import { Button } from "../../../ui/button.tsx";
 import { PopoverButton } from "../../../ui/popover-button.tsx";
 import { toast } from "../../../ui/toaster.tsx";
@@ -67,6 +68,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 		() => scene ?? findScene(edited.object),
 		{ acceptCubeTexture, accept3dlTexture },
 		(texture) => {
+			layInSlot(texture, edited.object, edited.property);
 			assign(texture);
 			if (isScene(edited.object) && acceptCubeTexture && !texture.isCube) {
 				toast.info("A flat picture gives no light. For surroundings, take an .hdr, .exr or .env file.");

@@ -56,6 +56,14 @@ test("ambient and metallic textures become one picture that lies as they did", a
 	expect(material).toMatchObject({ useMetallnessFromMetallicTextureBlue: true, useAmbientOcclusionFromMetallicTextureRed: true });
 });
 
+test("a plain metal map stays as metallic as it was beside occlusion, and tells nothing of roughness", async () => {
+	material.useMetallnessFromMetallicTextureBlue = false;
+	expect(await mergeIntoOrm(editor, material)).toBe(true);
+	const pixels = await sharp(answers.path).raw().toBuffer();
+	expect([...pixels.subarray(0, 4)]).toEqual([90, 2, 1, 255]);
+	expect(material).toMatchObject({ useMetallnessFromMetallicTextureBlue: true, useRoughnessFromMetallicTextureGreen: false });
+});
+
 test("pictures of different sizes or places on the surface, and a cancelled dialog, change nothing", async () => {
 	const before = material.serialize();
 	answers.path = "";

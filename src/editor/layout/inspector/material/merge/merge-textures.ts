@@ -5,6 +5,7 @@ import { saveSingleFileDialog } from "../../../../../tools/dialog.ts";
 import { isTexture } from "../../../../../tools/guards/texture.ts";
 import { configureImportedTexture } from "../../../../../tools/node/imported.ts";
 import { getAssetPath } from "../../../../../tools/project-configuration.ts";
+import { layLike, placement, standsOnItsHead } from "../../../../../tools/texture/placement.ts";
 import { showAlert } from "../../../../../ui/dialog.tsx";
 import type { EditorWindow } from "../../../../editor-window.ts";
 import { tellFollowers } from "../../../../edits/edit.ts";
@@ -43,7 +44,7 @@ export async function mergeIntoOrm(editor: EditorWindow, material: PBRMaterial):
 			// If only the red channel is used, the others may contain something else, such as roughness.
 			from(ambient, material.useAmbientInGrayScale ? "red" : "grey") ?? from(metallic, "red"),
 			from(metallic, "green"),
-			from(reflectance, "grey") ?? from(metallic, "blue"),
+			from(reflectance, "grey") ?? from(metallic, material.useMetallnessFromMetallicTextureBlue ? "blue" : "red"),
 			from(metallic, "alpha"),
 		],
 	});
@@ -53,8 +54,8 @@ export async function mergeIntoOrm(editor: EditorWindow, material: PBRMaterial):
 	material.ambientTexture = null;
 	material.metallicReflectanceTexture = null;
 	material.metallicTexture = merged;
-	material.useRoughnessFromMetallicTextureGreen = metallic !== null;
-	material.useMetallnessFromMetallicTextureBlue ||= reflectance !== null;
+	material.useRoughnessFromMetallicTextureGreen &&= metallic !== null;
+	material.useMetallnessFromMetallicTextureBlue = true;
 	// Without an occlusion texture, red keeps the values of the metallic texture.
 	material.useAmbientOcclusionFromMetallicTextureRed ||= ambient !== null;
 	tellFollowers(material);
@@ -137,24 +138,6 @@ async function readChannel({ texture, channel }: NonNullable<Source>, first: Tex
 	};
 }
 
-const standsOnItsHead = ({ invertY, vScale }: Texture): boolean => invertY !== vScale > 0;
-
-/** The coordinates of a texture on the surface. */
-const placement = [
-	"uScale",
-	"vScale",
-	"uOffset",
-	"vOffset",
-	"uAng",
-	"vAng",
-	"wAng",
-	"uRotationCenter",
-	"vRotationCenter",
-	"wrapU",
-	"wrapV",
-	"coordinatesIndex",
-] as const;
-
 /** A vertically flipped source is flipped back when it is packed; any other difference would be visible. */
 const liesLike = (texture: Texture, first: Texture): boolean =>
 	placement.every((property) =>
@@ -165,8 +148,6 @@ function loadLike(texture: Texture, path: string, scene: Scene): Texture {
 	// The new file may have replaced one that the scene shows.
 	scene.getEngine().removeTextureFromCache(path);
 	const copy = new Texture(path, scene, { invertY: texture.invertY });
-	for (const property of placement) {
-		copy[property] = texture[property];
-	}
+	layLike(copy, texture);
 	return configureImportedTexture(copy);
 }
