@@ -40,6 +40,7 @@ export class CanvasNotice {
 		const alert = this._show("p");
 		alert.role = "alert";
 		Object.assign(alert.style, { maxHeight: "100%", overflow: "auto", background: "white", pointerEvents: "auto" });
+		// biome-ignore lint/performance/useDomNodeTextContent: it keeps the lines apart
 		alert.innerText = text;
 	}
 

@@ -44,6 +44,10 @@ test("one level after the other takes the place of the last, and nothing of it i
 	expect(growth.at(-1)! - growth[5]!, growth.join()).toBeLessThan(500_000);
 }, 240_000);
 
+test("a game that ends before it has begun leaves nothing on its page", async () => {
+	expect(await game.call("leaveAtOnce")).toBe(false);
+});
+
 test("a level that is missing leaves the game as it is, and says so over the canvas", async () => {
 	await game.call("start", "width: 200px; height: 100px; margin-left: 300px", "<p>Our products</p>");
 	await hears("title");

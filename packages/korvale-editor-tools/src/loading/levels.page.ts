@@ -71,6 +71,17 @@ export async function start(style: string, before = "", after = ""): Promise<voi
 	await showScene(engine, "/scene/", "title", { "player.ts": { default: Player } });
 }
 
+/** As some frameworks do with each component while a page is developed. Tells whether the canvas still has something of the game. */
+export async function leaveAtOnce(): Promise<boolean> {
+	document.body.innerHTML = "<canvas></canvas>";
+	const canvas = document.querySelector("canvas")!;
+	engine = new Engine(canvas);
+	const showing = showScene(engine, "/scene/", "title", {});
+	engine.dispose();
+	await showing;
+	return canvas.hasAttribute("tabindex") || document.body.children.length > 1;
+}
+
 export const read = () => ({
 	heard: heard.splice(0),
 	scenes: engine.scenes.length,

@@ -60,7 +60,9 @@ export async function loadScene(
 	{ quality = "high", onProgress }: LoadSceneOptions = {},
 ): Promise<void> {
 	sources.set(scene, { folder, scriptsMap, options: { quality } });
-	preparePage(scene.getEngine());
+	if (!scene.isDisposed) {
+		preparePage(scene.getEngine());
+	}
 	const rootUrl = findFolder(folder);
 	// Pages may add a query to get the newest version.
 	const [, name = "", query = ""] = /^(.*?)((?<=\.korvale)\?.*)?$/.exec(fileName) ?? [];

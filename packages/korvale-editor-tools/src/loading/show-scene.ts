@@ -50,6 +50,9 @@ export async function showScene(
 	try {
 		notice?.showProgress(0);
 		await engine.initialize();
+		if (scene.isDisposed) {
+			return;
+		}
 		resizing.observe(engine.getRenderingCanvas()!); // players see one
 		await start(scene, folder, name, scriptsMap, { ...options, onProgress: (fraction) => notice?.showProgress(fraction) });
 		onFirstPicture(scene, () => notice?.remove());
