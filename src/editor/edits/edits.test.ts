@@ -227,6 +227,15 @@ test("copies keep the shape of a hierarchy, and none is made twice", () => {
 	expect(window.scene.meshes).toHaveLength(3);
 });
 
+test("pasting on what was copied adds as many objects each time, beside it", () => {
+	const group = new TransformNode("group", window.scene);
+	const chairs = [createBox("chair", group), createBox("stool", group)];
+	for (const keepWorldTransform of [false, true, false]) {
+		pasteCopies(window.editor, chairs, chairs[1]!, keepWorldTransform);
+	}
+	expect([group.getChildren().length, group.getDescendants().length]).toEqual([8, 8]);
+});
+
 test("copies of a mesh that collides collide once each", async () => {
 	const group = new TransformNode("group", window.scene);
 	const wall = createBox("wall", group);

@@ -34,7 +34,10 @@ export function copyNode(editor: EditorWindow, node: Node, count: number): Node[
 	return made.filter(isNode);
 }
 
-/** Adds clones of the objects, with all below them, under the target, or beside their sources without one. */
+/**
+ * Adds clones of the objects, with all below them, under the target, or beside their sources without one. If the target itself was
+ * copied, they also go there: below it, the next paste would copy them along.
+ */
 export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[], target: Node | null, keepWorldTransform: boolean): void {
 	if (!copied.some((object) => isNode(object) || getKind(object)?.clone)) {
 		return; // an empty step would end redo
@@ -43,6 +46,7 @@ export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[]
 		const clones: GraphObject[] = [];
 		const copies: Copies = new Map();
 		const roots = new Set(listUppermost(copied));
+		const parent = target && copied.includes(target) ? null : target;
 		runMove(editor, keepWorldTransform, (temporary) => {
 			for (const object of roots) {
 				const { owner } = getKind(object) ?? {};
@@ -53,13 +57,13 @@ export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[]
 				if (owner && clone) {
 					(clone as PlainRecord)[owner.property] = target;
 				}
-				if (!target || !isNode(clone)) {
+				if (!parent || !isNode(clone)) {
 					continue;
 				}
 				if (temporary) {
-					applyTransformNodeParentingConfiguration(clone, target, temporary);
+					applyTransformNodeParentingConfiguration(clone, parent, temporary);
 				} else {
-					clone.parent = target;
+					clone.parent = parent;
 				}
 			}
 		});

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { SceneLinkNode } from "../../../kinds/scene-link/scene-link-node.ts";
 import { giveToLink } from "../../../tools/scene/contents.ts";
 import { createNavMeshConfiguration, readNavMeshConfiguration } from "./configuration.ts";
-import { getSolidMeshes } from "./meshes.ts";
+import { getSolidMeshes, isSceneOf } from "./meshes.ts";
 import { selectByClick } from "./selection.ts";
 
 test.each<[string, unknown, string[]]>([
@@ -42,7 +42,7 @@ test.each([
 	expect(selectByClick([..."abcde"], [...selected], clicked, keys).join("")).toBe(result);
 });
 
-test("of an imported model, whose root is empty, its meshes are listed", () => {
+test("of an imported model, whose root is empty, its own meshes are listed, and only they make a scene that of a navigation mesh", () => {
 	const scene = new Scene(new NullEngine());
 	const [root, wall, empty] = [new Mesh("root", scene), MeshBuilder.CreateBox("wall", {}, scene), new Mesh("empty", scene)];
 	const far = MeshBuilder.CreateBox("far wall", {}, scene);
@@ -54,5 +54,6 @@ test("of an imported model, whose root is empty, its meshes are listed", () => {
 	link.parent = root;
 	door.parent = link;
 	giveToLink([door], link);
+	expect([[door], [door, wall]].map((entries) => isSceneOf(scene, entries))).toEqual([false, true]);
 	expect([root, wall, empty].map((mesh) => getSolidMeshes(mesh).map(({ name }) => name))).toEqual([["wall"], ["wall"], ["empty"]]);
 });

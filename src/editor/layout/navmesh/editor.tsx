@@ -31,7 +31,7 @@ import { createNavMeshConfiguration, readNavMeshConfiguration } from "./configur
 import { showNavMesh } from "./display.ts";
 import { type GenerationProgress, generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate/generate-nav-mesh.ts";
 import { navigationLibrary, onNavigationRestarted, restartNavigation } from "./library.ts";
-import { getStaticMeshes, indexMeshes } from "./meshes.ts";
+import { getStaticMeshes, indexMeshes, isSceneOf } from "./meshes.ts";
 import { type DebugObstacle, placeObstacles } from "./obstacles.ts";
 import { NavMeshEditorPanels } from "./panels.tsx";
 import { initializeRecast } from "./recast.ts";
@@ -316,6 +316,9 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		if (meshes.length === 0) {
 			throw new Error("none of the static meshes is in this scene and switched on");
 		}
+		if (!this._isOwnScene()) {
+			throw new Error("its meshes belong to a linked scene. Open that scene to rebuild it");
+		}
 		this._tellMissing(scene!); // the meshes are in it
 		const maxObstacles = navMeshParameters.maxObstacles ?? this._countObstacleSlots();
 		const result = await plugin.createNavMesh(meshes, { ...navMeshParameters, maxObstacles });
@@ -375,8 +378,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	private _isOwnScene(): boolean {
 		const { scene } = this.props.editor.layout.preview;
 		const { staticMeshes, obstacleMeshes } = this.configuration;
-		const meshes = scene && indexMeshes(scene);
-		return [...staticMeshes, ...obstacleMeshes].some(({ id }) => meshes?.has(id));
+		return Boolean(scene && isSceneOf(scene, [...staticMeshes, ...obstacleMeshes]));
 	}
 
 	private _show(): void {

@@ -10,6 +10,12 @@ export const listMeshes = (scene: Scene, entries: readonly { id: string }[]): Ab
 	return listShown(scene, "meshes").filter((mesh) => ids.has(mesh.id));
 };
 
+/**
+ * Whether the entries were made for this scene. One that links to theirs shows the same meshes, but in another place, which must not
+ * be stored.
+ */
+export const isSceneOf = (scene: Scene, entries: readonly { id: string }[]): boolean => keepOwn(listMeshes(scene, entries)).length > 0;
+
 /** An imported model is an empty mesh with all others below it. Dropping it adds all meshes that the tree shows below it. */
 export function getSolidMeshes(mesh: AbstractMesh): AbstractMesh[] {
 	const isSolid = (mesh: AbstractMesh) =>

@@ -6,6 +6,7 @@ import { scriptsRow } from "../script/script.tsx";
 import { EditorSceneAnimationGroupsInspector } from "./animation-groups/animation-groups.tsx";
 import { effectSectionsOfScene } from "./effects/index.ts";
 import { volumetricLightingSections } from "./effects/volumetric-lighting.ts";
+import { Fog, isExponential } from "./fog.ts";
 import { GravityField } from "./gravity.tsx";
 
 const fogModes = [
@@ -16,7 +17,6 @@ const fogModes = [
 ];
 
 const isLinear = ({ fogMode }: Scene) => fogMode === Scene.FOGMODE_LINEAR;
-const isExponential = ({ fogMode }: Scene) => fogMode === Scene.FOGMODE_EXP || fogMode === Scene.FOGMODE_EXP2;
 
 export const inspector: ObjectInspector<Scene> = {
 	accepts: isScene,
@@ -46,10 +46,28 @@ export const inspector: ObjectInspector<Scene> = {
 				on(
 					(scene) => (scene.fogEnabled ? scene : null),
 					[
-						{ kind: "list", label: "Mode", property: "fogMode", items: fogModes },
+						on(
+							(scene: Scene) => new Fog(scene),
+							[
+								{
+									kind: "list",
+									label: "Mode",
+									property: "look",
+									items: fogModes,
+									convert: (fog) => ({ show: ({ fogMode }: Fog["look"]) => fogMode, store: (mode: number) => fog.withMode(mode) }),
+								},
+							],
+						),
 						{ kind: "number", label: "Start", property: "fogStart", when: isLinear },
 						{ kind: "number", label: "End", property: "fogEnd", when: isLinear },
-						{ kind: "number", label: "Density", property: "fogDensity", when: isExponential },
+						{
+							kind: "number",
+							label: "Density",
+							property: "fogDensity",
+							min: 0,
+							step: 0.00001,
+							when: (scene: Scene) => isExponential(scene),
+						},
 						{ kind: "color", label: "Color", property: "fogColor" },
 					],
 				),
