@@ -290,6 +290,11 @@ export class Bone extends Node {
 		return this[inner].node;
 	}
 
+	/** For the paths of animations. */
+	get _joint(): TransformNode | null {
+		return this[inner].node;
+	}
+
 	/** Links the node of this id; without one, that of the id that was missing before. */
 	_linkNodeById(id = this[inner].missingNode): void {
 		if (id) {

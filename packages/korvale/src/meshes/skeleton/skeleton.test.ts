@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from "vitest";
 import { Animation } from "../../animations/animation.ts";
+import { AnimationGroup } from "../../animations/animationGroup.ts";
 import { NullEngine } from "../../engine/nullEngine.ts";
 import { Matrix } from "../../maths/matrix.ts";
 import type { Vector3 } from "../../maths/vector3.ts";
@@ -133,6 +134,17 @@ test("a range plays on all bones, found under its present name", () => {
 	scene.beginAnimation(skeleton, 15, 15, true);
 	scene.render();
 	expect([lower.rotation.z, scene.animatables.length]).toEqual([expect.closeTo(0.25), 1]);
+});
+
+test("a range of an imported skeleton plays what a group does with its joints", () => {
+	const joint = new TransformNode("joint", scene);
+	lower.linkTransformNode(joint);
+	const rise = new Animation("rise", "position.y", 60, Animation.ANIMATIONTYPE_FLOAT);
+	rise.setKeys([0, 60].map((frame) => ({ frame, value: frame })));
+	new AnimationGroup("take", scene).addTargetedAnimation(rise, joint);
+	skeleton.createAnimationRange("Walk", 0, 30);
+	skeleton.beginAnimation("Walk", true)!.goToFrame(20);
+	expect(joint.position.y).toBeCloseTo(20);
 });
 
 test("a clone has bones of its own", () => {

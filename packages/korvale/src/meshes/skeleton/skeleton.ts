@@ -1,5 +1,5 @@
 import { Animation } from "../../animations/animation.ts";
-import type { Animatable } from "../../animations/index.ts";
+import type { Animatable, AnimationGroup } from "../../animations/index.ts";
 import { Matrix, writeProduct } from "../../maths/matrix.ts";
 import { isSameList } from "../../misc/isSameList.ts";
 import { CopyRecord, type PlainRecord } from "../../misc/plainRecord.ts";
@@ -191,17 +191,25 @@ export class Skeleton {
 		return this.getScene().beginAnimation(this, range.from, range.to, loop, speedRatio, onEnd);
 	}
 
-	/** The bones' animations as ones of the skeleton, with the same live keys: a single handle then drives them all. */
+	/** The first group that moves a skeleton without animations of its own, as in imported models. */
+	findAnimationGroup(): AnimationGroup | undefined {
+		if (this.bones.some(({ animations }) => animations?.length)) {
+			return undefined;
+		}
+		const moved = new Set<object | null>(this.bones.flatMap((bone) => [bone, bone.getTransformNode()]));
+		return this.getScene().animationGroups.find(({ targetedAnimations }) => targetedAnimations.some(({ target }) => moved.has(target)));
+	}
+
+	/** What moves the bones, as animations of the skeleton with the same live keys: a single handle then drives them all. */
 	get animations(): Animation[] {
-		return this.bones.flatMap((bone, index) =>
-			(bone.animations ?? []).map((animation) => {
-				const { name, targetProperty, framePerSecond, dataType, loopMode, enableBlending, blendingSpeed } = animation;
-				const own = new Animation(name, `bones.${index}.${targetProperty}`, framePerSecond, dataType, loopMode);
-				own.setKeys(animation.getKeys());
-				own.setEasingFunction(animation.getEasingFunction());
-				return Object.assign(own, { enableBlending, blendingSpeed });
-			}),
-		);
+		const tracks = this.findAnimationGroup()?.targetedAnimations ?? [];
+		return this.bones.flatMap((bone, index) => {
+			const listFor = (target: object | null) => tracks.filter((track) => track.target === target).map(({ animation }) => animation);
+			return [
+				...[...(bone.animations ?? []), ...listFor(bone)].map((animation) => withPath(animation, `bones.${index}`)),
+				...listFor(bone.getTransformNode()).map((animation) => withPath(animation, `bones.${index}._joint`)),
+			];
+		});
 	}
 
 	// ── Copies and files ──
@@ -259,6 +267,14 @@ export class Skeleton {
 			scene.stopAnimation(bone);
 		}
 	}
+}
+
+function withPath(animation: Animation, owner: string): Animation {
+	const { name, targetProperty, framePerSecond, dataType, loopMode, enableBlending, blendingSpeed } = animation;
+	const own = new Animation(name, `${owner}.${targetProperty}`, framePerSecond, dataType, loopMode);
+	own.setKeys(animation.getKeys());
+	own.setEasingFunction(animation.getEasingFunction());
+	return Object.assign(own, { enableBlending, blendingSpeed });
 }
 
 RegisterClass("KORVALE.Skeleton", Skeleton);
