@@ -179,4 +179,11 @@ test("a decal stays on its spot when it is edited after its source was moved, tu
 		[low![0], -10, -50],
 		[high![0], 30, -50],
 	]);
+
+	const { id } = decal.geometry!;
+	const clone = decal.clone("clone")!;
+	projectDecal(clone, decal.metadata);
+	expect([decal.geometry!.id, clone.geometry!.id === id]).toEqual([id, false]);
+	projectDecal(decal);
+	expect(decal.geometry!.id).toBe(id);
 });

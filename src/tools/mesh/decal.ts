@@ -1,4 +1,5 @@
 import { type AbstractMesh, type DecalOptions, Matrix, type Mesh, MeshBuilder, type PlainRecord, Vector3 } from "korvale";
+import { giveNewIds } from "../new-ids.ts";
 import { getOwner, getOwnFor, listShown } from "../scene/contents.ts";
 import { findByPath } from "../scene/object-path.ts";
 
@@ -82,8 +83,12 @@ export function projectDecal(decal: Mesh, metadata = decal.metadata): boolean {
 	const previous = decal.geometry;
 	const { geometry } = projected;
 	if (geometry) {
-		// Files name the geometry by its ids.
-		Object.assign(geometry, previous && { id: previous.id, uniqueId: previous.uniqueId });
+		// Files name the geometry by its ids. Clones of the decal keep the former one.
+		if (previous?.meshes.length === 1) {
+			Object.assign(geometry, { id: previous.id, uniqueId: previous.uniqueId });
+		} else {
+			giveNewIds(geometry);
+		}
 		previous?.releaseForMesh(decal, true);
 		geometry.applyToMesh(decal);
 	}
