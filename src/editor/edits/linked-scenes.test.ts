@@ -15,7 +15,7 @@ import {
 } from "korvale";
 import { type Cinematic, parseCinematic } from "korvale-editor-tools";
 import { WaterMaterial } from "korvale-materials";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import { attachScript, exportGame, openGame } from "../../../tests/support/node-game.ts";
 import {
@@ -131,7 +131,8 @@ test("a linked scene that was in the trash when its street was opened shows once
 	const { editor } = createSelectingEditor();
 	await createSceneLink(editor, house.path);
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
-	const inTrash = join(project(), "trash/house.scene");
+	const inTrash = `${project()}-trash`;
+	onTestFinished(() => rm(inTrash, { recursive: true, force: true }));
 	await rename(house.path, inTrash);
 	// As git leaves it.
 	await mkdir(join(house.path, "meshes"), { recursive: true });

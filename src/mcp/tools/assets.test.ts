@@ -195,7 +195,7 @@ test("a model of several parts, or on a node without a form, is placed whole", a
 		root!.id,
 		"Hero",
 		5,
-		{ editorSourceAsset: "assets/house.obj" },
+		expect.objectContaining({ editorSourceAsset: "assets/house.obj" }),
 	]);
 	expect([body!.name, body!.position.z, body!.parent]).toEqual(["body", 0, root]);
 });

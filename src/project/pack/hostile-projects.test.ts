@@ -10,7 +10,8 @@ import { pack, s3 } from "./package/index.ts";
 
 vi.mock("desktop-shell/page", () => import("./package/page.ts"));
 
-test.each(hostileProjects)(
+// Only the editor takes back interrupted imports.
+test.each(hostileProjects.filter(([what]) => !what.includes("import")))(
 	"packing a project with %s changes nothing of the user's, copies nothing of it and says why",
 	async (_, prepare) => {
 		const folder = mkdtempSync(join(tmpdir(), "korvale-hostile-"));

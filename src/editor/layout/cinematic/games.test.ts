@@ -1,14 +1,16 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { FileReading, NullEngine, type PlainRecord, Scene, SoundState } from "korvale";
-import { type Cinematic, generateCinematicAnimationGroup, getPlacedSound, loadScene } from "korvale-editor-tools";
-import { afterEach, expect, test, vi } from "vitest";
+import { type Cinematic, generateCinematicAnimationGroup, getPlacedSound, loadScene, visibleAsAsset } from "korvale-editor-tools";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { harbour, prepareForCinematic, readAnimated } from "../../../../tests/support/cinematic.ts";
 import { createScene, openScene, project, scenePath, startWithSceneFolder } from "../../../../tests/support/scene-folder.ts";
 import type { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { exportProject } from "../../../project/export/export.ts";
 import { packProject } from "../../../project/pack/pack.ts";
 import { saveScene } from "../../../project/save/scene.ts";
+import { onConsoleLineObservable } from "../../../tools/console-lines.ts";
+import { listen } from "../../../tools/listen.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import type { Editor } from "../../main.tsx";
 import { CinematicSession } from "./session.ts";
@@ -38,6 +40,7 @@ async function playGame() {
 			group.play();
 		}
 	}
+	visibleAsAsset("cinematic")(Film.prototype, "film");
 	const scene = new Scene(new NullEngine());
 	scene.useConstantAnimationDeltaTime = true;
 	await loadScene(`${project()}/public/scene/`, "main.korvale", scene, { "film.ts": { default: Film } });
@@ -89,10 +92,11 @@ test("a cinematic is the same in the editor, in an exported scene and in a packe
 	);
 	session.close();
 
-	const warnings = vi.spyOn(console, "warn").mockImplementation(() => {});
+	const lines: string[] = [];
+	onTestFinished(listen(onConsoleLineObservable, ({ text }) => void lines.push(text)));
 	expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
 	expect(await playGame()).toEqual(edited);
-	expect(warnings.mock.calls.flat().filter((text) => text.includes("cinematic"))).toEqual([
+	expect(lines.filter((text) => text.includes("cinematic"))).toEqual([
 		`The cinematic "assets/harbour.cinematic" is incomplete in this game. Track 1: The target of "position.x" isn't in the scene.`,
 	]);
 	expect(await packProject(editor, project(), {})).toEqual([]);
