@@ -1,6 +1,7 @@
 import { withCheckedArguments, withReadArguments } from "./arguments.ts";
 import { createBatchHandler } from "./batch.ts";
 import type { MCPToolHandler } from "./handler.ts";
+import { withNamesakes } from "./objects.ts";
 import { withRefusals } from "./refusals.ts";
 import { agentScriptsHandlers } from "./tools/agent-scripts.ts";
 import { animationsHandlers } from "./tools/animations.ts";
@@ -38,7 +39,7 @@ export const handlers: Readonly<Record<string, MCPToolHandler>> = {
 
 for (const [name, handler] of Object.entries(handlers)) {
 	// Tools for games ignore arguments that they can't use.
-	const checked = Object.hasOwn(playHandlers, name) ? handler : withCheckedArguments(name, handler);
+	const checked = Object.hasOwn(playHandlers, name) ? handler : withCheckedArguments(name, withNamesakes(handler));
 	endpoints[name] = withRefusals(name, withReadArguments(name, checked));
 }
 

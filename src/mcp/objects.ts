@@ -1,9 +1,11 @@
-import type { Material, Node, PlainRecord, Scene } from "korvale";
+import { type Material, type Node, type PlainRecord, type Scene, Vector3 } from "korvale";
+import { isRecord } from "../kinds/files/unread-values.ts";
 import { isGameRunning } from "../tools/activity.ts";
 import { isDisposed } from "../tools/disposed.ts";
 import { isAbstractMesh, isEditorCamera } from "../tools/guards/nodes.ts";
-import { findShownMaterial, findShownNode, isLinked, listShownNodes } from "../tools/scene/contents.ts";
+import { findShownMaterial, findShownNode, isLinked, listOwnNodes, listShownNodes } from "../tools/scene/contents.ts";
 import { findByPath } from "../tools/scene/object-path.ts";
+import type { MCPToolHandler } from "./handler.ts";
 
 /** The node that the arguments mean: by its id, else by its name. */
 export function resolveNode(scene: Scene, nodeId?: unknown, nodeName?: unknown): Node {
@@ -95,6 +97,20 @@ export function complete<T extends Node>(node: T, apply: (node: T) => void): T {
 	}
 }
 
+/** Tells an agent that a name which it has given is that of several nodes. */
+export const withNamesakes =
+	(handler: MCPToolHandler): MCPToolHandler =>
+	(scene, data, options) => {
+		const namesakes = Object.entries({ nodeId: "nodeName", parentId: "parentName" }).flatMap(([id, key]) => {
+			const name = data[id] ? null : data[key];
+			const count = name ? listOwnNodes(scene).filter((node) => node.name === name).length : 0;
+			return count > 1 ? [`${count} nodes are called "${name}". The oldest was taken: name others by their ids.`] : [];
+		});
+		const tell = (answer: unknown) => (namesakes.length > 0 && isRecord(answer) ? { ...answer, namesakes } : answer);
+		const answer = handler(scene, data, options);
+		return answer instanceof Promise ? answer.then(tell) : tell(answer);
+	};
+
 /** The answer of most tools. */
 export function toNodeSummary(node: Node): PlainRecord {
 	const { position, rotation, scaling, direction } = node as PlainRecord; // only some kinds have them
@@ -109,6 +125,10 @@ export function toNodeSummary(node: Node): PlainRecord {
 		if (value) {
 			summary[name] = value.asArray();
 		}
+	}
+	if (position && node.parent) {
+		// The parts of models mostly hang below a root that is scaled.
+		summary["positionInWorld"] = Vector3.TransformPoint(position, node.parent.getWorldMatrix()).asArray();
 	}
 	return isAbstractMesh(node) ? { ...summary, isVisible: node.isVisible, materialId: node.material?.id ?? null } : summary;
 }

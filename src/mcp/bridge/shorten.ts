@@ -5,7 +5,18 @@
 const maxTextLength = 40_000;
 
 /** What tools return of an object beside its id and name. An agent that has just created many of them knows these values. */
-const retold = ["className", "isEnabled", "parentId", "position", "rotation", "scaling", "direction", "isVisible", "materialId"];
+const retold = [
+	"className",
+	"isEnabled",
+	"parentId",
+	"position",
+	"positionInWorld",
+	"rotation",
+	"scaling",
+	"direction",
+	"isVisible",
+	"materialId",
+];
 
 /** In the answer of `get_node` they were asked for. */
 const isSummary = (value: unknown): value is object =>

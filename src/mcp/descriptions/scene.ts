@@ -20,7 +20,7 @@ export const sceneTools = {
 	get_scene_settings: { description: "Reads colours, surroundings, fog and active camera of the scene.", arguments: {} },
 	set_scene_settings: {
 		description:
-			"Sets properties of the scene, such as clearColor, ambientColor, fogMode (0 none, 1 exp, 2 exp2, 3 linear), fogColor, fogStart, fogEnd, fogDensity, environmentIntensity.",
+			"Sets properties of the scene, such as clearColor, ambientColor, fogMode (0 none, 1 exp, 2 exp2, 3 linear), fogColor, fogStart, fogEnd, fogDensity, environmentIntensity. No file keeps what the answer lists as `unsavedProperties`.",
 		arguments: { properties: record(paths) },
 	},
 	get_node: { description: "Reads everything of one node: place, metadata, and what its kind has.", arguments: nodeArguments },

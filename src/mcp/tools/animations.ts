@@ -6,7 +6,7 @@ import { findOwn, findShown, listShown } from "../../tools/scene/contents.ts";
 import type { animationsTools } from "../descriptions/animations.ts";
 import type { HandlersOf } from "../handler.ts";
 import { checkCanDelete, refuseLinked, resolveOwnNode } from "../objects.ts";
-import { coerceValueForExistingProperty, isListed, readPath, toVector3 } from "../properties.ts";
+import { coerceValueForExistingProperty, isListed, readPath, tellUnknown, toVector3 } from "../properties.ts";
 import { changeWithoutPreview, showInInspector } from "../show.ts";
 
 function findGroup(scene: Scene, name: unknown): AnimationGroup {
@@ -103,7 +103,8 @@ export const animationsHandlers: HandlersOf<typeof animationsTools> = {
 		});
 		group.addTargetedAnimation(animation, node);
 		showInInspector(editor, scene);
-		return { name, from: group.from, to: group.to, targetedAnimationCount: group.targetedAnimations.length };
+		const unknown = tellUnknown(current === undefined ? [targetProperty] : []);
+		return { name, from: group.from, to: group.to, targetedAnimationCount: group.targetedAnimations.length, ...unknown };
 	},
 
 	delete_animation_group(scene, { name }, { editor }) {

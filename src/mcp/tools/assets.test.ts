@@ -61,6 +61,10 @@ test("each kind of material gets a file of its own, two at once get two names", 
 		call("assign_texture_to_material", { materialId: made[0]!["id"], texturePath, channel: "bumpTexture" });
 	await wear("assets/bumps.exr");
 	expect((window.scene.getMaterialById(made[0]!["id"]) as PBRMaterial).bumpTexture!.isCube).toBe(false);
+	const slips = { texturePath: "assets/bumps.exr", channel: "normalTexture" };
+	expect(await call("assign_texture_to_material", { materialId: made[0]!["id"], ...slips })).toMatchObject({
+		unknownProperties: ["normalTexture"],
+	});
 	await expect(wear("assets/sky.env")).rejects.toThrow("not an image that can lie on a surface");
 	for (const channel of ["constructor", "__proto__", "dispose"]) {
 		await expect(call("assign_texture_to_material", { materialId: made[0]!["id"], texturePath: "x.png", channel })).rejects.toThrow();

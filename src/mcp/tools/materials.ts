@@ -14,7 +14,7 @@ import { materialTypesCatalog } from "../material-types.ts";
 import { writeNewFile } from "../new-file.ts";
 import { checkIsThere, resolveOwnMaterial } from "../objects.ts";
 import { getProjectFolder, resolveProjectPath } from "../project.ts";
-import { checkTextureSlot, deepSetAll } from "../properties.ts";
+import { checkTextureSlot, deepSetAll, tellUnknown } from "../properties.ts";
 import { changeWithoutPreview, checkIsOpen, showInInspector, tellChanged } from "../show.ts";
 
 /** In the order of the catalogue. */
@@ -76,6 +76,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 	async assign_texture_to_material(scene, { materialId, texturePath, channel }, { editor }) {
 		const material = resolveOwnMaterial(scene, materialId);
 		checkTextureSlot(material, channel);
+		const unknown = channel in material ? [] : [channel];
 		const path = await findImage(texturePath);
 		checkIsThere(material);
 		const texture = loadTexture(scene, path, channel === "reflectionTexture");
@@ -83,7 +84,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 		(material as unknown as Record<string, unknown>)[channel] = texture; // any slot of its class
 		showInInspector(editor, material);
 		tellChanged();
-		return { ...describe(material), channel, texture: paths.basename(path) };
+		return { ...describe(material), channel, texture: paths.basename(path), ...tellUnknown(unknown) };
 	},
 
 	async set_environment_texture(scene, { texturePath, createSkybox = false }, { editor }) {

@@ -5,6 +5,7 @@ import type { Editor } from "../../editor/main.tsx";
 import { setActivity } from "../../tools/activity.ts";
 import { clearUndoRedo, hasUnsavedEdits, redo, registerSimpleUndoRedo, undo } from "../../tools/undoredo.ts";
 import { createBatchHandler } from "../batch.ts";
+import { withNamesakes } from "../objects.ts";
 import { meshesHandlers } from "./meshes.ts";
 import { sceneHandlers } from "./scene.ts";
 
@@ -98,6 +99,23 @@ test("what belongs to the editor gets no parent, and isn't removed with one", ()
 		expect(own.parent).toBeNull();
 	}
 	expect(call("delete_node", { nodeName: "group" })).toEqual({ deleted: true });
+});
+
+test("answers tell what an agent can't see: the place in the world, nodes of the same name, and values that no file keeps", () => {
+	const model = new TransformNode("model", window.scene);
+	model.scaling.set(100, 100, 100);
+	new TransformNode("lamp", window.scene).parent = model;
+	const move = withNamesakes(sceneHandlers["set_node_transform"]);
+	const data = { nodeName: "lamp", position: [0, 100, 0] };
+	const run = () => move(window.scene, data, { editor: window.editor as Editor });
+	expect(run()).toMatchObject({ position: [0, 100, 0], positionInWorld: [0, 10_000, 0] });
+	expect(run()).not.toHaveProperty("namesakes");
+	new TransformNode("lamp", window.scene);
+	expect(run()).toMatchObject({ parentId: model.id, namesakes: [expect.stringContaining('2 nodes are called "lamp"')] });
+
+	const properties = { "fogColor.r": 1, "metadata.level": 2, lightsEnabled: false };
+	window.scene.metadata = {};
+	expect(call("set_scene_settings", { properties })).toMatchObject({ unsavedProperties: ["lightsEnabled"] });
 });
 
 test("one angle of a model is set, and the others stay", () => {

@@ -1,5 +1,5 @@
 import { paths } from "desktop-shell/page";
-import { type Node, type PlainRecord, type Scene, SerializeFields } from "korvale";
+import { type Node, type PlainRecord, Scene, SerializeFields } from "korvale";
 import { isAround, runMove } from "../../editor/edits/move-nodes.ts";
 import { removeObjects } from "../../editor/edits/remove.ts";
 import { rotateByEulerAngles } from "../../editor/timeline/animated-value.ts";
@@ -39,6 +39,9 @@ const describeSettings = (scene: Scene): PlainRecord => ({
 	environmentTexture: scene.environmentTexture?.name ?? null,
 	activeCamera: scene.activeCamera?.name ?? null,
 });
+
+/** Other values of the scene, such as `lightsEnabled`, last until it is closed. */
+const isSaved = (path: string) => /^metadata(\.|$)/.test(path) || Object.hasOwn(Scene.serializedFields, path.split(".")[0]!);
 
 /** The scene's lists of objects are not settings. */
 function checkAreSettings(scene: Scene, properties: unknown): void {
@@ -126,7 +129,8 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	set_scene_settings(scene, { properties }) {
 		checkAreSettings(scene, properties);
 		const news = changeWithoutPreview(() => deepSetAll(scene, properties));
-		return { ...describeSettings(scene), ...news };
+		const unsavedProperties = Object.keys(properties ?? {}).filter((path) => !isSaved(path));
+		return { ...describeSettings(scene), ...news, ...(unsavedProperties.length > 0 && { unsavedProperties }) };
 	},
 
 	get_node(scene, { nodeId, nodeName }) {
