@@ -1,5 +1,5 @@
 import { files } from "desktop-shell/page";
-import { type AssetContainer, type Node, Scene, Vector3 } from "korvale";
+import { type AssetContainer, createHelperScene, type Node, Vector3 } from "korvale";
 import { Blend, Box } from "lucide-react";
 import { loadImportedSceneFile } from "../loader/import.ts";
 import "../loader/readers.ts";
@@ -56,7 +56,7 @@ async function convert(editor: Editor, path: string): Promise<void> {
 	if (!engine) {
 		return;
 	}
-	const scene = new Scene(engine);
+	const scene = createHelperScene(engine);
 	try {
 		if (await loadImportedSceneFile(scene, path, editor)) {
 			await files.write(`${path}.korvale`, JSON.stringify(await createWholeRecord(scene)));

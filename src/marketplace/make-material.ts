@@ -1,5 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import { Color3, NullEngine, PBRMaterial, Scene, Texture } from "korvale";
+import { Color3, createHelperScene, NullEngine, PBRMaterial, Texture } from "korvale";
 import { toMaterialText } from "../project/material-files.ts";
 import { consolePanel } from "../tools/console-lines.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
@@ -123,7 +123,7 @@ export async function makeMaterial(
 	const packed = await packMaps(maps, folder, fileName, packer);
 	// In a separate scene, so that a save of the edited one doesn't include it.
 	const engine = new NullEngine();
-	const scene = new Scene(engine);
+	const scene = createHelperScene(engine);
 	try {
 		const material = giveNewIds(new PBRMaterial(name, scene));
 		applyMaps(material, maps, packed, target);

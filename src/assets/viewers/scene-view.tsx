@@ -1,4 +1,4 @@
-import { Color4, Engine, Scene } from "korvale";
+import { Color4, createHelperScene, Engine, type Scene } from "korvale";
 import { useEffect, useRef, useState } from "react";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -33,7 +33,7 @@ async function run(canvas: HTMLCanvasElement, fill: FillScene, tell: (progress: 
 	const size = new ResizeObserver(() => engine.resize());
 	size.observe(canvas);
 	closed.addEventListener("abort", () => size.disconnect());
-	scene = new Scene(engine);
+	scene = createHelperScene(engine);
 	scene.clearColor = new Color4(0, 0, 0, 0);
 	await fill(scene, tell);
 	// Otherwise its parts would appear one by one.

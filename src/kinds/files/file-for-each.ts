@@ -1,4 +1,4 @@
-import { Node, NullEngine, type ObjectLists, type PlainRecord, Scene, TransformNode } from "korvale";
+import { createHelperScene, Node, NullEngine, type ObjectLists, type PlainRecord, type Scene, TransformNode } from "korvale";
 import { keepOrder } from "./merge/merge.ts";
 import { mergeRules } from "./merge/rules.ts";
 import { restoreMissingReferences } from "./missing-references.ts";
@@ -92,7 +92,7 @@ let scratch: Scene | undefined;
 
 /** A load into a scene of its own, for objects that only exist to be serialized, to learn what a kind writes. */
 export function createScratch(): SceneLoading {
-	scratch ??= new Scene(new NullEngine());
+	scratch ??= createHelperScene(new NullEngine());
 	return { scene: scratch, lists: scratch as ObjectLists, rootUrl: "" } as SceneLoading; // no reader asks for more to make an object of a record
 }
 

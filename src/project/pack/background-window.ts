@@ -1,4 +1,4 @@
-import { NullEngine, Scene } from "korvale";
+import { createHelperScene, NullEngine } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { createLightCluster } from "../../tools/light/cluster.ts";
 import { enablePhysics } from "../../tools/scene/physics.ts";
@@ -9,7 +9,7 @@ import { enablePhysics } from "../../tools/scene/physics.ts";
  */
 export function createBackgroundWindow({ state, layout }: EditorWindow, onFailure: (message: unknown) => void): EditorWindow {
 	const engine = new NullEngine();
-	const scene = new Scene(engine);
+	const scene = createHelperScene(engine);
 	enablePhysics(scene);
 	const preview = {
 		engine,

@@ -1,6 +1,6 @@
 import type { Camera } from "../cameras/index.ts";
-import { lastScene } from "../scene/lastScene.ts";
-import { Scene } from "../scene/scene.ts";
+import { createHelperScene } from "../scene/helperScene.ts";
+import type { Scene } from "../scene/scene.ts";
 import { LayerPointer } from "./layerPointer.ts";
 
 /** A separate scene that is drawn over another one with the same camera, for gizmos and markers. */
@@ -16,10 +16,7 @@ export class UtilityLayer {
 
 	constructor(scene: Scene) {
 		this.originalScene = scene;
-		const { current } = lastScene;
-		this.utilityLayerScene = new Scene(scene.getEngine());
-		// Objects that are created without a scene must still be added to the user's.
-		lastScene.current = current;
+		this.utilityLayerScene = createHelperScene(scene.getEngine());
 		this.utilityLayerScene.autoClear = false;
 		this.pointer = new LayerPointer(this);
 		scene.onAfterRenderObservable.add(this._render);

@@ -1,6 +1,7 @@
 export { AssetContainer } from "./assetContainer.ts";
 export { CastSameShadows, type Clones, JoinClones } from "./clones.ts";
 export type { FrameStage, StageListener } from "./frameStages.ts";
+export { createHelperScene } from "./helperScene.ts";
 export { type AnimationRange, Node } from "./node.ts";
 export { type ListedObject, type ListName, listNames, ObjectLists, type ObjectOf } from "./objectLists.ts";
 export { Scene } from "./scene.ts";

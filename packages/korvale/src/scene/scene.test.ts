@@ -4,7 +4,9 @@ import { NullEngine } from "../engine/nullEngine.ts";
 import { Matrix } from "../maths/matrix.ts";
 import { Quaternion } from "../maths/quaternion.ts";
 import { Vector3 } from "../maths/vector3.ts";
+import { MeshBuilder } from "../meshes/index.ts";
 import { AssetContainer } from "./assetContainer.ts";
+import { createHelperScene } from "./helperScene.ts";
 import { Scene } from "./scene.ts";
 import { TransformNode } from "./transformNode.ts";
 
@@ -23,6 +25,20 @@ const node = (name: string, parent: TransformNode | null = null) => {
 function expectNear(actual: Vector3, x: number, y: number, z: number) {
 	expect(actual.equalsWithEpsilon(new Vector3(x, y, z), 1e-6), `${actual.asArray()}`).toBe(true);
 }
+
+test("what is made without a scene lands in the user's latest one, whatever scenes the application has for itself", () => {
+	const engine = scene.getEngine();
+	const homeOfNew = () => MeshBuilder.CreateBox("box").getScene();
+	const helper = createHelperScene(engine);
+	expect(homeOfNew()).toBe(scene);
+	const game = new Scene(engine);
+	createHelperScene(engine);
+	expect(homeOfNew()).toBe(game);
+	game.dispose();
+	expect(homeOfNew()).toBe(scene);
+	helper.dispose();
+	expect(homeOfNew()).toBe(scene);
+});
 
 describe("lists", () => {
 	test("look-ups follow the present ids and give the first match", () => {

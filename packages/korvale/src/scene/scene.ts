@@ -18,7 +18,7 @@ import type { PickingInfo, Ray } from "../picking/index.ts";
 import type { Sprite } from "../sprites/index.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import type { FrameStage, StageListener } from "./frameStages.ts";
-import { lastScene } from "./lastScene.ts";
+import { helperScenes, lastScene } from "./lastScene.ts";
 import type { Node } from "./node.ts";
 import { listNames } from "./objectLists.ts";
 import { SceneLists } from "./sceneLists.ts";
@@ -566,7 +566,7 @@ export class Scene extends SceneLists {
 			own.engine.scenes.splice(index, 1);
 		}
 		if (lastScene.current === this) {
-			lastScene.current = own.engine.scenes.at(-1) ?? null;
+			lastScene.current = own.engine.scenes.findLast((scene) => !helperScenes.has(scene)) ?? null;
 		}
 		for (const event of [
 			this.onBeforeAnimationsObservable,

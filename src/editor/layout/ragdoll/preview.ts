@@ -3,6 +3,7 @@ import {
 	type AssetContainer,
 	CascadedShadowGenerator,
 	Color3,
+	createHelperScene,
 	DirectionalLight,
 	Engine,
 	type Mesh,
@@ -13,7 +14,7 @@ import {
 	PhysicsViewer,
 	Ragdoll,
 	type RagdollBodyConfiguration,
-	Scene,
+	type Scene,
 	type Skeleton,
 	Texture,
 	TransformNode,
@@ -52,7 +53,7 @@ export class RagdollPreview {
 		readonly engine: Engine,
 		canvas: HTMLCanvasElement,
 	) {
-		const scene = new Scene(engine);
+		const scene = createHelperScene(engine);
 		this.scene = scene;
 		this.camera = new ArcRotateCamera("camera", Math.PI * 0.25, Math.PI * 0.25, 10, Vector3.Zero(), scene);
 		this.camera.attachControl(true);

@@ -3,9 +3,10 @@ import {
 	ArcRotateCamera,
 	Camera,
 	Color3,
+	createHelperScene,
 	MeshBuilder,
 	Quaternion,
-	Scene,
+	type Scene,
 	StandardMaterial,
 	type TargetCamera,
 	TransformNode,
@@ -73,7 +74,7 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 		if (this.scene || !preview.engine) {
 			return;
 		}
-		const scene = new Scene(preview.engine);
+		const scene = createHelperScene(preview.engine);
 		this.scene = scene;
 		scene.autoClear = false;
 		this._build(scene);
