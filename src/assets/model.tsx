@@ -7,8 +7,10 @@ import { createObjects } from "../editor/edits/create-objects.ts";
 import { expectArrival } from "../editor/edits/late-arrival.ts";
 import type { Editor } from "../editor/main.tsx";
 import { createWholeRecord } from "../project/export/node-record.ts";
+import { wearOwnFiles } from "../project/load/material-asset.ts";
 import { reloadMeshes } from "../project/reload/meshes.ts";
 import { getAssetName } from "../tools/project-configuration.ts";
+import { isAsset } from "./index.ts";
 import type { AssetKind, DropTarget } from "./kind.ts";
 import { convertibleThumbnail, convertSelected } from "./thumbnails/conversion.tsx";
 import { icon } from "./thumbnails/icons.tsx";
@@ -39,6 +41,9 @@ function listRoots({ meshes, transformNodes, lights, cameras }: AssetContainer):
 async function dropModel(editor: Editor, path: string, { point, isRemote }: DropTarget): Promise<void> {
 	const arrival = expectArrival(editor);
 	const loaded = await editor.layout.preview.importSceneFile(path, isRemote);
+	if (loaded && isAsset(path, "korvale")) {
+		await wearOwnFiles(loaded.scene, loaded.materials);
+	}
 	const roots = loaded ? listRoots(loaded) : [];
 	for (const root of roots) {
 		if (point && "position" in root && root.position instanceof Vector3) {

@@ -26,6 +26,7 @@ import { convertedLetters } from "../../tests/support/converted-letters.ts";
 import { letterAsGlb, letterAsObj, letterAsStl } from "../../tests/support/letter-f.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { createNodeRecord } from "../project/export/node-record.ts";
+import { wearOwnFiles } from "../project/load/material-asset.ts";
 import { onConsoleLineObservable } from "../tools/console-lines.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { createAssimpJSLoader } from "./assimp/loader.ts";
@@ -307,7 +308,14 @@ test("a sun and a sky that were taken along as files light the scene to which th
 	const ground = MeshBuilder.CreateGround("ground", {}, scene);
 	const { lights } = (await loadImportedSceneFile(scene, inProject("skies/sun.korvale"), editor))!;
 	expect(lights[0]!.getShadowGenerators()!.get(null)!.getShadowMap()!.renderList).toEqual([ground]);
-	const { meshes } = (await loadImportedSceneFile(scene, inProject("skies/sky.korvale"), editor))!;
+	const { meshes, materials } = (await loadImportedSceneFile(scene, inProject("skies/sky.korvale"), editor))!;
 	const { name, url } = (meshes[0]!.material as PBRMaterial).reflectionTexture!;
 	expect([name, url]).toEqual(["skies/sky.env", "skies/sky.env"]);
+
+	// With a file of its own, the material is the same in all scenes.
+	expect(meshes[0]!.material!.uniqueId).not.toBe(material.uniqueId);
+	writeFileSync(inProject("skies/sky.material"), JSON.stringify(material.serialize()));
+	await wearOwnFiles(scene, materials);
+	expect(scene.materials.map(({ uniqueId }) => uniqueId)).toEqual([material.uniqueId]);
+	expect(meshes[0]!.material).toBe(scene.materials[0]);
 });

@@ -4,6 +4,9 @@ import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds } from "../tools/node/imported.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 
+/** Which numbers materials had in the files from which they came. */
+export const numbersInFiles = new WeakMap<Material, number>();
+
 /**
  * Everything that a file contains gets new ids: the same file may be imported again, and two objects with the same id would be
  * saved to the same file of the scene folder.
@@ -19,6 +22,7 @@ export function giveOwnIdentity(loaded: AssetContainer): void {
 		giveNewIds(object);
 	}
 	for (const material of [...loaded.materials, ...loaded.multiMaterials] as Material[]) {
+		numbersInFiles.set(material, material.uniqueId);
 		configureImportedMaterial(material);
 	}
 	const numbered: { uniqueId: number }[] = [...(loaded.textures as BaseTexture[]), ...morphTargetManagers, ...spriteManagers];

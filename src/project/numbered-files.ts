@@ -9,7 +9,7 @@ import { withProjectLock } from "../tools/project-lock.ts";
 import { ifMissing } from "../tools/reason.ts";
 import { findFirstCommits } from "./git/first-commits.ts";
 import { decodeText, parseRecord, readFiles } from "./load/read-files.ts";
-import { findMovedPathsHere, nameByPresentPaths } from "./moves/asset-moves.ts";
+import { findAllMovedPaths, findMovedPathsHere, nameByPresentPaths } from "./moves/asset-moves.ts";
 import { type MovedPath, replaceMovedPaths } from "./moves/rewrite/replace-paths.ts";
 import { readNote, writeNote } from "./notes.ts";
 import { replaceFile } from "./replace-others.ts";
@@ -97,9 +97,10 @@ export async function readNumberedFiles(
 	if (filesByNumber.size > 0) {
 		const several = [...filesByNumber.values()].filter(({ length }) => length > 1);
 		const originals = await readOriginals(projectPath, extension);
-		await sortByAge(projectPath, several, new Set(Object.values(originals)));
-		const present = [...filesByNumber].map(([number, [original]]) => [number, paths.relative(projectPath, original!.path)]); // each has one
-		await writeNote(projectPath, `originals${extension}`, { ...originals, ...Object.fromEntries(present) }).catch(() => {}); // the disk may be read-only
+		const present = nameByPresentPaths(originals, several.length > 0 ? await findAllMovedPaths(projectPath) : []);
+		await sortByAge(projectPath, several, new Set(Object.values(present)));
+		const first = [...filesByNumber].map(([number, [original]]) => [number, paths.relative(projectPath, original!.path)]); // each has one
+		await writeNote(projectPath, `originals${extension}`, { ...originals, ...Object.fromEntries(first) }).catch(() => {}); // the disk may be read-only
 	}
 	return filesByNumber;
 }

@@ -6,6 +6,7 @@ import { expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { describeNewLooks, findMaterialFile, findStoredMaterials, refreshMaterialFiles } from "../material-files.ts";
+import { recordMoves } from "../moves/asset-moves.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { loadImportedMaterial } from "./material-asset.ts";
 
@@ -67,6 +68,14 @@ test("a backup never takes the place of the file from which it was copied, thoug
 	write(0.2);
 	expect((await findStoredMaterials(folder, [])).get(4711)).toMatchObject({ alpha: 0.2 });
 	expect(await findMaterialFile(folder, 4711)).toBe(original);
+
+	const renamed = join(folder, "assets/magma.material");
+	await recordMoves(folder, new Map([["assets/lava.material", "assets/magma.material"]]), async () => {
+		copyFileSync(original, renamed);
+		rmSync(original);
+		return [];
+	});
+	expect(await findMaterialFile(folder, 4711)).toBe(renamed);
 });
 
 test("a file that others have made of a material, and changed, isn't overwritten by a scene that still knows the former look", async () => {

@@ -2,12 +2,14 @@ import { paths } from "desktop-shell/page";
 import { AssetContainer, Material, type Scene } from "korvale";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { explainUnread } from "../../kinds/mesh/unread-material.ts";
+import { numbersInFiles } from "../../loader/new-identity.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { findOwnMaterial, getOwner, listShown } from "../../tools/scene/contents.ts";
 import { separateLinkedIdentities } from "../identities.ts";
 import { rememberMaterial } from "../material-files.ts";
-import { readNumberedFile } from "../numbered-files.ts";
+import { readNumberedFile, readNumberedFiles } from "../numbered-files.ts";
+import { wearInstead } from "../reload/replace-material.ts";
 
 /** Gives new ids to materials of linked scenes that have the same ids as this one, as a load of the whole scene does. */
 function giveWay(material: Material): void {
@@ -57,4 +59,20 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 	giveWay(material);
 	rememberMaterial(material, record);
 	return material;
+}
+
+/** What was taken to another scene as a file goes on wearing the project's own materials. */
+export async function wearOwnFiles(scene: Scene, materials: readonly Material[]): Promise<void> {
+	const root = getProjectAssetsRootUrl();
+	const files = root && materials.length > 0 ? await readNumberedFiles(root, ".material", []) : null;
+	for (const material of materials) {
+		const [file] = files?.get(numbersInFiles.get(material)) ?? [];
+		if (file?.record.customType === `KORVALE.${material.getClassName()}`) {
+			const own = await loadImportedMaterial(scene, file.path);
+			if (own) {
+				wearInstead(material, own);
+				material.dispose();
+			}
+		}
+	}
 }
