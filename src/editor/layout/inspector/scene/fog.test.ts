@@ -6,7 +6,7 @@ test.each([
 	["from none", Scene.FOGMODE_NONE, 0.1, 0.0005],
 	["from linear", Scene.FOGMODE_LINEAR, 0.1, 0.0005],
 	["with a density of its own", Scene.FOGMODE_NONE, 0.02, 0.02],
-	["from the other exponential one, whose user sees it", Scene.FOGMODE_EXP2, 0.1, 0.1],
+	["from the other exponential one", Scene.FOGMODE_EXP2, 0.1, 0.0005],
 ])("exponential fog lets the scene be seen when it is chosen, and undo restores the former density: %s", (_, fogMode, before, after) => {
 	const scene = Object.assign(new Scene(new NullEngine()), { fogMode, fogDensity: before });
 	const fog = new Fog(scene);

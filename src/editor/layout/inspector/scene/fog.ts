@@ -25,8 +25,8 @@ export class Fog {
 
 	/** A density that was never chosen starts with a useful one. */
 	withMode(fogMode: number): Look {
-		const { look } = this;
-		const isFirst = !isExponential(look) && isExponential({ ...look, fogMode }) && look.fogDensity === untouched;
-		return { fogMode, fogDensity: isFirst ? usual : look.fogDensity };
+		const { fogDensity } = this._scene;
+		const isUntouched = isExponential({ fogMode }) && fogDensity === untouched;
+		return { fogMode, fogDensity: isUntouched ? usual : fogDensity };
 	}
 }
