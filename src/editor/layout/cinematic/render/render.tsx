@@ -17,6 +17,7 @@ import type { CinematicSession } from "../session.ts";
 import { drawFrames, untilAborted } from "./draw.ts";
 import { VideoChunks } from "./encoder.ts";
 import { convertToMp4, findFfmpeg } from "./ffmpeg.ts";
+import { putInPlace } from "./put-in-place.tsx";
 
 export type RenderType = "720p" | "1080p" | "4k";
 
@@ -27,6 +28,9 @@ const sizes: Record<RenderType, { width: number; height: number }> = {
 };
 
 export const getVideoDimensions = (type: RenderType) => sizes[type];
+
+const saveTitle = "Save cinematic video as...";
+const videoFilters = [{ name: "Mpeg-4 Video", extensions: ["mp4"] }];
 
 /** Only one video can be rendered at a time, since it needs the viewport. Tells the user if that is the case. */
 export function isBlockedByGame(): boolean {
@@ -45,10 +49,10 @@ export async function renderCinematic(session: CinematicSession, range: { from: 
 		return;
 	}
 	const destination = saveSingleFileDialog({
-		title: "Save cinematic video as...",
+		title: saveTitle,
 		// Beside the project, since all that lies in there may get into games.
 		defaultPath: paths.join(paths.dirname(paths.dirname(editor.state.projectPath!)), `${session.cinematic.name || "cinematic"}.mp4`),
-		filters: [{ name: "Mpeg-4 Video", extensions: ["mp4"] }],
+		filters: videoFilters,
 	});
 	if (!destination || !scene || isBlockedByGame()) {
 		return;
@@ -76,9 +80,12 @@ async function makeVideo(session: CinematicSession, scene: Scene, video: Video):
 	const [drawing, conversion] = [new Work(), new Work()];
 	try {
 		const chunks = await draw(session, scene, video, folder, drawing);
-		await files.rename(await convert(session, video, folder, chunks, conversion), destination);
-		toast.success("Cinematic video saved.", { description: destination });
-		return true;
+		const finished = await convert(session, video, folder, chunks, conversion);
+		const path = await putInPlace(finished, { title: saveTitle, defaultPath: destination, filters: videoFilters });
+		if (path) {
+			toast.success("Cinematic video saved.", { description: path });
+		}
+		return path !== null;
 	} catch (error) {
 		if (!drawing.signal.aborted && !conversion.signal.aborted) {
 			tellFailure(session, destination, error);
