@@ -11,6 +11,8 @@ export interface UploadOptions {
 	secretAccessKey?: string | undefined;
 	/** Prefix for the names of all files. */
 	rootKey?: string | undefined;
+	/** Who may read the files, such as "public-read". Without it the storage decides. */
+	acl?: string | undefined;
 	cancellationToken?: CancellationToken;
 	/** Percent. */
 	onProgress?(progress: number): void;
@@ -57,9 +59,11 @@ const keys = {
 	rootKey: "SPACE_ROOT_KEY",
 } as const;
 
+const aclKey = "SPACE_ACL";
+
 /** The options from a project's .env file. */
 export const readUploadOptions = (values: Record<string, string | undefined>): UploadOptions =>
-	Object.fromEntries(Object.entries(keys).map(([option, key]) => [option, values[key]]));
+	Object.fromEntries(Object.entries({ ...keys, acl: aclKey }).map(([option, key]) => [option, values[key]]));
 
 /** Rejects with a message that contains no credentials. */
 export async function uploadFiles({ names, read }: UploadedFiles, options: UploadOptions): Promise<void> {
@@ -67,7 +71,7 @@ export async function uploadFiles({ names, read }: UploadedFiles, options: Uploa
 	if (missing.length > 0) {
 		throw new Error(`The project's .env file has no ${missing.map(([, key]) => key).join(", ")}.`);
 	}
-	const { region, endpoint, accessKeyId, secretAccessKey, rootKey, cancellationToken, onProgress, onStepChanged } = options;
+	const { region, endpoint, accessKeyId, secretAccessKey, rootKey, acl, cancellationToken, onProgress, onStepChanged } = options;
 	const client = new AwsClient({
 		accessKeyId: accessKeyId!,
 		secretAccessKey: secretAccessKey!,
@@ -87,20 +91,32 @@ export async function uploadFiles({ names, read }: UploadedFiles, options: Uploa
 		for (const name of next) {
 			cancellationToken?.check();
 			onStepChanged?.("upload", { message: name });
-			await put(client, `${base}/${toPath(name)}`, name, await read(name));
+			await put(client, `${base}/${toPath(name)}`, name, await read(name), acl);
 			onProgress?.((++done / names.length) * 100);
 		}
 	};
 	await Promise.all(Array.from({ length: uploadsAtOnce }, work));
 	onStepChanged?.("upload", { message: `${names.length} files uploaded`, success: true });
+	if (names[0] !== undefined && (await isPrivate(`${base}/${toPath(names[0])}`))) {
+		const message = `The storage shows the uploaded files to nobody without credentials, so players may not be able to open the game. Make them public there, or write ${aclKey}=public-read into the project's .env file and upload again.`;
+		onStepChanged?.("upload", { message, success: false });
+	}
 }
+
+/** Asks as players do, without credentials. */
+const isPrivate = (url: string): Promise<boolean> =>
+	fetch(url, { method: "HEAD" }).then(
+		({ status }) => status === 401 || status === 403,
+		() => false,
+	);
 
 const toPath = (name: string) => name.split("/").map(encodeURIComponent).join("/");
 
-async function put(client: AwsClient, url: string, name: string, body: Uint8Array): Promise<void> {
+async function put(client: AwsClient, url: string, name: string, body: Uint8Array, acl?: string): Promise<void> {
+	const headers = { "content-type": getContentType(name), ...(acl && { "x-amz-acl": acl }) };
 	let response: Response;
 	try {
-		response = await client.fetch(url, { method: "PUT", body: body as BodyInit, headers: { "content-type": getContentType(name) } });
+		response = await client.fetch(url, { method: "PUT", body: body as BodyInit, headers });
 	} catch {
 		throw new Error(`"${name}" was not uploaded: ${new URL(url).host} can't be reached.`);
 	}

@@ -24,7 +24,7 @@ const rows: { option: keyof GenerateOptions; label: string; hint?: string }[] = 
 	{
 		option: "uploadToS3",
 		label: "Upload to S3",
-		hint: "Make sure to have a .env file configured at root of your project with the necessary AWS / S3-compatible credentials: SPACE_REGION, SPACE_KEY, SPACE_SECRET, SPACE_END_POINT and SPACE_ROOT_KEY.",
+		hint: "Make sure to have a .env file configured at root of your project with the necessary AWS / S3-compatible credentials: SPACE_REGION, SPACE_KEY, SPACE_SECRET, SPACE_END_POINT and SPACE_ROOT_KEY. If the storage keeps new files private, add SPACE_ACL=public-read.",
 	},
 ];
 

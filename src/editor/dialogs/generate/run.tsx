@@ -9,6 +9,7 @@ import { reasonOf } from "../../../tools/reason.ts";
 import { wait } from "../../../tools/tools.ts";
 import { showConfirm } from "../../../ui/dialog.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
+import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
 import type { GenerateOutcome } from "./complete.tsx";
 import type { GenerateOptions } from "./options.tsx";
@@ -99,7 +100,14 @@ export class EditorGenerateComponent extends Component<GenerateProps, GenerateSt
 				noPack: true,
 				cancellationToken,
 				onProgress: (uploading) => this.setState({ uploading }),
-				onStepChanged: (step, details) => this._showStep(step, details),
+				onStepChanged: (step, details) => {
+					if (details.success === false) {
+						editor.layout.console.warn(details.message);
+						toast.warning(details.message, { duration: Number.POSITIVE_INFINITY });
+					} else {
+						this._showStep(step, details);
+					}
+				},
 			});
 			await noteUpload(projectFolder).catch(() => {}); // then the next upload may ask
 		}

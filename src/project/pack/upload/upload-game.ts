@@ -4,7 +4,7 @@ import type { UploadProgress, UploadRequest } from "./upload-project.ts";
 /** In a worker: pages may not send files to other servers. Rejects when the user stops it. */
 export async function uploadGame(
 	projectFolder: string,
-	{ cancellationToken, onProgress, onStepChanged, region, endpoint, accessKeyId, secretAccessKey, rootKey }: S3Options,
+	{ cancellationToken, onProgress, onStepChanged, region, endpoint, accessKeyId, secretAccessKey, rootKey, acl }: S3Options,
 	loadWorker: WorkerMethods["loadWorker"],
 ): Promise<void> {
 	cancellationToken?.check();
@@ -24,7 +24,7 @@ export async function uploadGame(
 			}
 		};
 	});
-	const storage: UploadOptions = { region, endpoint, accessKeyId, secretAccessKey, rootKey };
+	const storage: UploadOptions = { region, endpoint, accessKeyId, secretAccessKey, rootKey, acl };
 	worker.postMessage({ projectFolder, storage } satisfies UploadRequest);
 	const stopped = new Promise<never>((_, reject) => {
 		cancellationToken?.signal.addEventListener("abort", ({ target }) => reject((target as AbortSignal).reason));
