@@ -7,6 +7,8 @@ import { isWindows } from "./os.ts";
 export interface NodePtyOptions {
 	cwd?: string;
 	env?: Record<string, string | undefined>;
+	/** Added to the environment. */
+	variables?: Record<string, string>;
 	/** Program to run directly, without a shell. */
 	file?: string;
 	/** Its arguments; on Windows also one command line that is already quoted for that program. */

@@ -17,6 +17,11 @@ export class ServerOutput {
 		return /^npm error syscall (\w+)/m.exec(this._end.replace(controlSequences, ""))?.[1];
 	}
 
+	/** npm refuses packages that want other versions of each other, and names the flags with which it takes them. */
+	get hasConflict(): boolean {
+		return /^npm error .*--legacy-peer-deps/m.test(this._end.replace(controlSequences, ""));
+	}
+
 	/** The URL is complete only when something follows it: its last digit may come with the next piece. */
 	url: string | undefined;
 	isReady = false;

@@ -41,6 +41,19 @@ test("a project that can't be made leaves the folder as it was, and the next try
 	expect(JSON.parse(await readFile(join(folder, "project.kvleditor"), "utf8")).packageManager).toBe("pnpm");
 });
 
+test("new projects with Yarn get a folder of packages, and those of a workspace its settings", async () => {
+	const folder = await mkdtemp(join(tmpdir(), "yarn-project-"));
+	onTestFinished(() => clean(folder));
+	const create = async (name: string) => {
+		await mkdir(join(folder, name));
+		await setupTemplate(join(folder, name), "vanillajs", "yarn");
+		return readFile(join(folder, name, ".yarnrc.yml"), "utf8").catch(() => null);
+	};
+	expect(await create("alone")).toBe("nodeLinker: node-modules\n");
+	await writeFile(join(folder, "yarn.lock"), "");
+	expect(await create("game")).toBeNull();
+});
+
 test("the scene of new projects has no fog, since scenes that are added take over its settings", async () => {
 	const config = new URL("../../../templates/shared/assets/example.scene/config.json", import.meta.url);
 	expect(JSON.parse(await readFile(config, "utf8")).fog.fogMode).toBe(Scene.FOGMODE_NONE);

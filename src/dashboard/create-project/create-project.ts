@@ -29,6 +29,10 @@ export async function setupTemplate(destination: string, template: Template, pac
 	try {
 		await archives.extractTarGz(paths.join(getApplicationFolder("templates"), `${template}.tgz`), draft, { strip: 1 });
 		await choosePackageManager(paths.join(draft, projectFileName), packageManager);
+		if (packageManager === "yarn" && !(await isBelowYarnProject(destination))) {
+			// From its second version on, Yarn makes no folder "node_modules" by itself, from which servers and plug-ins load packages.
+			await files.write(paths.join(draft, ".yarnrc.yml"), "nodeLinker: node-modules\n");
+		}
 		await provideKorvalePackages(draft, packageManager);
 		await moveIn(draft, destination);
 	} finally {
@@ -36,6 +40,12 @@ export async function setupTemplate(destination: string, template: Template, pac
 	}
 	await trustProject(destination);
 	sendToMainProcess("main:usage-hook", `${template} project created - ${packageManager} package manager`);
+}
+
+/** The settings of a workspace hold for all of its projects. */
+async function isBelowYarnProject(folder: string): Promise<boolean> {
+	const parent = paths.dirname(folder);
+	return parent !== folder && ((await files.exists(paths.join(parent, "yarn.lock"))) || isBelowYarnProject(parent));
 }
 
 async function choosePackageManager(projectFile: string, packageManager: PackageManager) {

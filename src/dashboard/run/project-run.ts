@@ -1,7 +1,6 @@
 import { paths, system } from "desktop-shell/page";
 import { provideKorvalePackages } from "../../project/install/korvale-packages.ts";
-import { describeFailure, readPackageManager, startPackageManager } from "../../project/install/package-managers.ts";
-import { installWhole } from "../../project/install/whole-installation.ts";
+import { describeFailure, install, readPackageManager, startPackageManager } from "../../project/install/package-managers.ts";
 import { askForTrust } from "../../project/load/trust.ts";
 import type { NodePtyInstance } from "../../tools/node-pty.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -68,13 +67,11 @@ export class ProjectRun {
 	}
 
 	private async _install(packageManager: string, folder: string) {
-		const output = new ServerOutput();
-		const code = await installWhole(folder, async () => {
-			const installation = await startPackageManager(packageManager, "install", folder);
+		const { code, output } = await install(folder, async (flags) => {
+			const installation = await startPackageManager(packageManager, "install", folder, flags);
 			this._progress?.setProcess(installation);
 			this._progress?.setMessage("Installing dependencies...");
-			installation.onGetDataObservable.add((text) => output.read(text));
-			return installation.wait();
+			return installation;
 		});
 		if (code !== 0) {
 			throw new Error(`The packages could not be installed.\n${describeFailure(output)}`);

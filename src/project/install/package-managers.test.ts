@@ -15,6 +15,9 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
+/** So that Corepack asks nothing that nobody sees. */
+const variables = { COREPACK_ENABLE_DOWNLOAD_PROMPT: "0" };
+
 const answer = (code: number, text = "") =>
 	vi.mocked(execNodePty).mockImplementationOnce(async () => {
 		const onGetDataObservable = new Observable<string>();
@@ -38,7 +41,7 @@ test("Yarn updates a package with the command that its version has", async () =>
 		writeFileSync(join(folder, "yarn.lock"), lock);
 		answer(0);
 		await updatePackage("yarn", folder, "trees");
-		expect(execNodePty).toHaveBeenLastCalledWith("", { file: "yarn", args, cwd: folder });
+		expect(execNodePty).toHaveBeenLastCalledWith("", { file: "yarn", args, cwd: folder, variables });
 	}
 });
 
@@ -46,7 +49,18 @@ test("on a disk without links, npm installs packages without those to their prog
 	answer(1, "npm error code EPERM\r\nnpm error syscall symlink\r\nnpm error path ../vite/bin/vite.js\r\n");
 	answer(0);
 	await installDependencies("npm", folder);
-	expect(execNodePty).toHaveBeenLastCalledWith("", { file: "npm", args: ["i", "--no-bin-links"], cwd: folder });
+	expect(execNodePty).toHaveBeenLastCalledWith("", { file: "npm", args: ["i", "--no-bin-links"], cwd: folder, variables });
 	answer(1, "npm error code EPERM\r\nnpm error syscall chmod\r\n");
 	await expect(installDependencies("npm", folder)).rejects.toThrow("Move the project to another one");
+});
+
+test.each([
+	["{}", "--legacy-peer-deps"],
+	['{ "packages": { "node_modules/react": { "peer": true } } }', "--force"],
+])("packages that npm only takes with a flag are installed with it, and none is removed", async (lock, flag) => {
+	writeFileSync(join(folder, "package-lock.json"), lock);
+	answer(1, "npm error code ERESOLVE\r\nnpm error this command with --force or --legacy-peer-deps\r\nnpm error to accept\r\n");
+	answer(0);
+	await installDependencies("npm", folder);
+	expect(execNodePty).toHaveBeenLastCalledWith("", { file: "npm", args: ["i", flag], cwd: folder, variables });
 });

@@ -29,7 +29,8 @@ const packageManagers: Record<string, PackageManager> = {
 	},
 	pnpm: {
 		program: "pnpm",
-		install: ["i"],
+		// Else it asks before it replaces packages that another version of it has installed.
+		install: ["i", "--config.confirmModulesPurge=false"],
 		serve: ["dev"],
 		add: (specifier, isDevelopment) => ["add", ...(isDevelopment ? ["-D"] : []), specifier],
 		update: "up",
@@ -65,9 +66,44 @@ export async function readPackageManager(projectFile: string): Promise<string> {
 }
 
 /** For callers that show what it prints. Rejects when the program can't be started. */
-export function startPackageManager(name: string, work: "install" | "serve", cwd: string): Promise<NodePtyInstance> {
+export function startPackageManager(name: string, work: "install" | "serve", cwd: string, flags: string[] = []): Promise<NodePtyInstance> {
 	const { program, [work]: args } = getPackageManager(name);
-	return execNodePty("", { file: program, args, cwd });
+	return start(program, [...args, ...flags], cwd);
+}
+
+/** Nobody sees a question there: Corepack asks before it fetches the version that a project wants. */
+const start = (file: string, args: string[], cwd: string) =>
+	execNodePty("", { file, args, cwd, variables: { COREPACK_ENABLE_DOWNLOAD_PROMPT: "0" } });
+
+/** The flag with which an installation that has failed will succeed, if there is one. */
+async function findRemedy({ failedOperation, hasConflict }: ServerOutput, folder: string): Promise<string | null> {
+	if (hasConflict) {
+		// The user has installed them with one of these. The first would remove packages that only others ask for.
+		const lock = await files.readText(paths.join(folder, "package-lock.json")).catch(() => "");
+		return lock.includes('"peer": true') ? "--force" : "--legacy-peer-deps";
+	}
+	// USB sticks have no links. npm makes some to programs, which the editor doesn't need.
+	return failedOperation === "symlink" ? "--no-bin-links" : null;
+}
+
+/** Runs an installation to its end, and once more if a flag helps. */
+export async function install(
+	folder: string,
+	begin: (flags: string[]) => Promise<NodePtyInstance>,
+): Promise<{ code: number; output: ServerOutput }> {
+	let output = new ServerOutput();
+	const attempt = async (flags: string[]) => {
+		output = new ServerOutput();
+		const terminal = await begin(flags);
+		terminal.onGetDataObservable.add((text) => output.read(text));
+		return terminal.wait();
+	};
+	const code = await installWhole(folder, async () => {
+		const code = await attempt([]);
+		const remedy = code === 0 ? null : await findRemedy(output, folder);
+		return remedy ? attempt([remedy]) : code;
+	});
+	return { code, output };
 }
 
 /** npm doesn't say that it is the disk. */
@@ -79,18 +115,7 @@ export function describeFailure({ failedOperation = "", lastLines }: ServerOutpu
 /** In a terminal, as package managers expect it. Rejects with what it printed last when it fails. */
 async function run(name: string, args: string[], workingFolder: string): Promise<void> {
 	const { program } = getPackageManager(name);
-	let output = new ServerOutput();
-	const start = async (args: string[]) => {
-		output = new ServerOutput();
-		const terminal = await execNodePty("", { file: program, args, cwd: workingFolder });
-		terminal.onGetDataObservable.add((text) => output.read(text));
-		return terminal.wait();
-	};
-	const code = await installWhole(workingFolder, async () => {
-		const code = await start(args);
-		// USB sticks have no links. npm makes some to programs, which the editor doesn't need.
-		return code !== 0 && output.failedOperation === "symlink" ? start([...args, "--no-bin-links"]) : code;
-	});
+	const { code, output } = await install(workingFolder, (flags) => start(program, [...args, ...flags], workingFolder));
 	if (code !== 0) {
 		throw new ProgramFailure(program, code, describeFailure(output));
 	}

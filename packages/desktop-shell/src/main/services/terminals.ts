@@ -15,6 +15,8 @@ interface TerminalRequest {
 	interactive?: boolean;
 	cwd?: string;
 	env?: Record<string, string>;
+	/** Added to the environment. */
+	variables?: Record<string, string>;
 	[setting: string]: unknown;
 }
 
@@ -89,12 +91,12 @@ async function loadTerminalPart() {
 
 /** Without it, programs still run, but without the features of a terminal. */
 function startProgram(spawn: Awaited<typeof terminalPart>, program: string, request: TerminalRequest & { cwd: string }): TerminalProcess {
-	const { file, args = [], interactive, cwd, env, ...settings } = request;
+	const { file, args = [], interactive, cwd, env, variables, ...settings } = request;
 	const programArguments = file ? listArguments(args) : shellArguments;
 	const options = {
 		cwd,
 		// Commands that the application types must not appear in the history of the user's shell.
-		env: { ...(env ?? process.env), ...(file || interactive ? {} : { HISTFILE: "" }) },
+		env: { ...(env ?? process.env), ...variables, ...(file || interactive ? {} : { HISTFILE: "" }) },
 	};
 	const startPlain = () => startWithoutTerminal(program, [programArguments].flat(), options.cwd, options.env);
 	if (!spawn) {
