@@ -1,4 +1,4 @@
-import { flag, nodeArguments, parentArguments, record, type ToolTable, text, vector } from "./tool-table.ts";
+import { flag, nodeArguments, number, parentArguments, record, type ToolTable, text, vector } from "./tool-table.ts";
 
 const paths =
 	'Dotted path of a property → its new value, such as { "position.x": 100 }. Colours and vectors are lists. Names that are new to the object mean nothing to the engine, and are answered as `unknownProperties`.';
@@ -6,7 +6,12 @@ const paths =
 export const sceneTools = {
 	get_scene_hierarchy: {
 		description: "Lists all nodes of the open scene as a tree: id, name, type, children. Begin with it.",
-		arguments: { rootNodeName: text("Lists this node and what is below it. Default: the whole scene, also when no node has that name.") },
+		arguments: {
+			rootNodeName: text("Lists this node and what is below it. Default: the whole scene, also when no node has that name."),
+			skip: number(
+				"How many of the nodes at the top, or right below `rootNodeName`, to leave out, for the rest of a long list that lacks its middle. Default: 0.",
+			),
+		},
 	},
 	list_scenes: { description: "Lists the scenes of the project and says which one is open.", arguments: {} },
 	get_active_scene: {

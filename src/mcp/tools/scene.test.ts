@@ -118,6 +118,18 @@ test("answers tell what an agent can't see: the place in the world, nodes of the
 	expect(call("set_scene_settings", { properties })).toMatchObject({ unsavedProperties: ["lightsEnabled"] });
 });
 
+test("a long list of nodes is read piece by piece", () => {
+	const names = ["a", "b", "c"];
+	const row = new TransformNode("row", window.scene);
+	for (const name of names) {
+		new TransformNode(name, window.scene).parent = row;
+	}
+	const whole = call("get_scene_hierarchy") as PlainRecord[];
+	expect(call("get_scene_hierarchy", { skip: 1 })).toEqual(whole.slice(1));
+	const [{ name, children }] = call("get_scene_hierarchy", { rootNodeName: "row", skip: 2 }) as unknown as [PlainRecord];
+	expect([name, children.map((child: PlainRecord) => child["name"])]).toEqual(["row", ["c"]]);
+});
+
 test("one angle of a model is set, and the others stay", () => {
 	const hero = new TransformNode("hero", window.scene);
 	hero.rotationQuaternion = Quaternion.FromEulerAngles(0.5, 0, 0);

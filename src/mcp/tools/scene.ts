@@ -27,12 +27,8 @@ import { deepSetAll } from "../properties.ts";
 import { changeWithoutPreview, showChanged, showNow, showObject } from "../show.ts";
 import { setTransformValues, transformNames } from "../transform-values.ts";
 
-const describeTree = (node: Node): PlainRecord => ({
-	id: node.id,
-	name: node.name,
-	type: node.getClassName(),
-	children: node.getChildren().map(describeTree),
-});
+const describeNode = (node: Node): PlainRecord => ({ id: node.id, name: node.name, type: node.getClassName() });
+const describeTree = (node: Node): PlainRecord => ({ ...describeNode(node), children: node.getChildren().map(describeTree) });
 
 const describeSettings = (scene: Scene): PlainRecord => ({
 	...SerializeFields(scene),
@@ -78,9 +74,10 @@ function describeKind(node: Node): PlainRecord {
 }
 
 export const sceneHandlers: HandlersOf<typeof sceneTools> = {
-	get_scene_hierarchy(scene, { rootNodeName }) {
+	get_scene_hierarchy(scene, { rootNodeName, skip = 0 }) {
 		const root = rootNodeName ? findShownNode(scene, "name", rootNodeName) : null;
-		return (root ? [root] : listRootNodes(scene)).map(describeTree);
+		const shown = (root ? root.getChildren() : listRootNodes(scene)).slice(skip).map(describeTree);
+		return root ? [{ ...describeNode(root), children: shown }] : shown;
 	},
 
 	async list_scenes(_scene, _data, { editor }) {
