@@ -132,6 +132,17 @@ test("what is too long for agents is shortened, and a value that a tool ignores 
 	]);
 });
 
+test("a batch whose pictures are too large still tells what it has done", async () => {
+	const picture = { imageBase64: "x".repeat(6_000_000), mimeType: "image/png" };
+	const { env } = await openWindow((_, response) => response.end(JSON.stringify({ results: [{ data: picture }, { data: picture }] })));
+	const { content, isError } = await (await connect(env)).callTool({ name: "execute_batch", arguments: { actions: [] } });
+	expect(isError).toBeFalsy();
+	expect(content).toEqual([
+		{ type: "text", text: '{"results":[{"data":{}},{"data":{}}]}' },
+		{ type: "text", text: expect.stringContaining("too large") },
+	]);
+});
+
 test("a call with an argument that its tool doesn't have never reaches the window", async () => {
 	const called: unknown[] = [];
 	const { env } = await openWindow(({ endpoint }, response) => {

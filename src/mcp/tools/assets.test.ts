@@ -212,6 +212,7 @@ test("an animation of a node plays in a group of its own, whatever order its key
 	];
 	const door = { nodeName: "door", name: "open", targetProperty: "rotation.y" };
 	expect(await call("create_animation", { ...door, keys })).toEqual({ name: "open", from: 0, to: 60, targetedAnimationCount: 1 });
+	expect(await call("create_animation", { ...door, targetProperty: "heigth", keys })).toMatchObject({ unknownProperties: ["heigth"] });
 	await call("create_animation", { ...door, targetProperty: "position", keys: [{ frame: 0, value: [1, 2, 3] }] });
 	expect((await call("list_animation_groups"))["groups"]).toHaveLength(1);
 	for (const wrong of [
