@@ -25,6 +25,8 @@ export function findDataEnd(arrays: readonly StoredArray[]): number {
 /** Git LFS leaves a short text in place of a large file, until that is downloaded. */
 const lfsPointer = "version https://git-lfs.github.com/spec/";
 
+export const isLfsPointer = (text: string): boolean => text.length < 1024 && text.startsWith(lfsPointer);
+
 /** Why data doesn't fit with the record that names it. */
 export const createMismatchError = (name: string, owner: string, content: Uint8Array): Error =>
 	new TextDecoder().decode(content.subarray(0, lfsPointer.length)) === lfsPointer

@@ -373,6 +373,13 @@ test("an asset for which the disk has no room left stays in the game as it was",
 	expect((await readdir(join(copy, ".."))).filter((name) => name.startsWith("."))).toEqual([]);
 });
 
+test("pictures that git has not fetched are told", async () => {
+	const { lines, run } = await openEveryKind();
+	await writeFile(join(project(), "assets/far.png"), "version https://git-lfs.github.com/spec/v1\noid sha256:4d7a\nsize 12345\n");
+	await run();
+	expect(lines.filter((line) => line.includes("git lfs pull"))).toEqual([expect.stringContaining('"assets/far.png"')]);
+});
+
 test("a game knows its assets by their present capitals alone", async () => {
 	const { run } = await openEveryKind();
 	const folder = join(project(), "assets");

@@ -3,6 +3,7 @@ import { files, paths } from "desktop-shell/page";
 import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder, type PackOptions } from "korvale-editor-cli";
 import { findAssetFacts, isExportedAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { isLfsPointer } from "../../kinds/files/data-files.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { endPreviews, tellSceneIsRead } from "../../tools/scene/animation-preview.ts";
@@ -224,6 +225,9 @@ async function warnOfNamesakes({ layout }: EditorWindow, projectFolder: string, 
 
 const namesOtherFiles = (name: string): boolean => findAssetFacts(name)?.namesOthers ?? false;
 
+const listSome = (names: readonly string[]): string =>
+	names.slice(0, 10).join(", ") + (names.length > 10 ? ` and ${names.length - 10} more` : "");
+
 export async function copyAssets(
 	editor: EditorWindow,
 	projectFolder: string,
@@ -233,6 +237,8 @@ export async function copyAssets(
 	let isComplete = true;
 	/** Reason → files. With a full disk, thousands of files fail for the same reason. */
 	const failures = new Map<string, string[]>();
+	/** Files that git has not fetched. */
+	const pointers: string[] = [];
 	const cachePath = paths.join(projectFolder, "assets/.export-cache.json");
 	const cache = await files.readJson<ExportCache>(cachePath).catch(() => ({}));
 	const before = JSON.stringify(cache);
@@ -250,6 +256,9 @@ export async function copyAssets(
 				cancellationToken?.check();
 				await removeScaled?.(to);
 				await files.copy(from, to);
+				if (((await files.stat(to))?.size ?? 0) < 1024 && isLfsPointer(await files.readText(to))) {
+					pointers.push(`"${paths.relative(projectFolder, from)}"`);
+				}
 				const text = namesOtherFiles(from) ? await files.readText(to) : "";
 				if (chooseFirstVersion(text) !== text) {
 					await files.write(to, chooseFirstVersion(text)); // games can't read two versions
@@ -278,8 +287,12 @@ export async function copyAssets(
 		}),
 	});
 	for (const [reason, names] of failures) {
-		const more = names.length > 10 ? ` and ${names.length - 10} more` : "";
-		editor.layout.console.error(`${names.slice(0, 10).join(", ")}${more} ${names.length > 1 ? "were" : "was"} not exported: ${reason}`);
+		editor.layout.console.error(`${listSome(names)} ${names.length > 1 ? "were" : "was"} not exported: ${reason}`);
+	}
+	if (pointers.length > 0) {
+		editor.layout.console.warn(
+			`The game lacks what is still in Git LFS: ${listSome(pointers)}. Get it with "git lfs pull", and export again.`,
+		);
 	}
 	if (optimize && isComplete && !mayBeUnread(paths.join(projectFolder, "assets"))) {
 		await removeOrphanedAssets(exportFolder, [...copies, ...exportedAssets]);
