@@ -90,7 +90,10 @@ test.each<[string, string[], RegExp, () => unknown]>([
 		}
 		expect([await save(), await save()]).toEqual([true, true]);
 		const after = await Promise.all(Object.keys(changed).map(readRecord));
-		expect(after).toEqual(before.map((record) => ({ ...record, position: [7, 0, 0] })));
+		// Where the atlas can be read, sprites and tiles also know the names of their frames.
+		const withoutNames = (records: PlainRecord[]) =>
+			JSON.parse(JSON.stringify(records, (key, value) => (key === "frameNames" ? undefined : value)));
+		expect(withoutNames(after)).toEqual(before.map((record) => ({ ...record, position: [7, 0, 0] })));
 
 		await writeAtlas("tiles.png");
 		await sharp({ create: { width: 2, height: 1, channels: 3, background: "red" } }).toFile(join(project(), "assets/tiles.png"));
@@ -99,7 +102,7 @@ test.each<[string, string[], RegExp, () => unknown]>([
 		const birds = reopened.scene.getNodeById("birds") as SpriteManagerNode;
 		await expect.poll(() => [meadow.spriteMap?.options.stageSize.x, birds.spriteManager?.frameNames]).toEqual([4, ["1", "2"]]);
 		expect(await reopened.save()).toBe(true);
-		expect(await Promise.all(Object.keys(changed).map(readRecord))).toEqual(after);
+		expect(withoutNames(await Promise.all(Object.keys(changed).map(readRecord)))).toEqual(withoutNames(after));
 	},
 );
 

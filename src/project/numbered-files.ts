@@ -59,10 +59,12 @@ async function sortByAge(projectPath: string, groups: NumberedFile[][], original
 	const commits = await findFirstCommits(projectPath, copies.map(nameOf));
 	const dates = new Map(await Promise.all(copies.map(async (file) => [file, (await files.stat(file.path))?.created ?? 0] as const)));
 	const commitOf = (file: NumberedFile) => commits.get(nameOf(file))!; // each was asked for
-	const compareTwins = (a: NumberedFile, b: NumberedFile) =>
-		Number.isFinite(commitOf(a)) ? a.path.length - b.path.length : dates.get(a)! - dates.get(b)!;
+	const compareUncommitted = (a: NumberedFile, b: NumberedFile) => wasCopied(a) - wasCopied(b) || dates.get(a)! - dates.get(b)!;
 	for (const group of groups) {
-		group.sort((a, b) => commitOf(a) - commitOf(b) || wasCopied(a) - wasCopied(b) || compareTwins(a, b));
+		// Of two that were committed together, the shorter name counts: all clones must choose the same.
+		group.sort(
+			(a, b) => commitOf(a) - commitOf(b) || (Number.isFinite(commitOf(a)) ? a.path.length - b.path.length : compareUncommitted(a, b)),
+		);
 	}
 }
 

@@ -25,7 +25,7 @@ async function listAssets(projectFolder: string): Promise<Record<string, string>
 }
 
 /** By what they hold, those of which there is only one; null for the others. */
-function indexSingle(files: [name: string, state: string][]): ReadonlyMap<string, string | null> {
+function indexSingle(files: [name: string, state: string][]): Map<string, string | null> {
 	const names = new Map<string, string | null>();
 	for (const [name, state] of files) {
 		names.set(state, names.has(state) ? null : name);
@@ -33,13 +33,17 @@ function indexSingle(files: [name: string, state: string][]): ReadonlyMap<string
 	return names;
 }
 
-/** Adds what other programs have moved since the last call to the project's list of moves, and returns it. */
-export async function recordMovesOutside(projectFolder: string): Promise<MovedPath[]> {
+/**
+ * Adds what other programs have moved since the last call to the project's list of moves, and returns it. `savedScene` is about to be
+ * written to where it was, so it has not moved.
+ */
+export async function recordMovesOutside(projectFolder: string, savedScene = ""): Promise<MovedPath[]> {
 	try {
 		const last = (await readNote<Record<string, string>>(projectFolder, noteName)) ?? {};
 		const present = await listAssets(projectFolder);
 		const gone = indexSingle(Object.entries(last).filter(([name]) => !Object.hasOwn(present, name)));
 		const added = indexSingle(Object.entries(present).filter(([name]) => !Object.hasOwn(last, name)));
+		gone.delete(last[paths.relative(projectFolder, savedScene)] ?? "");
 		const moves = [...gone].flatMap(([state, name]): MovedPath[] => (name && added.get(state) ? [[name, added.get(state)!]] : []));
 		if (moves.length > 0) {
 			await recordMoves(projectFolder, new Map(moves), async () => []);

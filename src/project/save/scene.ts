@@ -68,7 +68,7 @@ async function mergeAndWrite(
 		return false;
 	}
 	await mergeConflicts(projectPath, editor.layout.console);
-	followNamed(scene, projectPath, [...(await recordMovesInGit(projectPath)), ...(await recordMovesOutside(projectPath))]);
+	followNamed(scene, projectPath, [...(await recordMovesInGit(projectPath)), ...(await recordMovesOutside(projectPath, scenePath))]);
 	progress.setName("Updating assets links");
 	const areMovesFinished = await finishMoves(editor, projectPath);
 	progress.setName("Saving scene");
