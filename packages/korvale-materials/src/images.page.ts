@@ -33,6 +33,7 @@ type Kind = keyof typeof types;
 
 function makeScene(): Scene {
 	const scene = new Scene(testEngine.engine);
+	scene.isStill = true;
 	new FreeCamera("camera", new Vector3(0, 0.6, -3), scene).setTarget(Vector3.Zero());
 	new HemisphericLight("sky", new Vector3(0, 1, 0), scene).intensity = 0.3;
 	new DirectionalLight("sun", new Vector3(-0.6, -1, 1), scene);
@@ -195,6 +196,7 @@ export async function findStanding(): Promise<string[]> {
 	const standing: string[] = [];
 	for (const [kind, speed, before = {}] of speeds) {
 		const scene = makeScene();
+		scene.isStill = false;
 		const material = makeMaterial(kind, scene);
 		for (const [property, value] of Object.entries(before)) {
 			give(material, property, value);
