@@ -100,12 +100,8 @@ function findSteps(kind: FieldRow<never>["kind"], field: HTMLElement, options: o
 		...find<HTMLInputElement>("input[type=range]").map(slide),
 		...items.map((_, index) => choose(index)),
 		...find<HTMLInputElement>("input:not([type=range]), textarea").map((input) => () => {
-			fill(
-				input,
-				kind === "text" || kind === "css-color"
-					? `${input.value}!`
-					: chooseNumber(input as HTMLInputElement, kind === "color" ? channel : options),
-			);
+			const texts: Partial<Record<typeof kind, string>> = { text: `${input.value}!`, "css-color": "rebeccapurple" };
+			fill(input, texts[kind] ?? chooseNumber(input as HTMLInputElement, kind === "color" ? channel : options));
 			leave(input);
 		}),
 	];
