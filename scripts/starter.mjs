@@ -1,8 +1,10 @@
 // Terminating `npm start` should end the application, but npm only forwards some signals.
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { uptime } from "node:os";
 import { dirname } from "node:path";
 import { setTimeout } from "node:timers/promises";
+import { canWrite } from "./install.mjs";
 
 /** The parent's process id and the name of a process. */
 function look(id) {
@@ -83,7 +85,7 @@ export async function takeTurn(file) {
 			writeFileSync(file, String(process.pid), { flag: "wx" });
 			return () => rmSync(file, { force: true });
 		} catch (error) {
-			if (error.code !== "EEXIST") {
+			if (error.code !== "EEXIST" || !canWrite(dirname(file))) {
 				return () => {}; // where nothing can be written, everything is installed
 			}
 		}
@@ -96,10 +98,12 @@ export async function takeTurn(file) {
 	}
 }
 
-/** A start that was killed leaves its file behind. */
+/** A start that was killed leaves its file behind. After a restart of the computer or container, another process may have its id. */
 function isHeld(file) {
 	try {
-		if (isAlive(Number(readFileSync(file, "utf8")))) {
+		const holder = Number(readFileSync(file, "utf8"));
+		const lifetime = holder === process.pid ? process.uptime() : uptime();
+		if (statSync(file).mtimeMs > Date.now() - lifetime * 1000 && isAlive(holder)) {
 			return true;
 		}
 		rmSync(file);

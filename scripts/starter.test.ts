@@ -1,10 +1,15 @@
 import { spawnSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { accessSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 // @ts-expect-error: scripts have no types
 import { endWithStarter, takeTurn } from "./starter.mjs";
+
+vi.mock(import("node:fs"), async (getOriginal) => {
+	const original = await getOriginal();
+	return { ...original, accessSync: vi.fn(original.accessSync) };
+});
 
 test.each(["SIGINT", "SIGHUP"] as const)("after %s, the application itself decides when it ends", (signal) => {
 	const hear = vi.fn();
@@ -41,6 +46,32 @@ test("a second start waits for the first, and not for one that was killed", asyn
 	await second;
 	expect(turns).toEqual(["first ends", "second"]);
 	log.mockRestore();
+});
+
+test.each([
+	["this process", process.pid, Date.now() / 1000 - process.uptime() - 1],
+	["a program that came after a restart of the computer", process.ppid, 0],
+])("a start doesn't wait for one that was killed and whose id has %s", async (_, id, time) => {
+	const folder = mkdtempSync(join(tmpdir(), "starts-"));
+	onTestFinished(() => rmSync(folder, { recursive: true }));
+	const file = join(folder, ".starting");
+	writeFileSync(file, String(id));
+	utimesSync(file, time, time);
+	const end = await takeTurn(file);
+	expect(statSync(file).mtimeMs / 1000).toBeGreaterThan(time + 1);
+	end();
+});
+
+test("nobody waits for what a killed start has left in a folder that can't be changed", async () => {
+	const folder = mkdtempSync(join(tmpdir(), "starts-"));
+	onTestFinished(() => rmSync(folder, { recursive: true }));
+	const file = join(folder, ".starting");
+	writeFileSync(file, "left");
+	vi.mocked(accessSync).mockImplementationOnce(() => {
+		throw new Error("EACCES");
+	});
+	(await takeTurn(file))();
+	expect(readFileSync(file, "utf8")).toBe("left");
 });
 
 test.runIf(process.platform === "linux")("npm's choice of an editor isn't the user's", () => {

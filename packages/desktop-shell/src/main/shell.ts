@@ -141,8 +141,8 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		for (const program of findBrowsers()) {
 			// Each has files of its own.
 			const folder = reasons.length === 0 ? this.profileFolder : join(this.profileFolder, parse(program).name);
-			prepareBrowserFolder(folder);
 			await endLeftOverBrowser(folder);
+			prepareBrowserFolder(folder);
 			const reason = await this.tryBrowser(program, folder);
 			if (!reason) {
 				return;

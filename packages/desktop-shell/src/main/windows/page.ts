@@ -54,8 +54,8 @@ export class Page {
 	}
 
 	receive(socket: WebSocket, frame: string | Uint8Array, read: (frame: string | Uint8Array) => void): void {
-		// What comes by a replaced connection comes again by the new one.
-		if (this.isConnectedBy(socket)) {
+		// What comes by a replaced connection comes again by the new one. A page that is gone has no other for its last messages.
+		if (this.ended || this.isConnectedBy(socket)) {
 			this.delivery.receive(frame, (count) => socket.send(count), read);
 		}
 	}
