@@ -169,7 +169,9 @@ async function installSystemPrograms(wanted) {
 	console.log(`Installing ${wanted.join(", ")}…`);
 	const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
 	await run("apt-get", ["update", "-qq"], { env });
-	await run("apt-get", ["install", "-y", "-qq", ...wanted.map(getAptName)], { stdio: ["ignore", "ignore", "inherit"], env });
+	// If there were one that this Linux doesn't have, none of the others would be installed.
+	const known = wanted.map(getAptName).filter(isKnownToApt);
+	await run("apt-get", ["install", "-y", "-qq", ...known], { stdio: ["ignore", "ignore", "inherit"], env });
 }
 
 /** Debian's packages, each with the programs of which one is enough. */
@@ -182,6 +184,7 @@ const testPrograms = {
 	mutter: ["mutter"],
 	"dbus-daemon": ["dbus-run-session"],
 	wine: ["wine"],
+	"firefox-esr": ["firefox-esr"],
 };
 
 /** Other systems have other commands, and other names for some programs. */
@@ -207,8 +210,4 @@ export async function installMissing() {
 	await installPrograms(process.env.KORVALE_CHROMIUM ? others : userPrograms);
 }
 
-export async function installTestPrograms() {
-	await installPrograms(testPrograms);
-	// Separately, because not every Linux has it, and then none of the others would be installed.
-	await installPrograms({ "firefox-esr": ["firefox-esr"] });
-}
+export const installTestPrograms = () => installPrograms(testPrograms);

@@ -1,3 +1,5 @@
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { EventEmitter } from "node:events";
 import { accessSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -6,7 +8,12 @@ import packageFile from "../package.json";
 // @ts-expect-error: scripts have no types
 import { isApplicationBuilt } from "./build.mjs";
 // @ts-expect-error: scripts have no types
-import { allowTerminalHelper, describeMissing, isVersionInRange } from "./install.mjs";
+import { allowTerminalHelper, describeMissing, installTestPrograms, isVersionInRange } from "./install.mjs";
+
+vi.mock("node:child_process", async (getOriginal) => {
+	const original = await getOriginal<typeof import("node:child_process")>();
+	return { ...original, spawn: vi.fn(original.spawn), spawnSync: vi.fn(original.spawnSync) };
+});
 
 vi.mock(import("node:fs"), async (getOriginal) => {
 	const original = await getOriginal();
@@ -62,4 +69,25 @@ test("a copy that only an administrator can change starts as it was built", () =
 	expect(isApplicationBuilt(folder)).toBe(true);
 	rmSync(join(folder, "pages.digest"));
 	expect(isApplicationBuilt(folder)).toBe(false);
+});
+
+test.runIf(process.platform === "linux")("a program that this Linux doesn't have keeps no other from being installed", async () => {
+	vi.spyOn(process, "getuid").mockReturnValue(0);
+	vi.spyOn(console, "log").mockImplementation(() => {});
+	onTestFinished(() => void vi.restoreAllMocks());
+	vi.mocked(accessSync).mockImplementation((path) => {
+		if (!String(path).endsWith("/apt-get")) {
+			throw new Error("ENOENT");
+		}
+	});
+	vi.mocked(spawnSync).mockImplementation((_program, args) => ({ status: args?.includes("dbus-daemon") ? 100 : 0 }) as never);
+	vi.mocked(spawn).mockImplementation(() => {
+		const child = new EventEmitter();
+		setImmediate(() => child.emit("exit", 0));
+		return child as ChildProcess;
+	});
+	await installTestPrograms();
+	const installed = vi.mocked(spawn).mock.lastCall?.[1];
+	expect(installed).toContain("xvfb");
+	expect(installed).not.toContain("dbus-daemon");
 });

@@ -87,7 +87,8 @@ if (result) {
 	failed++;
 }
 if (process.env.CI && extra.length === 0 && process.platform === "linux") {
-	check("Windows", "tests/windows/run.sh", []);
+	// If something hangs there, the other tests still have a result.
+	check("Windows", "timeout", ["90m", "tests/windows/run.sh"]);
 }
 for (const folder of [results, built]) {
 	rmSync(folder, { recursive: true, force: true });

@@ -4,6 +4,7 @@ import { toSpawn } from "desktop-shell/main";
 import { runAsScriptSwitch } from "desktop-shell/run-as-script";
 
 const isWindows = process.platform === "win32";
+
 /** Ends a process and everything that it has started. */
 function endFamily({ pid }: ChildProcess): void {
 	try {

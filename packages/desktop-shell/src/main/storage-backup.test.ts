@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -28,10 +28,11 @@ test("two computers change the same settings, and drop nothing that the other on
 	expect(others).toEqual({ theme: "light", terminal: "bash" });
 });
 
-test("a damaged file is replaced by all that is known", async () => {
+test("the file is only for its user, and a damaged one is replaced by all that is known", async () => {
 	const backup = new StorageBackup(folder);
 	backup.change({ theme: "dark", terminal: "bash" });
 	await backup.flush();
+	expect(statSync(join(folder, "storage.json")).mode & 0o077).toBe(0);
 	writeFileSync(join(folder, "storage.json"), '{"theme":');
 	backup.change({ terminal: null });
 	await backup.flush();

@@ -102,7 +102,7 @@ export class StorageBackup {
 			if (!["ENOENT", "EACCES"].includes((error as NodeJS.ErrnoException).code ?? "")) {
 				throw error;
 			}
-			await writeFile(this.file, this.toJson());
+			await writeFile(this.file, this.toJson(), 0o600);
 		}
 	}
 
