@@ -11,11 +11,13 @@ import {
 	openScene,
 	project,
 	readFolder,
+	scenePath,
 	startWithOpenProject,
 	trouble,
 	writeFolder,
 } from "../../tests/support/scene-folder.ts";
 import { AssetCopier } from "./asset-copier.ts";
+import { findKeptLooks, noteKeptLooks } from "./kept-looks.ts";
 import { loadScene } from "./load/scene.ts";
 import { forgetMoves, forgetOldPaths, listRecordedMoves, recordMoves } from "./moves/asset-moves.ts";
 import { saveScene } from "./save/scene.ts";
@@ -81,6 +83,17 @@ test("a scene keeps the look that a material got while its file was gone, and th
 		expect(await save()).toBe(true);
 	}
 	expect(await readFile(path, "utf8")).toBe(text);
+});
+
+test("a scene that was renamed meanwhile keeps such a look, too", async () => {
+	await createScene();
+	await noteKeptLooks(project(), scenePath(), [7], new Map());
+	await recordMoves(project(), new Map([["assets/main.scene", "assets/hall.scene"]]), async () => {
+		await rename(scenePath(), inProject("assets/hall.scene"));
+		return [];
+	});
+	const numbers = await findKeptLooks(createSceneEditor().editor, project(), inProject("assets/hall.scene"), new Map([[7, {}]]));
+	expect([...numbers.keys()]).toEqual([7]);
 });
 
 const mainScene = "assets/main.scene";

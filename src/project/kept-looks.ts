@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { UniqueNumber } from "../tools/tools.ts";
+import { findAllMovedPaths, nameByPresentPaths } from "./moves/asset-moves.ts";
 import { readNote, writeNote } from "./notes.ts";
 import type { Numbers } from "./renumber-scene.ts";
 
@@ -12,7 +13,10 @@ type KeptLooks = Record<string, number[]>;
 
 const noteName = "kept-looks";
 
-const read = async (projectPath: string): Promise<KeptLooks> => (await readNote<KeptLooks>(projectPath, noteName)) ?? {};
+async function read(projectPath: string): Promise<KeptLooks> {
+	const note = await readNote<KeptLooks>(projectPath, noteName);
+	return note ? nameByPresentPaths(note, await findAllMovedPaths(projectPath)) : {};
+}
 
 /** Call it with each save. `edited`: materials without their files that look different now. `present`: by the numbers of those with files. */
 export async function noteKeptLooks(projectPath: string, scenePath: string, edited: number[], present: ReadonlyMap<unknown, unknown>) {

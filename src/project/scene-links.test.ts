@@ -65,6 +65,17 @@ test("clustered lights that are off in their own scene are off where it is linke
 	expect(areOn).toEqual([false, true]);
 });
 
+test("a room that was copied in a file manager stays as it is where it is only linked", async () => {
+	const { editor, scene } = await createScene();
+	const [room, copy] = ["room", "copy"].map((name) => join(project(), "assets", name)) as [string, string];
+	await cp(scenePath(), join(room, "main.scene"), { recursive: true });
+	await writeFile(join(room, "box.material"), JSON.stringify(scene.getMeshById("box")!.material!.serialize()));
+	await cp(room, copy, { recursive: true });
+	const before = await readFolder(copy);
+	await createSceneLink(editor, join(copy, "main.scene"));
+	expect(compare(before, await readFolder(copy))).toEqual([]);
+});
+
 test("a scene that is linked several times is complete at each place, and only its links are saved", async () => {
 	const { editor, scene, own, save, lines } = await openBesideLinked();
 	const { id, uniqueId } = own;

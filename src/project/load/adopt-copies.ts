@@ -4,7 +4,8 @@ import { renumberScene } from "../renumber-scene.ts";
 
 /**
  * If a room was copied in a file manager, its scene goes on with the materials that were copied along: those that lie to it as their
- * originals do to the first scene. Call it before the scene's files are read, while nobody else changes them.
+ * originals do to the first scene. Call it before the scene's files are read, while nobody else changes them. Links don't: they never
+ * write the scene that they show, and there may be many.
  */
 export async function adoptCopies(projectPath: string, scenePath: string): Promise<void> {
 	const scenes = (await files.glob("**/*.scene", { cwd: projectPath, ignore: ["**/node_modules/**"] })).map((name) =>

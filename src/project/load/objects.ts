@@ -42,7 +42,9 @@ export async function readObjects(
 	if (warning) {
 		editor.layout.console.warn(warning);
 	}
-	await adoptCopies(reader.projectPath, reader.scenePath).catch(() => {}); // nobody can write the project
+	if (!reader.reads) {
+		await adoptCopies(reader.projectPath, reader.scenePath).catch(() => {}); // nobody can write the project
+	}
 	const moves = await findAllMovedPaths(reader.projectPath);
 	const readMaterials = () => findStoredMaterials(reader.projectPath, moves, reader.noteNamed);
 	const [present, materials] = await Promise.all([

@@ -157,8 +157,8 @@ export class SceneReader implements SceneLoading {
 		// Replace old paths of moved assets in the whole text, including values that this version doesn't know. After the next
 		// save, the list of moves is empty.
 		const stored = decodeText(content);
-		this.noteNamed(stored, this.moves);
 		const present = replaceMovedPaths(stored, this.moves);
+		present !== stored && this.noteNamed(stored, this.moves);
 		const text = chooseFirstVersion(present);
 		const record = this.numbers.size > 0 ? renumber(JSON.parse(text), this.numbers) : JSON.parse(text);
 		if (typeof record !== "object" || record === null || Array.isArray(record)) {

@@ -5,7 +5,7 @@ import { expect, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
-import { findMovedPaths, listRecordedMoves, recordMoves } from "./asset-moves.ts";
+import { findMovedPaths, listRecordedMoves, recallMoves, recordMoves, withMovesLock } from "./asset-moves.ts";
 import { finishMoves } from "./rewrite-references.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -89,4 +89,8 @@ test("a file that another window moves while paths are updated learns them later
 	await finishMoves(editor, project());
 	expect(await readFile(inAssets("parts/a.material"), "utf8")).toBe('{"name":"assets/new.png"}');
 	expect(existsSync(inAssets(".assets-cache.json"))).toBe(false);
+});
+
+test("a load whose files name no moved asset doesn't wait for running moves", async () => {
+	await withMovesLock(project(), () => recallMoves(project(), new Set()));
 });

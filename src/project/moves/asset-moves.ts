@@ -158,8 +158,11 @@ export const findAllMovedPaths = async (projectFolder: string): Promise<MovedPat
 	resolve(projectFolder, new Map([...(await readFinished(projectFolder)), ...(await readLines(projectFolder))]));
 
 /** Lists moves again that files still name, so that the next save updates these. */
-export function recallMoves(projectFolder: string, moves: Iterable<MovedPath>): Promise<void> {
-	return withMovesLock(projectFolder, async () => {
+export async function recallMoves(projectFolder: string, moves: ReadonlySet<MovedPath>): Promise<void> {
+	if (moves.size === 0) {
+		return; // most loads need no lock
+	}
+	await withMovesLock(projectFolder, async () => {
 		const lines = await readLines(projectFolder);
 		const recalled = [...moves].filter(([oldPath]) => !lines.has(oldPath));
 		recalled.length > 0 && (await writeLines(projectFolder, new Map([...lines, ...recalled])));

@@ -1,4 +1,4 @@
-import { paths } from "desktop-shell/page";
+import { type FileInfo, files, paths } from "desktop-shell/page";
 import { findPackage } from "../../assets/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { toState } from "../export/file-states.ts";
@@ -12,13 +12,15 @@ import type { MovedPath } from "./rewrite/replace-paths.ts";
 
 const noteName = "assets";
 
+const describe = (name: string, info: FileInfo): string => `${paths.extname(name)} ${toState(info)}`;
+
 /** Ending, size and date, by the path in the project. A scene is known by its settings. */
 async function listAssets(projectFolder: string): Promise<Record<string, string>> {
 	const found: Record<string, string> = {};
 	for (const [path, info] of await listProjectFiles(projectFolder)) {
 		const name = findPackage(path) ?? path;
 		if (name === path || path === `${name}/config.json`) {
-			found[name] = `${paths.extname(name)} ${toState(info)}`;
+			found[name] = describe(name, info);
 		}
 	}
 	return found;
@@ -65,5 +67,15 @@ export async function noteOwnMoves(projectFolder: string, moves: Moves): Promise
 			noteName,
 			Object.fromEntries(Object.entries(known).map(([name, state]) => [moves.get(name) ?? name, state])),
 		);
+	}
+}
+
+/** A save may have written the settings by which the scene is known. */
+export async function noteSavedScene(projectFolder: string, scenePath: string): Promise<void> {
+	const name = paths.relative(projectFolder, scenePath);
+	const known = await readNote<Record<string, string>>(projectFolder, noteName);
+	const info = await files.stat(paths.join(scenePath, "config.json"));
+	if (known && info && known[name] !== describe(name, info)) {
+		await writeNote(projectFolder, noteName, { ...known, [name]: describe(name, info) });
 	}
 }

@@ -19,6 +19,7 @@ import { withSceneLock } from "../scene-lock.ts";
 import { findMovedPaths, recordMoves } from "./asset-moves.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { moveAssets } from "./move-assets.ts";
+import { recordMovesOutside } from "./moves-outside.ts";
 import { PathReplacers } from "./rewrite/path-replacers.ts";
 import { rewriteReferences, waitForRewriting } from "./rewrite-references.ts";
 
@@ -333,4 +334,13 @@ test("what a file manager has moved is found with the next save, and at the next
 	cpSync(inProject("assets/images/oak.png"), inProject("assets/a.png"), { preserveTimestamps: true });
 	renameSync(inProject("assets/images/oak.png"), inProject("assets/b.png"));
 	expect((await open()).wood.albedoTexture!.name).toBe("assets/images/oak.png");
+});
+
+test("a scene that a file manager has renamed after a save is found, though the save has written its settings", async () => {
+	await createScene();
+	const { scene, save } = await open();
+	scene.fogDensity = 0.75;
+	expect(await save()).toBe(true);
+	renameSync(scenePath(), inProject("assets/hall.scene"));
+	expect(await recordMovesOutside(project())).toEqual([["assets/main.scene", "assets/hall.scene"]]);
 });

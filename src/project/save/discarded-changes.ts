@@ -52,7 +52,8 @@ export async function findDiscarded(scene: Scene, projectFolder: string, scenePa
 export async function settleDiscarded(editor: EditorWindow): Promise<boolean> {
 	const { scene, loadedScenePath } = editor.layout.preview;
 	const projectFolder = paths.dirname(editor.state.projectPath!); // only open projects are saved
-	const discarded = scene && loadedScenePath ? await findDiscarded(scene, projectFolder, loadedScenePath) : null;
+	const find = (scene: Scene, scenePath: string) => findDiscarded(scene, projectFolder, scenePath).catch(() => null); // git can't tell
+	const discarded = scene && loadedScenePath ? await find(scene, loadedScenePath) : null;
 	if (!scene || !loadedScenePath || !discarded) {
 		return true;
 	}

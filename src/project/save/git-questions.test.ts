@@ -92,3 +92,13 @@ test("where git can't be asked, a save of files with two versions asks first, an
 	rmSync(join(mine.folder, ".git"), { recursive: true });
 	expect(await settleTwoVersions(open.editor)).toBe(true);
 });
+
+test("where git fails, a save keeps what others have changed, and isn't refused", async () => {
+	const [mine] = await startTwoClones();
+	const { editor, save } = await mine.open();
+	Object.assign(editor.state, { projectPath: join(mine.folder, "project.kvleditor") });
+	await mine.change("lights/torch.json", (text) => text.replace(/"range": [^,]*/, '"range": 50'));
+	writeFileSync(join(mine.folder, ".git/index"), "damaged");
+	expect([await settleDiscarded(editor), await save()]).toEqual([true, true]);
+	expect((await mine.read("lights/torch.json")).range).toBe(50);
+});

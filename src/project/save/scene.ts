@@ -15,7 +15,7 @@ import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles } from "../material-files.ts";
 import { followNamed, followSavedMoves } from "../moves/follow-others.ts";
 import { recordMovesInGit } from "../moves/moves-in-git.ts";
-import { recordMovesOutside } from "../moves/moves-outside.ts";
+import { noteSavedScene, recordMovesOutside } from "../moves/moves-outside.ts";
 import { finishMoves } from "../moves/rewrite-references.ts";
 import { type SaveSceneProgressComponent, showSaveSceneProgressDialog } from "../progress.tsx";
 import { recoverInterruptedTransaction } from "../recover-transaction.ts";
@@ -82,6 +82,9 @@ async function mergeAndWrite(
 		return writeSceneFolder(editor, scene, projectPath, scenePath, progress);
 	});
 	await noteCommit(scene, projectPath);
+	await noteSavedScene(projectPath, scenePath).catch((error) =>
+		console.warn("The scene won't be found if another program moves it before the next save.", error),
+	);
 	if (isComplete) {
 		await followRenamedGroups(editor, scene, projectPath);
 	}
