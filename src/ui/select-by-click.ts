@@ -1,11 +1,12 @@
-export interface Keys {
-	ctrlKey: boolean;
-	metaKey: boolean;
-	shiftKey: boolean;
-}
+import type { SelectionKeys } from "../tools/os.ts";
 
 /** What is selected after a click on `entry`, one of those that a list or grid shows in this order. */
-export function selectByClick<Entry>(selected: readonly Entry[], entry: Entry, keys: Keys, getListed: () => readonly Entry[]): Entry[] {
+export function selectByClick<Entry>(
+	selected: readonly Entry[],
+	entry: Entry,
+	keys: SelectionKeys,
+	getListed: () => readonly Entry[],
+): Entry[] {
 	if (keys.shiftKey) {
 		return selectRange(selected, entry, getListed());
 	}

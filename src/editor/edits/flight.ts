@@ -1,4 +1,5 @@
 import { type Camera, ElementInput, type TargetCamera } from "korvale";
+import { isStill } from "korvale/click";
 import { Tween } from "../../tools/animation/tween.ts";
 import { tweensMap } from "../../tools/animation/tween-registry.ts";
 import { isEditorCamera } from "../../tools/guards/nodes.ts";
@@ -11,8 +12,6 @@ import { rememberTransform } from "./paste-transform.ts";
 /** Milliseconds without steering that end a flight. */
 const rest = 500;
 const simpleName = "flightRecorder";
-/** In pixels. A click that slips this far would turn the view. */
-const slip = 2;
 
 /**
  * Records each flight of a camera as one undo step. It is a camera input, so that it is attached and detached together with the
@@ -39,7 +38,8 @@ class FlightRecorder extends ElementInput {
 			if (event.buttons === 0) {
 				return;
 			}
-			if (press && Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY) <= slip) {
+			// A click that slips would turn the view.
+			if (press && isStill(press, event)) {
 				event.stopImmediatePropagation();
 				return;
 			}

@@ -1,9 +1,11 @@
 import { describe, expect, test, vi } from "vitest";
 import { Yielder } from "../../../tools/yielder.ts";
 import { selectByClick } from "../../../ui/select-by-click.ts";
+import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { getDraggedAssets } from "./drag.ts";
 import { type AssetsTreeNode, createFolderTree, leaveOut, searchFolders } from "./folder-tree.ts";
 import { selectByKey } from "./selection.ts";
+import { showWhatComes } from "./work/bring-in.tsx";
 import { getNewName } from "./work/move.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -95,4 +97,19 @@ describe("the tree of folders", () => {
 		const found = await searchFolders(folders, search, new Yielder());
 		expect(createFolderTree(found.folders, found.opened).childNodes.map(write).join(" ")).toBe(result);
 	});
+});
+
+test.each([
+	[[], "refresh"],
+	[["/project/assets/oak.png"], "refreshAll"],
+])("a search ends when files have come (%j), and not when the question for them was cancelled", async (arrived, expected) => {
+	const called: string[] = [];
+	const browser = {
+		state: { browsedPath: "/project/assets", selectedKeys: [] },
+		refresh: async () => void called.push("refresh"),
+		refreshAll: async () => void called.push("refreshAll"),
+		setSelectedFiles() {},
+	};
+	await showWhatComes(browser as unknown as EditorAssetsBrowser, async () => arrived);
+	expect(called).toEqual([expected]);
 });

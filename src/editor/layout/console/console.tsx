@@ -170,11 +170,14 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 		this._menuText = isLonger ? selection.toString() : row.textContent;
 	};
 
-	/** Text that the user selects, or has selected and points at, must not run away. */
+	/** Text that the user selects, or has selected and points at, must not run away. The panel itself is pressed to scroll it. */
 	private get _isRead(): boolean {
 		const view = this._view.current!; // asked while it is shown
 		const selection = getSelection()!;
-		return view.matches(":active") || (view.matches(":hover") && selection.type === "Range" && view.contains(selection.anchorNode));
+		return (
+			view.querySelector(":active") !== null ||
+			(view.matches(":hover") && selection.type === "Range" && view.contains(selection.anchorNode))
+		);
 	}
 
 	/** `readProgress`: the current text of a line that is still changing. */

@@ -17,7 +17,7 @@ import {
 	onSpriteModifiedObservable,
 	onTextureModifiedObservable,
 } from "../../../tools/observables.ts";
-import { getMenuKeys, isDarwin } from "../../../tools/os.ts";
+import { getMenuKeys, isDarwin, type SelectionKeys } from "../../../tools/os.ts";
 import { onProjectConfigurationChangedObservable } from "../../../tools/project-configuration.ts";
 import { waitNextAnimationFrame } from "../../../tools/tools.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
@@ -54,8 +54,6 @@ interface GraphState {
 	isLoading: boolean;
 	autoRefreshPlayScene: boolean;
 }
-
-type PointerKeys = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
 
 /**
  * The scene tree. Its selected rows are the editor's selection. It is notified of new and renamed objects; call `refresh` after
@@ -394,7 +392,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		this.forceUpdate();
 	}
 
-	private _handleNodeClicked(row: GraphTreeNode, event: PointerKeys) {
+	private _handleNodeClicked(row: GraphTreeNode, event: SelectionKeys) {
 		this._showObject(row.nodeData);
 		const keys = { toggle: event.ctrlKey || event.metaKey, range: event.shiftKey };
 		selectByClick(this.nodes, row, keys, (row) => this._sceneTree.isFound(row));
@@ -411,7 +409,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	}
 
 	/** The menu applies to the selection, so the row is selected first. */
-	private _handleNodeContextMenu(row: GraphTreeNode, event: PointerKeys) {
+	private _handleNodeContextMenu(row: GraphTreeNode, event: SelectionKeys) {
 		if (!row.isSelected) {
 			this._handleNodeClicked(row, getMenuKeys(event));
 		}

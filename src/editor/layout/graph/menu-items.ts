@@ -40,7 +40,11 @@ export function getMenuGroups(editor: Editor, object: GraphObject): MenuEntry[][
 	const groups: (MenuEntry | false)[][] = [
 		[node && { text: "Focus", shortcut: getCommandKeys("focus-selection"), run: () => preview.focusObject(node) }],
 		[
-			mesh && { text: "Create Instance", isDisabled: isFixed, run: () => createInstance(editor, ...copied.filter(isMesh)) },
+			mesh && {
+				text: "Create Instance",
+				isDisabled: isFixed,
+				run: () => createInstance(editor, ...listUppermost(selected.filter(isMesh))),
+			},
 			mesh && listMergeable(selected).length > 1 && { text: "Merge meshes...", run: () => mergeMeshes(editor, selected, mesh.parent) },
 			isThing && { text: "Clone", isDisabled: isFixed || !kind?.clone, run: () => cloneWithOptions(editor, copied) },
 		],

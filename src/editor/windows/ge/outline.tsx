@@ -1,10 +1,11 @@
 import { Button, Container, type Control } from "korvale-gui";
 import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
+import type { SelectionKeys } from "../../../tools/os.ts";
 import { registerSimpleUndoRedo } from "../../../tools/undoredo.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { RenameInput } from "../../../ui/rename-input.tsx";
-import { type Keys, selectByClick } from "../../../ui/select-by-click.ts";
+import { selectByClick } from "../../../ui/select-by-click.ts";
 import { listShown, Tree, type TreeHandle } from "../../../ui/tree.tsx";
 import { type Design, listParents } from "./design.ts";
 import { getControlIcon } from "./new-controls.ts";
@@ -91,7 +92,7 @@ export function Outline({ design }: { design: Design }) {
 }
 
 /** The text of each button has a row, too: of a range, only the outermost controls are selected. */
-export function selectRow(selected: readonly Control[], control: Control, keys: Keys, getRows: () => readonly Row[]): Control[] {
+export function selectRow(selected: readonly Control[], control: Control, keys: SelectionKeys, getRows: () => readonly Row[]): Control[] {
 	const chosen = selectByClick(selected, control, keys, () => getRows().map(({ control }) => control));
 	return keys.shiftKey ? chosen.filter((control) => !listParents(control).some((parent) => chosen.includes(parent))) : chosen;
 }

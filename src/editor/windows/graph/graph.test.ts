@@ -14,7 +14,7 @@ import {
 import { beforeEach, expect, test, vi } from "vitest";
 import { followMoves } from "../../../project/moves/follow.ts";
 import { listUndone } from "../../../tools/scene/contents.ts";
-import { redo, undo } from "../../../tools/undoredo.ts";
+import { clearUndoRedo, redo, stack, undo } from "../../../tools/undoredo.ts";
 import { makeMaterialGraph } from "../nme/material-graph.ts";
 import { findMixture } from "../npe/contents.ts";
 import { makeEffectGraph } from "../npe/effect-graph.ts";
@@ -151,6 +151,17 @@ test("copies land where the user looks, also from another graph, and the output 
 	}
 	undo();
 	expect([other.blocks, pixel!.connections.size]).toEqual([[pixel], 0]);
+});
+
+test("pasting only an output that is there already selects that one", () => {
+	const { pixel, color } = blocks;
+	clearUndoRedo();
+	graph.select([pixel]);
+	const text = graph.copySelected();
+	graph.select([color]);
+	expect(graph.paste(text, { from: { x: 0, y: 0 }, to: { x: 2000, y: 2000 } })).toBe(true);
+	expect([graph.blocks.length, graph.selected]).toEqual([4, [pixel]]);
+	expect(stack).toEqual([]);
 });
 
 test("a preview is told of new values, and not of a block that was selected", async () => {

@@ -401,6 +401,10 @@ export class Graph<B extends GraphBlock> {
 			return false; // of the other kind of graph
 		}
 		const added = records.filter(({ record }) => !this.blocks.includes(made.get(record.id)!));
+		if (added.length === 0) {
+			this.select([...new Set(made.values())]);
+			return true;
+		}
 		const [left, top] = [Math.min(...added.map(({ place }) => place.x)), Math.min(...added.map(({ place }) => place.y))];
 		const right = Math.max(...added.map(({ place }) => place.x)) + blockWidth;
 		const bottom = Math.max(...added.map(({ record, place }) => place.y + getBlockHeight(made.get(record.id)!)));

@@ -17,7 +17,7 @@ export async function showWhatComes(browser: EditorAssetsBrowser, bring: (folder
 		return;
 	}
 	const arrived = await bring(browsedPath);
-	await browser.refreshAll();
+	await (arrived.length > 0 ? browser.refreshAll() : browser.refresh());
 	const { state } = browser;
 	if (state.browsedPath === browsedPath && state.selectedKeys.every((path) => selectedKeys.includes(path))) {
 		browser.setSelectedFiles(arrived);
