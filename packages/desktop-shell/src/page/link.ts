@@ -72,10 +72,14 @@ function read(frame: string | Uint8Array): void {
 function startAnew(): void {
 	delivery = new Delivery();
 	const lost = new Error("The connection to the application was interrupted.");
-	for (const { reject } of waiting.values()) {
-		reject(lost);
+	// Requests that aren't sent yet still get their answer.
+	const unsent = new Set(outgoing.map(([, id]) => id));
+	for (const [id, { reject }] of waiting) {
+		if (!unsent.has(id)) {
+			waiting.delete(id);
+			reject(lost);
+		}
 	}
-	waiting.clear();
 	for (const listener of onLost) {
 		listener();
 	}
