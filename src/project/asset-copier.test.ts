@@ -6,6 +6,7 @@ import { shell } from "../../tests/support/file-shell.ts";
 import { AssetCopier } from "./asset-copier.ts";
 import { adoptCopies } from "./load/adopt-copies.ts";
 import { copyScene } from "./moves/scene-paths.ts";
+import { renumberScene } from "./renumber-scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
@@ -211,6 +212,16 @@ test("what comes from another project to another place goes on naming what came 
 	expect((await read("game/assets/rock/rock.material")).names).toEqual(present);
 	expect((await read("game/assets/rock/my.scene/meshes/box.json")).names).toEqual(present);
 	expect((await read("other/assets/polyhaven/rock/rock.material")).names).toEqual(names);
+});
+
+test("files in which git has left two versions keep both when their scene gets other numbers", async () => {
+	const text = '<<<<<<< HEAD\n{"meshes":[{"materialUniqueId":7}]}\n=======\n{"meshes":[{"materialUniqueId":8}]}\n>>>>>>> main\n';
+	const file = path("game/assets/room/my.scene/meshes/lamp.json");
+	await writeRoom("game/assets/room");
+	await writeFile(file, text);
+	await renumberScene(path("game/assets/room/my.scene"), new Map([[7, 70]]));
+	expect((await readRoom("game/assets/room")).worn[0]).toBe(70);
+	expect(await readFile(file, "utf8")).toBe(text);
 });
 
 test("a room that was copied in a file manager has its own materials once it is opened; a mere backup is left alone", async () => {

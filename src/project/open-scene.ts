@@ -2,6 +2,7 @@ import { paths } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { findMovedPaths } from "./moves/asset-moves.ts";
 import { findMovesInGit } from "./moves/moves-in-git.ts";
+import { recordMovesOutside } from "./moves/moves-outside.ts";
 import { readNote, writeNote } from "./notes.ts";
 import { checkScenePath, hasScene, isLost } from "./scene-folder.ts";
 
@@ -23,7 +24,13 @@ export async function noteOpenScene({ state, props }: EditorWindow): Promise<voi
 /** The scene that was open last; null when there is no such scene any more. */
 export async function findNotedScene(projectFolder: string): Promise<string | null> {
 	const name = await readNote(projectFolder, noteName);
-	return typeof name === "string" ? findScene(projectFolder, name) : null;
+	if (typeof name !== "string") {
+		return null;
+	}
+	if (!(await hasScene(paths.join(projectFolder, name)))) {
+		await recordMovesOutside(projectFolder); // a file manager may have renamed it since
+	}
+	return findScene(projectFolder, name);
 }
 
 /** The present path of a scene that had this path in the project, and may have been moved since. Null if it was removed. */

@@ -1,3 +1,4 @@
+import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { isRecord, toTextAsRead } from "../kinds/files/unread-values.ts";
@@ -42,7 +43,9 @@ export async function renumberScene(scenePath: string, copied: Numbers, shared?:
 	};
 	const names = await files.glob("*/*.json", { cwd: scenePath, nodir: true });
 	for await (const { name, content } of readFiles(scenePath, names)) {
-		const record = parseRecord(content); // damaged files are copied without changes
+		const text = content instanceof Error ? "" : decodeText(content);
+		// Damaged files stay as they are, and so do those in which git has left two versions.
+		const record = chooseFirstVersion(text) === text ? parseRecord(text) : null;
 		let isChanged = false;
 		const renumbered = replace(record, (number, place) => {
 			const own = getNumber(number, place);
@@ -50,7 +53,7 @@ export async function renumberScene(scenePath: string, copied: Numbers, shared?:
 			return own;
 		});
 		if (isChanged) {
-			const indent = /^([ \t]+)"/m.exec(decodeText(content))?.[1];
+			const indent = /^([ \t]+)"/m.exec(text)?.[1];
 			await files.write(paths.join(scenePath, name), toTextAsRead(renumbered as PlainRecord, indent));
 		}
 		const menu = /^gui\/(\d+)\.json$/.exec(name)?.[1];

@@ -11,6 +11,7 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { isBehindFolder } from "../external-changes.ts";
 import { loadScene } from "../load/scene.ts";
 import { toMaterialText } from "../material-files.ts";
+import { findNotedScene, noteOpenScene } from "../open-scene.ts";
 import { packOutdatedScenes } from "../pack/outdated-scenes.ts";
 import { packProject } from "../pack/pack.ts";
 import { saveScene } from "../save/scene.ts";
@@ -19,7 +20,6 @@ import { withSceneLock } from "../scene-lock.ts";
 import { findMovedPaths, recordMoves } from "./asset-moves.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { moveAssets } from "./move-assets.ts";
-import { recordMovesOutside } from "./moves-outside.ts";
 import { PathReplacers } from "./rewrite/path-replacers.ts";
 import { rewriteReferences, waitForRewriting } from "./rewrite-references.ts";
 
@@ -336,11 +336,12 @@ test("what a file manager has moved is found with the next save, and at the next
 	expect((await open()).wood.albedoTexture!.name).toBe("assets/images/oak.png");
 });
 
-test("a scene that a file manager has renamed after a save is found, though the save has written its settings", async () => {
+test("a scene that a file manager has renamed after a save opens again, though the save has written its settings", async () => {
 	await createScene();
-	const { scene, save } = await open();
+	const { editor, scene, save } = await open();
+	await noteOpenScene(editor);
 	scene.fogDensity = 0.75;
 	expect(await save()).toBe(true);
 	renameSync(scenePath(), inProject("assets/hall.scene"));
-	expect(await recordMovesOutside(project())).toEqual([["assets/main.scene", "assets/hall.scene"]]);
+	expect(await findNotedScene(project())).toBe(inProject("assets/hall.scene"));
 });
