@@ -42,7 +42,8 @@ listen("pointerdown", (event) => {
 	drag = null;
 });
 listen("pointerup", (event) => {
-	const menu = (event.target as Element).closest("[role=menu]");
+	// Outside of the window, it may be the document.
+	const menu = event.target instanceof Element && event.target.closest("[role=menu]");
 	// The press has opened this menu, and a slip must not choose what happens to be there, however long the button was held.
 	if (press && menu && !menu.contains(press.target as Node)) {
 		const { clientX, clientY } = event;

@@ -174,19 +174,21 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 
 	/** Selects only this object. Unless the tree stays as it is, this expands the ancestors and scrolls to the row. */
 	setSelectedNode(object: GraphObject, { stays = false } = {}): void {
-		let row = selectRowsOf(this.nodes, object, !stays);
+		this._select(object, stays, () => selectRowsOf(this.nodes, object, !stays));
+	}
+
+	addToSelectedNodes(object: GraphObject, { stays = false } = {}): void {
+		this._select(object, stays, () => addObjectToSelection(this.nodes, object));
+	}
+
+	private _select(object: GraphObject, stays: boolean, select: () => RowId | null) {
+		let row = select();
 		if (row === null && (this._filters.search || isFiltering(this._filters))) {
 			// Without a row it couldn't be selected: a new object, or one that was clicked in the viewport.
 			this._sceneTree.keep(object);
 			this._buildRows();
-			row = selectRowsOf(this.nodes, object);
+			row = select();
 		}
-		this._scrollTo(stays ? null : row);
-		this.forceUpdate();
-	}
-
-	addToSelectedNodes(object: GraphObject, { stays = false } = {}): void {
-		const row = addObjectToSelection(this.nodes, object);
 		this._scrollTo(stays ? null : row);
 		this.forceUpdate();
 	}
