@@ -46,9 +46,10 @@ interface Obstacle {
 /** Exported scenes have invisible meshes that collide in place of their parent. */
 const isStandIn = (node: Node | null): boolean => node?.metadata?.isCollisionMesh === true;
 
+/** Whether a mesh that collides does so for itself. */
 function isObstacle(mesh: AbstractMesh): boolean {
 	const switched = isStandIn(mesh) ? (mesh.parent as Partial<AbstractMesh> | null) : mesh; // a script may have given it any parent
-	return mesh.checkCollisions && switched?.checkCollisions !== false && !mesh.getChildren().some(isStandIn);
+	return switched?.checkCollisions !== false && !mesh.getChildren().some(isStandIn);
 }
 
 /** The meshes with which it can collide. Its own children move with it. */
@@ -62,7 +63,8 @@ function findObstacles(mover: AbstractMesh, start: Vector3, offset: Vector3, rad
 	};
 	return mover
 		.getScene()
-		.meshes.filter((mesh) => isObstacle(mesh) && mesh !== mover && mesh.isEnabled() && !mesh.isDescendantOf(mover) && isNear(mesh))
+		.meshes.filter((mesh) => mesh.checkCollisions && mesh !== mover && mesh.isEnabled() && !mesh.isDescendantOf(mover) && isNear(mesh))
+		.filter(isObstacle)
 		.flatMap((mesh) => {
 			const triangles = trianglesOf(mesh);
 			const world = mesh.getWorldMatrix();

@@ -17,6 +17,9 @@ export const bitsInNumber = 24;
 
 export type LightBits = [number, number, number, number];
 
+/** The weight of lights that affect the mesh. */
+const shown = Number.POSITIVE_INFINITY;
+
 /** Which lights affect which mesh: some lights only affect selected meshes, and materials only support a limited number. */
 export class LightMasks {
 	/** Increases when the results of `hiddenFrom` may have changed, even for meshes that haven't moved. */
@@ -27,10 +30,13 @@ export class LightMasks {
 	lightCount = 0;
 	/** Those that stand somewhere, by their index, if there may be too many of them for some mesh. */
 	private lamps: { index: number; light: Light; strength: number }[] = [];
+	/** Of each light at one mesh. Kept, because all meshes are asked in each frame while a lamp moves. */
+	private weights = new Float64Array();
 
 	/** `areScarce`: some material supports fewer lights than there are, so none must be wasted on a light that doesn't reach the mesh. */
 	update(lights: readonly Light[], areScarce: boolean): void {
 		this.lightCount = lights.length;
+		this.weights = this.weights.length === lights.length ? this.weights : new Float64Array(lights.length);
 		this.restrictions = [];
 		this.lamps = [];
 		const sources: unknown[] = [];
@@ -72,27 +78,37 @@ export class LightMasks {
 	 * left, those from everywhere count, and of the others the strongest at the mesh.
 	 */
 	hiddenFrom(mesh: AbstractMesh, max: number): string {
-		const hidden = new Set<number>();
+		const weights = this.weights.fill(shown);
+		let count = this.lightCount;
 		for (const { index, included, excluded, range, light } of this.restrictions) {
 			if (excluded.has(mesh) || (included && !included.has(mesh)) || !reaches(light, range, mesh)) {
-				hidden.add(index);
+				weights[index] = 0;
+				count--;
 			}
 		}
-		const surplus = this.lightCount - hidden.size - max;
-		if (surplus > 0) {
+		if (count > max) {
 			const { centerWorld } = mesh.boundingInfo.boundingSphere;
-			const lamps = this.lamps
-				.filter(({ index }) => !hidden.has(index))
-				.map(({ index, light, strength }) => ({ index, weight: strength / measureSquare(light, centerWorld) }))
-				.sort((a, b) => a.weight - b.weight || b.index - a.index);
-			for (const { index } of lamps.slice(0, surplus)) {
-				hidden.add(index);
+			for (const { index, light, strength } of this.lamps) {
+				if (weights[index] === shown) {
+					weights[index] = strength / measureSquare(light, centerWorld);
+					count--;
+				}
+			}
+			for (; count < max; count++) {
+				let strongest = -1;
+				for (const { index } of this.lamps) {
+					if (weights[index]! < shown && weights[index]! > (weights[strongest] ?? 0)) {
+						strongest = index;
+					}
+				}
+				weights[strongest] = shown;
 			}
 		}
-		return [...hidden]
-			.sort((a, b) => a - b)
-			.map((index) => `${index},`)
-			.join("");
+		let hidden = "";
+		for (let index = 0; index < weights.length; index++) {
+			hidden += weights[index] === shown ? "" : `${index},`;
+		}
+		return hidden;
 	}
 
 	/** The bits of the lights that count: the first `max` of those that aren't hidden. */
