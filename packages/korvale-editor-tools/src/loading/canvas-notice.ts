@@ -25,7 +25,10 @@ export class CanvasNotice {
 		if (!notice && canvas) {
 			notice = new CanvasNotice(canvas);
 			notices.set(engine, notice);
-			engine.onDisposeObservable.addOnce(() => notice!.remove());
+			engine.onDisposeObservable.addOnce(() => {
+				notice!.remove();
+				notices.delete(engine); // a file that fails later has nothing to say
+			});
 		}
 		return notice;
 	}

@@ -29,8 +29,10 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { scriptsDictionary } from "../scripts/run-scripts.ts";
 import { visibleAsAsset, visibleAsEntity, visibleAsKeyMap, visibleAsNumber, visibleAsVector3 } from "../scripts/visible-in-inspector.ts";
 import { getPlacedSound } from "../sounds.ts";
+import { CanvasNotice } from "./canvas-notice.ts";
 import { describeFailure } from "./game-page.ts";
 import { loadScene } from "./load-scene.ts";
+import { openScene } from "./show-scene.ts";
 import "./script/preload/plugins/navmesh.ts";
 import { serializePhysicsAggregate } from "../physics/aggregate-record.ts";
 
@@ -487,4 +489,36 @@ test.each([
 	"Importing a module script failed.",
 ])("players whose game was replaced on the server are told what to do (%s)", (message) => {
 	expect(describeFailure(new TypeError(message))).toMatch("Load the page again");
+});
+
+test("the notice of a missing level goes when another one opens", async () => {
+	await exportScene();
+	const { scene } = await play();
+	const notice = { showError: vi.fn(), remove: vi.fn() };
+	const find = vi.spyOn(CanvasNotice, "of").mockReturnValue(notice as unknown as CanvasNotice);
+	onTestFinished(() => find.mockRestore());
+	await expect(openScene(scene, "missing")).rejects.toThrow("no such file");
+	expect([notice.showError, notice.remove].map(({ mock }) => mock.calls.length)).toEqual([1, 0]);
+
+	const engine = scene.getEngine();
+	const opening = openScene(scene, "level");
+	await vi.waitFor(() => expect(engine.activeRenderLoops).toHaveLength(1));
+	engine.activeRenderLoops[0]!();
+	await opening;
+	expect([scene.isDisposed, notice.remove.mock.calls.length]).toEqual([true, 1]);
+});
+
+class IgnoredObserver {
+	disconnect() {}
+}
+
+test("a game that has ended has no notice any more", () => {
+	vi.stubGlobal("ResizeObserver", IgnoredObserver);
+	onTestFinished(() => void vi.unstubAllGlobals());
+	const engine = new NullEngine();
+	const box = { style: {}, replaceChildren() {}, remove() {} };
+	engine.inputElement = { ownerDocument: { createElement: () => box } } as unknown as HTMLElement;
+	expect(CanvasNotice.of(engine)).not.toBeNull();
+	engine.dispose();
+	expect(CanvasNotice.of(engine)).toBeNull();
 });

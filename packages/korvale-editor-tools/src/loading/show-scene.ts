@@ -86,6 +86,8 @@ async function replaceScene(former: Scene, name: string): Promise<Scene> {
 		await start(scene, folder, name, scriptsMap, options);
 		// Only now, so that both levels share what they have in common: images and shaders.
 		former.dispose();
+		// Another level may have been missing before.
+		CanvasNotice.of(engine)?.remove();
 		return scene;
 	} catch (error) {
 		scene.dispose();
