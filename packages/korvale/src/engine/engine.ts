@@ -584,6 +584,7 @@ export class Engine {
 			this.onDisposeObservable,
 			this.onBeginFrameObservable,
 			this.onEndFrameObservable,
+			this.onFrameFailedObservable,
 			this.onInputElementChangedObservable,
 		]) {
 			event.clear();

@@ -76,6 +76,13 @@ describe("clones", () => {
 		expect(scene.meshes).toEqual([]);
 	});
 
+	test("are in the scene once, even if all of its meshes cast shadows", () => {
+		const generator = new ShadowGenerator(16, new DirectionalLight("sun", new Vector3(0, -1, 0), scene));
+		generator.getShadowMap()!.renderList = scene.meshes;
+		box("crate").clone("copy");
+		expect(scene.meshes.map(({ name }) => name)).toEqual(["crate", "copy"]);
+	});
+
 	test("can hang below their source", () => {
 		const post = box("post");
 		box("lamp").parent = post;

@@ -19,6 +19,7 @@ import {
 	TransformNode,
 	Vector3,
 } from "../index.ts";
+import { getPhysicsBodies } from "./physicsBody.ts";
 import { getPhysicsLibrary } from "./simulation/library.ts";
 
 let scene: Scene;
@@ -303,6 +304,17 @@ test("a clone of a falling crate falls, too, but not in a scene that is edited",
 
 	body.disableSync = true;
 	expect(crate.clone("edited")!.physicsBody!.disableSync).toBe(true);
+});
+
+test("nothing is left of clones that were given other bodies", () => {
+	const bullet = addBox();
+	new PhysicsAggregate(bullet, PhysicsShapeType.BOX, { mass: 1 });
+	const shot = bullet.clone("shot")!;
+	new PhysicsAggregate(shot, PhysicsShapeType.SPHERE, { mass: 2 });
+	run(0.1);
+	shot.dispose();
+	run(0.1);
+	expect([...getPhysicsBodies(scene).all].map(({ transformNode }) => transformNode.name)).toEqual(["box"]);
 });
 
 test("nothing meets a body while its node is switched off, and then it goes on as it was", () => {

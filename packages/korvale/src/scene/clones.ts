@@ -47,7 +47,10 @@ export function CastSameShadows(scene: Scene, clones: Clones): void {
 	for (const light of hasMeshes ? scene.lights : []) {
 		for (const generator of light.getShadowGenerators()?.values() ?? []) {
 			const casters = generator.getShadowMap()?.renderList;
-			casters?.push(...casters.flatMap((mesh) => (clones.get(mesh) as AbstractMesh | undefined) ?? [])); // of the same class
+			const found = casters?.flatMap((mesh) => (clones.get(mesh) as AbstractMesh | undefined) ?? []) ?? []; // of the same class
+			// The list may be that of the scene, which has them already.
+			const known = new Set(found.length > 0 ? casters : []);
+			casters?.push(...found.filter((clone) => !known.has(clone)));
 		}
 	}
 }

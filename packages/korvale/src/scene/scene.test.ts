@@ -343,6 +343,19 @@ describe("a frame", () => {
 		expect(camera.rotation.y).toBe(0);
 	});
 
+	test("a game that draws every second frame loses nothing of what the player drags", () => {
+		const engine = scene.getEngine();
+		const camera = new FreeCamera("camera", new Vector3(), scene);
+		scene.useConstantAnimationDeltaTime = true;
+		for (const isDrawn of [true, false, true]) {
+			engine.beginFrame();
+			camera.cameraRotation.y += isDrawn ? 0 : 0.1;
+			isDrawn && scene.render();
+			engine.endFrame();
+		}
+		expect(camera.rotation.y).toBeGreaterThan(0.01);
+	});
+
 	test("a frame that fails for want of a position names the object", () => {
 		const camera = new FreeCamera("Player", new Vector3(), scene);
 		const points: Vector3[] = [];

@@ -244,7 +244,7 @@ export class Scene extends SceneLists {
 		if (engine.isInFrame && own.advancedFrame === engine.frameId) {
 			return;
 		}
-		if (engine.isInFrame && own.advancedFrame < engine.frameId - 1) {
+		if (engine.isInFrame && own.advancedFrame < engine.frameId - 1 && this._isCovered) {
 			// Back in a scene that was kept meanwhile: what was dragged since belonged to others.
 			for (const { cameraDirection, cameraRotation } of this.cameras as Partial<TargetCamera>[]) {
 				cameraDirection?.set(0, 0, 0);

@@ -73,6 +73,10 @@ export class Simulation {
 		for (const body of present) {
 			const copy = this.copies.get(body);
 			copy ? copy.follow(seconds) : this.hold(body);
+			// Games give clones bodies of their own, and a node only disposes its last one.
+			if (!copy && body.transformNode.isDisposed()) {
+				body.dispose();
+			}
 		}
 		this.joints.follow(joints, (body) => this.copies.get(body)?.held);
 		if (seconds <= 0) {
