@@ -96,6 +96,7 @@ describe.each([false, true])("a character whose bones follow nodes: %s", (isLink
 		expect(Vector3.Distance(positionOf("head"), positionOf("spine"))).toBeCloseTo(40, 0);
 		character.scaling.scaleInPlace(1 / 3);
 		ragdoll.dispose();
+		expect(character.onDisposeObservable.hasObservers()).toBe(false);
 		skeleton.returnToRest();
 		expect(skeleton.bones.map((bone) => bone.getAbsoluteMatrix().asArray())).toEqual(rest);
 	});

@@ -77,6 +77,7 @@ export class Ragdoll {
 	readonly faults: string[] = [];
 	private readonly _driven: readonly Driven[];
 	private _isDown = false;
+	private readonly _end = () => this.dispose();
 
 	/** `rootNode` is the node in whose space the bones are. */
 	constructor(
@@ -111,7 +112,7 @@ export class Ragdoll {
 				break;
 			}
 		}
-		rootNode.onDisposeObservable.addOnce(() => this.dispose());
+		rootNode.onDisposeObservable.addOnce(this._end);
 		const scene = skeleton.getScene();
 		ragdollsOfScenes.set(scene, (ragdollsOfScenes.get(scene) ?? new Set()).add(this));
 	}
@@ -268,6 +269,7 @@ export class Ragdoll {
 	}
 
 	dispose(): void {
+		this.rootNode.onDisposeObservable.remove(this._end);
 		ragdollsOfScenes.get(this.skeleton.getScene())?.delete(this);
 		for (const { aggregate, joint } of this.parts) {
 			joint?.dispose();
