@@ -243,7 +243,7 @@ test("every tool does its work, and says what it has done", async () => {
 	const answers: unknown[] = [];
 	let materialId: unknown;
 	for (const [name, data] of calls) {
-		const answer = await agent.call(name, /material/.test(name) ? { materialId, ...data } : data);
+		const answer = await agent.call(name, /^(set|assign)_.*material/.test(name) ? { materialId, ...data } : data);
 		materialId = name === "create_material" ? answer["id"] : materialId;
 		answers.push([name, name === "list_sound_assets" ? sortLists(answer) : answer]);
 	}

@@ -8,7 +8,7 @@ const quote = (names: readonly string[]) => names.map((name) => `"${name}"`).joi
 
 function tellUnknown(owner: string, given: unknown, known: readonly string[]): string[] {
 	const unknown = Object.keys(given ?? {}).filter((name) => !known.includes(name));
-	return unknown.length > 0 ? [`${owner} takes no ${quote(unknown)}, but ${quote(known) || "nothing"}.`] : [];
+	return unknown.length > 0 ? [`${owner} takes no ${quote(unknown)}${known.length > 0 ? `, but ${quote(known)}` : ""}.`] : [];
 }
 
 const getArguments = (name: unknown) => (Object.hasOwn(tools, String(name)) ? tools[String(name)]!.arguments : null);
