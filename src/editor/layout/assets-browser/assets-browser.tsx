@@ -119,16 +119,15 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	}
 
 	/** Reads the folder and the tree again. The search stays: otherwise, what is selected next would be more than the user sees now. */
-	refresh(): Promise<void> {
-		const { browsedPath, gridSearch } = this.state;
+	refresh(gridSearch = this.state.gridSearch): Promise<void> {
+		const { browsedPath } = this.state;
 		this._checkFiles();
 		return Promise.all([browsedPath && this._browse(browsedPath, gridSearch), this._tree.current?.refresh()]).then(() => {});
 	}
 
 	/** The same, and ends the search, which may hide what the user wants to see. */
 	refreshAll(): Promise<void> {
-		this.search("");
-		return this.refresh();
+		return this.refresh("");
 	}
 
 	/** The same for the folder alone. */
