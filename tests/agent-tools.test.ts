@@ -248,7 +248,15 @@ test("every tool does its work, and says what it has done", async () => {
 		answers.push([name, name === "list_sound_assets" ? sortLists(answer) : answer]);
 	}
 	// Nodes below a parent also have it; "positionInWorld" has tests of its own.
-	const told = JSON.parse(JSON.stringify(answers, (key, value) => (key === "positionInWorld" ? undefined : value)));
+	const strip = (value: unknown): unknown =>
+		Array.isArray(value)
+			? value.map(strip)
+			: Object.getPrototypeOf(value ?? 0) === Object.prototype
+				? Object.fromEntries(
+						Object.entries(value as object).flatMap(([key, part]) => (key === "positionInWorld" ? [] : [[key, strip(part)]])),
+					)
+				: value;
+	const told = strip(answers);
 	expect(told).toEqual(calls.map(([name, , answer]) => [name, answer]));
 });
 
