@@ -5,6 +5,7 @@ import type {
 	CameraEffect,
 	DefaultRenderingPipeline,
 	MotionBlurPostProcess,
+	Scene,
 	SSAO2RenderingPipeline,
 	SSRRenderingPipeline,
 	TAARenderingPipeline,
@@ -23,21 +24,37 @@ interface RunningEffects {
 	TAARenderingPipeline: TAARenderingPipeline;
 }
 
-let running: Partial<RunningEffects> = {};
+let listEffects: () => readonly CameraEffect[] = () => [];
+/** Takes precedence, until others are shared. */
+let registered: Partial<Record<keyof RunningEffects, CameraEffect | null>> = {};
+
+function share(list: typeof listEffects) {
+	listEffects = list;
+	registered = {};
+}
 
 /** Replaces all effects by those of one camera. */
-export function shareEffects(effects: readonly CameraEffect[]): void {
-	running = Object.fromEntries(effects.map((effect) => [effect.getClassName(), effect]));
+export const shareEffects = (effects: readonly CameraEffect[]): void => share(() => effects);
+
+/**
+ * From now on, the effects are those of the camera that is active when somebody asks. What it doesn't have is taken from the one that is
+ * active now, or else from any other.
+ */
+export function shareEffectsOf(scene: Scene): void {
+	const first = scene.activeCamera;
+	share(() => [scene.activeCamera, first, ...scene.cameras].flatMap((camera) => camera?.postProcesses ?? []));
 }
 
 const getter =
 	<K extends keyof RunningEffects>(name: K) =>
-	(): RunningEffects[K] | null =>
-		running[name] ?? null;
+	(): RunningEffects[K] | null => {
+		const effect = name in registered ? registered[name] : listEffects().find((one) => one.getClassName() === name);
+		return (effect as RunningEffects[K] | undefined) ?? null; // of the class with this name
+	};
 const setter =
 	<K extends keyof RunningEffects>(name: K) =>
 	(effect: RunningEffects[K] | null | undefined): void => {
-		running[name] = effect ?? undefined;
+		registered[name] = effect ?? null;
 	};
 
 export const getDefaultRenderingPipeline = getter("DefaultRenderingPipeline");

@@ -220,8 +220,19 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		}
 	}
 
+	/** Another camera may be active by now, with effects of its own. */
+	private _findEffects(): void {
+		for (const [track, animations] of this._moved) {
+			const effect = track.defaultRenderingPipeline || track.volumetricLightScattering ? getCinematicTarget(track) : null;
+			for (const targeted of effect ? this.targetedAnimations : []) {
+				targeted.target = animations.includes(targeted.animation) ? effect! : targeted.target;
+			}
+		}
+	}
+
 	override start(loop?: boolean, speedRatio?: number, from?: number, to?: number): this {
 		this._quieten();
+		this._findEffects();
 		this._turnByAngles();
 		for (const { animation } of this._groupsAnimations) {
 			animation.isPlaying = !this._isSeeking;

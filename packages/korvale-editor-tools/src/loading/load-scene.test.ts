@@ -73,6 +73,7 @@ async function exportScene(fill: (scene: Scene) => void = () => {}) {
 
 async function play(scriptsMap: Record<string, unknown> = {}) {
 	const scene = new Scene(new NullEngine());
+	onTestFinished(() => scene.dispose()); // there is room for some twenty physics worlds
 	const progress: number[] = [];
 	await loadScene("/game/", "level.korvale", scene, scriptsMap, { onProgress: (fraction) => progress.push(fraction) });
 	return { scene, progress };
@@ -334,6 +335,24 @@ test("scripts get live values before they start, and run until their object ends
 	expect(log.length).toBe(5);
 	scene.dispose();
 	expect(scriptsDictionary.size).toBe(0);
+});
+
+test.each([
+	["own", true],
+	[undefined, false],
+] as const)("with controls %s, scripts find the camera attached: %s, and what they make of that stays", async (controls, isAttached) => {
+	await exportScene((scene) => {
+		scene.cameras[0]!.metadata = { scripts: [{ key: "fix.ts", enabled: true }] };
+	});
+	const onStart = vi.fn((camera: FreeCamera) => {
+		expect(camera.isAttached).toBe(isAttached);
+		camera.detachControl();
+	});
+	const scene = new Scene(new NullEngine());
+	await loadScene("/game/", "level.korvale", scene, { "fix.ts": { onStart } }, { controls });
+	runFrames(scene, 2);
+	expect([onStart.mock.calls.length, scene.activeCamera!.isAttached]).toEqual([1, false]);
+	scene.dispose();
 });
 
 test("the script of a sprite ends with it, or with the node that holds all of them", async () => {

@@ -11,6 +11,7 @@ import {
 } from "../scripts/run-scripts.ts";
 import { startWithFirstFrame } from "./first-frame.ts";
 import { preparePage } from "./game-page.ts";
+import { giveControls } from "./player-controls.ts";
 import { recordReaders } from "./readers/index.ts";
 import { ScaledTextures } from "./scaled-textures.ts";
 
@@ -19,6 +20,11 @@ export interface LoadSceneOptions {
 	quality?: "low" | "medium" | "high";
 	/** Called with the loaded fraction, from 0 to 1. */
 	onProgress?: (fraction: number) => void;
+	/**
+	 * Lets the player control the active camera. Scripts can change that from their `onStart` on. "shared": the page also handles the
+	 * same keys and clicks.
+	 */
+	controls?: "own" | "shared";
 }
 
 /** Fractions of the progress: after the file, then after everything to which it refers. */
@@ -57,7 +63,7 @@ export async function loadScene(
 	fileName: string,
 	scene: Scene,
 	scriptsMap: ScriptsMap = {},
-	{ quality = "high", onProgress }: LoadSceneOptions = {},
+	{ quality = "high", onProgress, controls }: LoadSceneOptions = {},
 ): Promise<void> {
 	sources.set(scene, { folder, scriptsMap, options: { quality } });
 	if (!scene.isDisposed) {
@@ -103,6 +109,9 @@ export async function loadScene(
 		// Bones and morph targets can make a mesh larger than its geometry. Shadows, lamps and collisions need its size.
 		for (const mesh of scene.meshes) {
 			mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
+		}
+		if (controls) {
+			giveControls(scene, controls === "shared");
 		}
 		for (const object of objects) {
 			_applyScriptsForObject(scene, object, scriptsMap, rootUrl);

@@ -11,13 +11,12 @@ const toFileName = (name: string) => name.replace(/(\.korvale)?$/, ".korvale");
 /** Loads an exported scene and draws it from then on. Resolves after its first frame. */
 async function start(scene: Scene, folder: string, name: string, scriptsMap: ScriptsMap, options: LoadSceneOptions): Promise<void> {
 	const engine = scene.getEngine();
-	await loadScene(folder, toFileName(name), scene, scriptsMap, options);
+	await loadScene(folder, toFileName(name), scene, scriptsMap, { ...options, controls: "own" });
 	// The game begins when all of it can be seen.
 	await Promise.allSettled(scene.meshes.map((mesh) => (mesh.material ?? scene.defaultMaterial).forceCompilationAsync(mesh)));
 	if (scene.isDisposed) {
 		return;
 	}
-	scene.activeCamera?.attachControl();
 	const draw = () => scene.render();
 	engine.runRenderLoop(draw);
 	scene.onDisposeObservable.addOnce(() => engine.stopRenderLoop(draw));

@@ -1,6 +1,6 @@
 import { GetReason, type PlainRecord } from "korvale";
 import { buildCameraEffects, keepRenderingPipelinesOrdered } from "../../effects/index.ts";
-import { shareEffects } from "../../running-effects.ts";
+import { shareEffectsOf } from "../../running-effects.ts";
 import { VolumetricLightingRenderingPipeline } from "../../volumetric-lighting/pipeline.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
@@ -25,5 +25,5 @@ export function readEffects({ scene, rootUrl }: ExportedScene): void {
 			camera.attachPostProcess(pipeline);
 		}
 	}
-	shareEffects(scene.activeCamera?.postProcesses ?? []);
+	shareEffectsOf(scene);
 }

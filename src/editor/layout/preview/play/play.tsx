@@ -338,11 +338,11 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 				this.setState({ progress });
 			}
 		};
-		await run.wait(bundle.loadScene(this._exportFolder, this._sceneFileName, scene, bundle.scriptsMap, { quality: "high", onProgress }));
+		const options = { quality: "high", onProgress, controls: "shared" } as const;
+		await run.wait(bundle.loadScene(this._exportFolder, this._sceneFileName, scene, bundle.scriptsMap, options));
 		if (run.isOver) {
 			return;
 		}
-		scene.activeCamera?.attachControl(true);
 		await run.wait(forceCompileAllSceneMaterials(scene));
 		if (run.isOver) {
 			return;
@@ -371,7 +371,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		this.scene = scene;
 		giveToGame(scene);
 		// Plug-ins ask the editor's copy of the runtime package for what the game shows.
-		runtime.shareEffects(scene.activeCamera?.postProcesses ?? []);
+		runtime.shareEffectsOf(scene);
 		graph.setPlayScene(scene);
 		inspector.setEditedObject(scene);
 		runtime.onFirstPicture(scene, () => this.setState({ unseen: false }));
