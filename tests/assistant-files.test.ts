@@ -1,4 +1,4 @@
-import { appendFileSync, copyFileSync, existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { appendFileSync, copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -181,6 +181,15 @@ test("what changes nothing takes no unsaved edit along, and a change right after
 	await expect.poll(getRoughness).toBe(0.75);
 	await editor.save();
 	expect(readMaterial()["roughness"]).toBe(0.75);
+});
+
+test("an image that the agent moves in its terminal stays on what shows it", async () => {
+	renameSync(pathOf("wood.png"), pathOf("many/oak.png"));
+	const findImages = () =>
+		viewport.editor.evaluate(({ layout }) =>
+			layout.preview.scene!.textures.map(({ name }) => name).filter((name) => /(wood|oak)\.png$/.test(name)),
+		);
+	await expect.poll(async () => [...new Set(await findImages())]).toEqual(["assets/many/oak.png"]);
 });
 
 test("a game meanwhile: the agent plays it, and terminal, notices, files and work state go on", async () => {

@@ -31,5 +31,5 @@ Scripts of the game lie in "src" and are attached to nodes: create_script, write
 - Saving is their decision. save_scene only asks them; do so when they want it saved, and never again after a no.
 - Ctrl+Z takes back their own edits, and brings back what you have deleted. Everything else that you have changed, you change back yourself.
 - Running code of a project that they don't trust asks them first. A no is an answer: say what you need it for, and go on without.
-- Don't move or rename files that scenes use, such as pictures, models and scripts: scenes would lose them. Ask the user to do it in the assets browser, which mends all links.
+- Files that scenes use, such as pictures and scripts, you move or rename with \`mv\`: scenes then find them again, but not what is written anew elsewhere. Models in several files (.gltf, .obj) the user moves better in the assets browser, which mends their links, too.
 - Don't change files of the open scene ("*.scene") on the disk: use the tools.`;

@@ -26,13 +26,27 @@ async function listAssets(projectFolder: string): Promise<Record<string, string>
 	return found;
 }
 
-/** By what they hold, those of which there is only one; null for the others. */
-function indexSingle(files: [name: string, state: string][]): Map<string, string | null> {
-	const names = new Map<string, string | null>();
-	for (const [name, state] of files) {
-		names.set(state, names.has(state) ? null : name);
-	}
-	return names;
+type State = [name: string, state: string];
+
+/** Pairs what is gone with what is new, where there is only one of each with this key. */
+function pairSingle(gone: State[], added: State[], getKey: (file: State) => string): MovedPath[] {
+	const index = (files: State[]) => {
+		const names = new Map<string, string | null>();
+		for (const file of files) {
+			names.set(getKey(file), names.has(getKey(file)) ? null : file[0]);
+		}
+		return names;
+	};
+	const news = index(added);
+	return [...index(gone)].flatMap(([key, name]): MovedPath[] => (name && news.get(key) ? [[name, news.get(key)!]] : []));
+}
+
+/** Archives often unpack files of equal size and date: of those, the name tells. Others may have got new names. */
+function findMoves(gone: State[], added: State[]): MovedPath[] {
+	const byName = pairSingle(gone, added, ([name, state]) => `${paths.basename(name)} ${state}`);
+	const known = new Set(byName.flat());
+	const isOther = ([name]: State) => !known.has(name);
+	return [...byName, ...pairSingle(gone.filter(isOther), added.filter(isOther), ([, state]) => state)];
 }
 
 /**
@@ -43,10 +57,10 @@ export async function recordMovesOutside(projectFolder: string, savedScene = "")
 	try {
 		const last = (await readNote<Record<string, string>>(projectFolder, noteName)) ?? {};
 		const present = await listAssets(projectFolder);
-		const gone = indexSingle(Object.entries(last).filter(([name]) => !Object.hasOwn(present, name)));
-		const added = indexSingle(Object.entries(present).filter(([name]) => !Object.hasOwn(last, name)));
-		gone.delete(last[paths.relative(projectFolder, savedScene)] ?? "");
-		const moves = [...gone].flatMap(([state, name]): MovedPath[] => (name && added.get(state) ? [[name, added.get(state)!]] : []));
+		const saved = paths.relative(projectFolder, savedScene);
+		const gone = Object.entries(last).filter(([name]) => !Object.hasOwn(present, name) && name !== saved);
+		const added = Object.entries(present).filter(([name]) => !Object.hasOwn(last, name));
+		const moves = findMoves(gone, added);
 		if (moves.length > 0) {
 			await recordMoves(projectFolder, new Map(moves), async () => []);
 		}

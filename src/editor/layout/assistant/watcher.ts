@@ -2,6 +2,8 @@ import { digests, files, paths, watchers } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { getReloadableAssetType, reloadAsset } from "../../../assets/reload.ts";
 import { isKnownMaterial } from "../../../project/material-files.ts";
+import { followNamed } from "../../../project/moves/follow-others.ts";
+import { recordMovesOutside } from "../../../project/moves/moves-outside.ts";
 import { listFollowedModels } from "../../../project/reload/meshes.ts";
 import { waitForRunningSave } from "../../../project/save/save.ts";
 import { type MovedAssets, onAssetChangedElsewhere, onAssetsMovedObservable } from "../../../tools/asset-broadcasts.ts";
@@ -93,7 +95,7 @@ export class AssistantAssetsWatcher {
 
 	private _follow(kind: string, path: string) {
 		clearTimeout(this._refresh);
-		this._refresh = setTimeout(() => void this._editor.layout.assets.refresh(), refreshDelay);
+		this._refresh = setTimeout(() => void this._lookAgain(), refreshDelay);
 		if ((kind === "add" || kind === "change") && getReloadableAssetType(path)) {
 			clearTimeout(this._reloads.get(path));
 			this._reloads.set(
@@ -106,6 +108,16 @@ export class AssistantAssetsWatcher {
 				}, reloadDelay),
 			);
 		}
+	}
+
+	/** Files that went and came elsewhere were moved, as agents do in a terminal. */
+	private async _lookAgain() {
+		void this._editor.layout.assets.refresh();
+		await waitForRunningSave();
+		const { scene } = this._editor.layout.preview;
+		const project = paths.dirname(this._folder);
+		const moves = await recordMovesOutside(project);
+		scene && followNamed(scene, project, moves);
 	}
 
 	private async _reload(path: string, isNew: boolean) {
