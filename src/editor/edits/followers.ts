@@ -1,3 +1,4 @@
+import { followNewShapes } from "../../kinds/mesh/new-shapes.ts";
 import { followMaterials } from "../../project/reload/material-copies.ts";
 import { completeLinks } from "../../project/reload/scene-links.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
@@ -22,6 +23,7 @@ type Follower = (editor: EditorWindow, edits: Edits) => unknown;
 const followers: Record<string, Follower> = {
 	// It would also happen by itself, but a moment later.
 	viewport: ({ layout: { preview } }) => preview.engine?.wake(),
+	colliders: followNewShapes,
 	// The engine updates the shadow maps themselves, but an edit may have added a light.
 	shadows: ({ layout: { preview } }) => preview.scene && limitShadowsByRange(preview.scene),
 	iblShadows: ({ layout: { preview } }) => preview.scene && updateIblShadowsRenderPipeline(preview.scene),

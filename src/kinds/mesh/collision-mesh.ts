@@ -17,6 +17,7 @@ import {
 	VertexData,
 } from "korvale";
 import { isMesh } from "../../tools/guards/nodes.ts";
+import { replaceGeometry } from "../../tools/mesh/replace-geometry.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 
 export type CollisionMeshType = "none" | "cube" | "sphere" | "capsule" | "lod";
@@ -77,10 +78,10 @@ export class CollisionMesh extends Mesh {
 		}
 	}
 
-	/** Gives every instance of the mesh its own instance of this shape, in place of those there were. */
+	/** Gives every instance of the mesh its own instance of this shape. Those that there are stay: undo and redo may hold them. */
 	updateInstances(sourceMesh: AbstractMesh, bounds: BoundingInfo = measure(sourceMesh)): void {
-		for (const instance of [...this.instances]) {
-			instance.dispose(false, false);
+		for (const instance of this.instances) {
+			place(instance, this.type, bounds);
 		}
 		this.addMissingInstances(sourceMesh, bounds);
 	}
@@ -119,7 +120,7 @@ export class CollisionMesh extends Mesh {
 	}
 
 	private _applyVertexData(vertexData: VertexData) {
-		giveNewIds(new Geometry("", this.getScene(), vertexData, false, this));
+		replaceGeometry(this, new Geometry("", this.getScene(), vertexData));
 	}
 
 	private async _createLodCollisionMesh(sourceMesh: AbstractMesh) {
@@ -133,8 +134,7 @@ export class CollisionMesh extends Mesh {
 		await sourceMesh.simplify([simplification], (simplified) => {
 			const geometry = simplified.geometry;
 			if (geometry && !this.isDisposed()) {
-				giveNewIds(geometry);
-				geometry.applyToMesh(this);
+				replaceGeometry(this, geometry);
 			}
 			sourceMesh.removeLODLevel(simplified);
 			simplified.dispose(false, false);

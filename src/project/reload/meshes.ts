@@ -13,6 +13,7 @@ import {
 	TransformNode,
 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { noteNewShape } from "../../kinds/mesh/new-shapes.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { digestText } from "../../tools/digest.ts";
 import { isAbstractMesh, isAnyTransformNode, isCollisionInstancedMesh, isCollisionMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
@@ -447,6 +448,7 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 		Object.assign(node, { id, uniqueId });
 	}
 	belongings.dispose(scene!); // the old model lay in it
+	noteNewShape(newParts.filter(isMesh));
 	if (isShown) {
 		inspector.setEditedObject(newRoot);
 		preview.gizmo.setAttachedObject(newRoot);

@@ -1,7 +1,7 @@
 import { type AbstractMesh, type DecalOptions, Matrix, type Mesh, MeshBuilder, type PlainRecord, Vector3 } from "korvale";
-import { giveNewIds } from "../new-ids.ts";
 import { getOwner, getOwnFor, listShown } from "../scene/contents.ts";
 import { findByPath } from "../scene/object-path.ts";
+import { replaceGeometry } from "./replace-geometry.ts";
 
 /** Width, height and depth of a new one, in centimetres. */
 export const defaultDecalSize = 100;
@@ -80,17 +80,9 @@ export function projectDecal(decal: Mesh, metadata = decal.metadata): boolean {
 		normal: normal ? Vector3.FromArray(normal) : null,
 		...(decalSourceWorld && { sourceWorld: Matrix.FromArray(decalSourceWorld) }),
 	});
-	const previous = decal.geometry;
 	const { geometry } = projected;
 	if (geometry) {
-		// Files name the geometry by its ids. Clones of the decal keep the former one.
-		if (previous?.meshes.length === 1) {
-			Object.assign(geometry, { id: previous.id, uniqueId: previous.uniqueId });
-		} else {
-			giveNewIds(geometry);
-		}
-		previous?.releaseForMesh(decal, true);
-		geometry.applyToMesh(decal);
+		replaceGeometry(decal, geometry);
 	}
 	projected.dispose();
 	return geometry !== null;

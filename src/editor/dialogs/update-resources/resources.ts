@@ -19,6 +19,7 @@ import {
 } from "korvale";
 import { isAsset } from "../../../assets/index.ts";
 import { getCorners } from "../../../kinds/mesh/geometry-files.ts";
+import { noteNewShape } from "../../../kinds/mesh/new-shapes.ts";
 import { convertGltfToLeftHanded } from "../../../loader/left-handed/convert.ts";
 import { giveOwnIdentity } from "../../../loader/new-identity.ts";
 import { readModel } from "../../../loader/read-model.ts";
@@ -112,6 +113,7 @@ function assignGeometry(mesh: Mesh, { geometry, morphTargetManager, parts }: Sha
 	for (const { materialIndex, verticesStart, verticesCount, indexStart, indexCount } of parts) {
 		new SubMesh(materialIndex, verticesStart, verticesCount, indexStart, indexCount, mesh);
 	}
+	noteNewShape([mesh]);
 }
 
 /** The file may have more joints than the scene, or another order. A joint that the scene lacks counts as the nearest one above it. */

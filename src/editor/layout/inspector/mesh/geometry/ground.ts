@@ -8,6 +8,7 @@ import {
 	type PlainRecord,
 	type VertexData,
 } from "korvale";
+import { followNewShapes, noteNewShape } from "../../../../../kinds/mesh/new-shapes.ts";
 import { shareShape } from "../../../../../kinds/mesh/shapes.ts";
 import { getAssetName, getAssetPath } from "../../../../../tools/project-configuration.ts";
 import { toast } from "../../../../../ui/toaster.tsx";
@@ -79,6 +80,7 @@ async function readAndRebuild(editor: EditorWindow, ground: Mesh, name: string) 
 	// By now, another height map or none may be selected.
 	if (!ground.isDisposed() && (!hasFailed || getName(ground) !== name)) {
 		rebuildGround(editor, ground);
+		followNewShapes();
 	}
 }
 
@@ -106,6 +108,7 @@ function build(ground: Mesh, map: HeightMap | null) {
 	const subdivisions = map && hasTooFewRows(record) ? minRows : Math.floor(record["subdivisions"]);
 	const data = map ? buildHills(ground, map, record, subdivisions) : CreateGroundVertexData({ width, height, subdivisions });
 	data.applyToGeometry(ground.geometry);
+	noteNewShape(ground.geometry.meshes);
 }
 
 function buildHills(ground: Mesh, map: HeightMap, record: PlainRecord, subdivisions: number): VertexData {

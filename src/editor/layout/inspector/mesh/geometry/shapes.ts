@@ -1,4 +1,5 @@
 import type { Mesh, PlainRecord } from "korvale";
+import { noteNewShape } from "../../../../../kinds/mesh/new-shapes.ts";
 import { buildShape, findExcess, type ShapeType, shareShape } from "../../../../../kinds/mesh/shapes.ts";
 import { toast } from "../../../../../ui/toaster.tsx";
 import { getProxy } from "./proxy.ts";
@@ -29,5 +30,6 @@ export function getShape(mesh: Mesh, type: ShapeType, rebuild = rebuildShape): P
 function rebuildShape(mesh: Mesh): void {
 	if (mesh.geometry) {
 		buildShape(mesh.metadata!)?.applyToGeometry(mesh.geometry);
+		noteNewShape(mesh.geometry.meshes);
 	}
 }
