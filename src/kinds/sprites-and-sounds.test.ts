@@ -11,11 +11,12 @@ import {
 	TransformNode,
 	Vector3,
 } from "korvale";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../tests/support/selecting-editor.ts";
 import { cloneObjects } from "../editor/edits/clone.tsx";
 import { pasteCopies } from "../editor/edits/paste.ts";
 import { removeNodes } from "../editor/edits/remove.ts";
+import { changeAtlas, changeImage } from "../editor/layout/inspector/sprites/change-sheet.ts";
 import { listWithIcons } from "../editor/layout/preview/overlays/icons.tsx";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
 import { clearUndoRedo, redo, undo } from "../tools/undoredo.ts";
@@ -168,6 +169,51 @@ test.each([
 	expect(count()).toBe(before);
 	undo();
 	expect(count()).toBe(whole);
+});
+
+test("a sound that can't be played leaves the node the one that it has", async () => {
+	const wind = window.scene.getNodeByName("wind") as SoundNode;
+	const { sound } = wind;
+	await expect(wind.setSoundAbsolutePath("/game/damaged.wav")).rejects.toThrow();
+	expect([wind.sound, wind.soundRelativePath]).toEqual([sound, "wind.wav"]);
+});
+
+test("a better picture or atlas keeps the sprites that are placed", async () => {
+	const birds = window.scene.getNodeByName("birds") as SpriteManagerNode;
+	const read = () => birds.spriteManager?.sprites.map(({ name, cellIndex, cellRef }) => [name, cellIndex, cellRef]);
+	changeImage(birds, "/game/map.png");
+	expect(read()).toEqual([["crow", 3, ""]]);
+	// An image has numbered cells, an atlas has names.
+	await changeAtlas(birds, "/game/map.json");
+	expect(read()).toEqual([]);
+	new Sprite("stone", birds.spriteManager!).cellRef = "stone";
+	await changeAtlas(birds, "/game/map.json");
+	expect(read()).toEqual([["stone", 0, "stone"]]);
+	undo();
+	undo();
+	expect(read()).toEqual([["crow", 3, ""]]);
+});
+
+test("sprites, their animations and tiles show the same frames of an atlas that was packed anew", async () => {
+	const birds = window.scene.getNodeByName("birds") as SpriteManagerNode;
+	const meadow = window.scene.getNodeByName("meadow") as SpriteMapNode;
+	await changeAtlas(birds, "/game/map.json");
+	const stone = Object.assign(new Sprite("stone", birds.spriteManager!), { cellRef: "stone" });
+	stone.metadata = { spriteAnimations: [{ name: "roll", from: 0, to: 1 }] };
+	const [grass, before] = [meadow.tiles[0]!.tile, files["/game/map.json"]!];
+	expect(grass).toBe(1);
+	const moved = { ...frame, x: 8 };
+	files["/game/map.json"] = JSON.stringify({
+		frames: { sand: { frame }, grass: { frame }, stone: { frame: moved } },
+		meta: { image: "map.png" },
+	});
+	onTestFinished(() => {
+		files["/game/map.json"] = before;
+	});
+	await Promise.all([birds.reloadAtlas(), meadow.reloadAtlas()]);
+	expect(birds.spriteManager!.getCell(stone)).toEqual(moved);
+	expect(stone.metadata).toEqual({ spriteAnimations: [{ name: "roll", from: 1, to: 2 }] });
+	expect(meadow.tiles[0]!.tile).toBe(2);
 });
 
 test("a speaker stands where a sound is heard from", () => {

@@ -43,7 +43,7 @@ export {
 	readSpriteMapOptions,
 	type SpriteMapTileConfiguration,
 } from "./sprite-maps.ts";
-export { loadSpriteAtlas, readSpriteManager, serializeSpriteManager } from "./sprites.ts";
+export { loadSpriteAtlas, readSpriteManager, replaceAtlas, serializeSpriteManager } from "./sprites.ts";
 export {
 	normalizeVolumetricLightingConfiguration,
 	VolumetricDebugMode,

@@ -21,6 +21,16 @@ export function serializeSpriteManager(manager: SpriteManager): PlainRecord {
 	return record;
 }
 
+/** Animations of sprites go on with the same frames, though these may have other numbers now. */
+export function replaceAtlas(manager: SpriteManager, atlas: SpriteAtlas): void {
+	const animations = manager.sprites.flatMap(listAnimations);
+	for (const animation of animations) {
+		Object.assign(animation, nameFrames(animation, ["from", "to"], manager.frameNames ?? []));
+	}
+	manager.atlas = atlas;
+	findFrames(animations, Object.keys(atlas.frames));
+}
+
 /**
  * Creates the sprites in the record of a sprite manager node; null when there are none. Returns immediately. Sprites of an atlas
  * appear once it is loaded; if that fails, they stay invisible, and are saved unchanged.
@@ -44,10 +54,7 @@ export function readSpriteManager(
 	}
 	if (node.atlasJsonRelativePath) {
 		manager.atlas = { frames: {} };
-		loadSpriteAtlas(ResolveUrl(node.atlasJsonRelativePath, rootUrl)).then((atlas) => {
-			manager.atlas = atlas;
-			findFrames(manager.sprites.flatMap(listAnimations), manager.frameNames!); // it has an atlas
-		}, report);
+		loadSpriteAtlas(ResolveUrl(node.atlasJsonRelativePath, rootUrl)).then((atlas) => replaceAtlas(manager, atlas), report);
 	}
 	return manager;
 }

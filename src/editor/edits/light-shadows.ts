@@ -5,6 +5,7 @@ import { listCasters, renewLinkedCasters } from "../../tools/light/casters.ts";
 import { updatePointLightShadowMapRenderListPredicate } from "../../tools/light/shadows.ts";
 import { ensureNodeMetadata } from "../../tools/node/metadata.ts";
 import type { ListValue } from "../fields/list.tsx";
+import { SwitchedOff } from "../fields/switched-off.ts";
 
 /** The fields for the shadows of a light. Switching back to a previous generator restores all of its settings. */
 export class LightShadows {
@@ -43,6 +44,16 @@ export class LightShadows {
 
 const defaultSize = 1024;
 
+/** Of its casters, only what is none is remembered: meshes that come later cast shadows, too. */
+function readGenerator(generator: ShadowGenerator) {
+	const casters = generator.getShadowMap()?.renderList;
+	const possible = casters ? listCasters(generator.getLight().getScene()) : [];
+	const chosen = new Set(casters);
+	return { record: generator.serialize(), shadowless: new WeakSet(possible.filter((mesh) => !chosen.has(mesh))) };
+}
+
+const switchedOff = new SwitchedOff<ReturnType<typeof readGenerator>>();
+
 /** Converts between a light's generator and the items of the list. */
 export const generatorTypes = ({ light }: LightShadows) => ({
 	show: typeOf,
@@ -50,19 +61,28 @@ export const generatorTypes = ({ light }: LightShadows) => ({
 		const present = light.getShadowGenerator();
 		// Only directional lights can have cascades.
 		const possible = type === "cascaded" && !isDirectionalLight(light) ? "classic" : type;
-		return possible === typeOf(present) ? present : possible === "none" ? null : makeGenerator(light, possible === "cascaded");
+		if (possible === typeOf(present)) {
+			return present;
+		}
+		const make = (last?: ReturnType<typeof readGenerator>) => makeGenerator(light, possible === "cascaded", last);
+		return switchedOff.convert({ owner: light, find: () => present, read: readGenerator, make }).store(possible !== "none");
 	},
 });
 
 const typeOf = (generator: ShadowGenerator | null) =>
 	generator ? (isCascadedShadowGenerator(generator) ? "cascaded" : "classic") : "none";
 
-/** Creates a generator with the size and casters of the previous one. */
-function makeGenerator(light: Light, isCascaded: boolean): ShadowGenerator {
+/** Creates a generator with the size and casters of the previous one, or with all values of the one that was switched off last. */
+function makeGenerator(light: Light, isCascaded: boolean, last?: ReturnType<typeof readGenerator>): ShadowGenerator {
 	const formerMap = light.getShadowGenerator()?.getShadowMap();
-	const generator = createShadows(light, isCascaded, formerMap?.getRenderSize());
+	const generator = createShadows(light, isCascaded, formerMap?.getRenderSize() ?? last?.record["mapSize"]);
+	const map = generator.getShadowMap()!; // as below
 	if (formerMap) {
-		generator.getShadowMap()!.renderList = formerMap.renderList?.slice() ?? null; // as below
+		map.renderList = formerMap.renderList?.slice() ?? null;
+	} else if (last) {
+		const casters = map.renderList!.filter((mesh) => !last.shadowless.has(mesh)); // all, by default
+		generator._readRecord(last.record);
+		map.renderList = casters;
 	}
 	return generator;
 }

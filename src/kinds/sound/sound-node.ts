@@ -51,19 +51,20 @@ export class SoundNode extends AssetNode {
 		}
 	}
 
-	/** Takes another file of the open project. */
+	/** Takes another file of the open project. If that can't be played, the node keeps what it has. */
 	async setSoundAbsolutePath(absolutePath: string, rootUrl = getProjectAssetsRootUrl()): Promise<void> {
 		if (!rootUrl) {
 			return;
 		}
-		this.disposeSound();
 		const isWanted = this._startLoad();
-		this.soundRelativePath = absolutePath.replace(rootUrl, () => "");
-		const sound = await Sound.CreateAsync(this.soundRelativePath, absolutePath, this.getScene());
+		const path = absolutePath.replace(rootUrl, () => "");
+		const sound = await Sound.CreateAsync(path, absolutePath, this.getScene());
 		if (!isWanted()) {
 			sound.dispose();
 			return;
 		}
+		this.disposeSound();
+		this.soundRelativePath = path;
 		this[state].sound = sound;
 		this._follow();
 		onEditedObservable.notify({ isShown: false, isFromElsewhere: true }); // fields depend on the file

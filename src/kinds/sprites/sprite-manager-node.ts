@@ -1,5 +1,5 @@
 import { LoadFile, type PlainRecord, RegisterNodeType, type SpriteAtlas, SpriteManager, type Texture } from "korvale";
-import { getAtlasImage, loadSpriteAtlas, readSpriteManager, serializeSpriteManager } from "korvale-editor-tools";
+import { getAtlasImage, loadSpriteAtlas, readSpriteManager, replaceAtlas, serializeSpriteManager } from "korvale-editor-tools";
 import { reportMissingImage, tellAssetFailure } from "../../tools/failed-assets.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
 import { listShown } from "../../tools/scene/contents.ts";
@@ -113,8 +113,16 @@ export class SpriteManagerNode extends AssetNode {
 			return null;
 		}
 		const { manager } = this.createSheet(image, stored, rootUrl);
-		manager.atlas = atlas;
+		replaceAtlas(manager, atlas);
 		return { manager, atlasPath: path.replace(rootUrl, () => "") };
+	}
+
+	/** After it was packed anew. */
+	async reloadAtlas(rootUrl = getProjectAssetsRootUrl() ?? ""): Promise<void> {
+		const { manager } = this[state];
+		if (manager && this.atlasJsonRelativePath) {
+			replaceAtlas(manager, await loadSpriteAtlas(rootUrl + this.atlasJsonRelativePath));
+		}
 	}
 
 	// Disposes the previous sheet, for scripts and plug-ins: without a history nothing can bring it back.

@@ -143,6 +143,17 @@ export class SpriteMapNode extends AssetNode {
 		});
 	}
 
+	/** After it was packed anew: tiles go on showing the frames that they name. */
+	async reloadAtlas(rootUrl = getProjectAssetsRootUrl() ?? ""): Promise<void> {
+		const { spriteMap: map, atlasJsonRelativePath: path, tiles } = this;
+		if (map && path) {
+			for (const [index, named] of nameTiles(tiles, map.atlasJSON).entries()) {
+				Object.assign(tiles[index]!, named);
+			}
+			await this.buildFromAbsolutePath(rootUrl + path, undefined, undefined, map.options, rootUrl);
+		}
+	}
+
 	/** It belongs to the scene of its node, and casts shadows there. */
 	private _showPlane(plane: Mesh): void {
 		this.getScene().addMesh(plane);

@@ -4,6 +4,7 @@ import { FileReading, NullEngine, Scene, Texture } from "korvale";
 import { AdvancedDynamicTexture, Image } from "korvale-gui";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
+import { SpriteManagerNode } from "../../kinds/sprites/sprite-manager-node.ts";
 import { showReturnedImages } from "./changed-images.ts";
 import { reloadImage } from "./textures.ts";
 
@@ -40,6 +41,18 @@ test.each(["wood.png", "100% #1.png", "what?.png", "why?/wood.png"])("%s shows w
 	const texture = new Texture(path, scene);
 	await vi.waitFor(() => expect(texture.isReady()).toBe(true));
 	expect(await reloadImage(scene, path)).toBe(1);
+});
+
+test("with the picture of an atlas, its frames are read again", async () => {
+	const scene = new Scene(new NullEngine());
+	const birds = new SpriteManagerNode("birds", scene);
+	const path = join(project(), "assets/birds.png");
+	await copyFile("tests/fixtures/every-kind/assets/wood.png", path);
+	birds.buildFromImageAbsolutePath(path, null, "");
+	const reload = vi.spyOn(birds, "reloadAtlas").mockResolvedValue();
+	vi.spyOn(birds.spritesheet!, "reload").mockReturnValue();
+	await reloadImage(scene, path);
+	expect(reload).toHaveBeenCalled();
 });
 
 test("a menu over the scene shows a changed picture, too", async () => {

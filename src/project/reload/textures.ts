@@ -2,6 +2,8 @@ import { files, paths } from "desktop-shell/page";
 import { type BaseTexture, CubeTexture, type Scene, Texture } from "korvale";
 import { AdvancedDynamicTexture, Image } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { tellAssetFailure } from "../../tools/failed-assets.ts";
+import { isSpriteManagerNode, isSpriteMapNode } from "../../tools/guards/sprites.ts";
 import { isTexture } from "../../tools/guards/texture.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { listShown } from "../../tools/scene/contents.ts";
@@ -90,5 +92,15 @@ export async function reloadImage(scene: Scene, absolutePath: string): Promise<n
 	for (const texture of around.filter(({ isDisposed }) => !isDisposed)) {
 		texture.reload(absolutePath, { keepUrl: true });
 	}
+	await reloadAtlases(scene, flat);
 	return flat.length + around.length + inMenus.length;
+}
+
+/** A sheet that was packed anew has its frames elsewhere. */
+async function reloadAtlases(scene: Scene, images: readonly BaseTexture[]): Promise<void> {
+	for (const node of listShown(scene, "transformNodes")) {
+		if ((isSpriteManagerNode(node) || isSpriteMapNode(node)) && node.spritesheet && images.includes(node.spritesheet)) {
+			await node.reloadAtlas().catch((error) => tellAssetFailure(`The atlas of "${node.name}"`, error));
+		}
+	}
 }

@@ -71,11 +71,14 @@ class CameraConfigurations<E extends CameraEffect> extends Map<Camera, PlainReco
 	}
 }
 
-/** One effect of one camera, whether it exists or not. Switching it on again restores its previous values. */
+/** One effect of one camera, whether it exists or not. */
 export interface EffectSlot<E extends CameraEffect> {
+	/** Whose effect it is: the camera's, or the scene's as a whole. */
+	readonly owner: object;
 	effect: E | null;
-	/** A new one on this camera, with its first values. */
-	make(): E;
+	/** A new one on this camera, with the values of a record, or with its first ones. */
+	make(record?: PlainRecord): E;
+	serialize(effect: E): PlainRecord;
 }
 
 /** The editor's access to one effect. Everything but `configurations` refers to the viewport's active camera. */
@@ -115,6 +118,7 @@ class EditedEffect<E extends CameraEffect> {
 	slotOf(camera: Camera): EffectSlot<E> {
 		const { kind, configurations } = this;
 		return {
+			owner: camera,
 			get effect() {
 				return findEffect(kind, camera);
 			},
@@ -128,7 +132,11 @@ class EditedEffect<E extends CameraEffect> {
 				}
 				configurations.touch(camera);
 			},
-			make: () => kind.make(camera.getScene(), camera, null),
+			make: (record) =>
+				record
+					? parseEffect(kind, camera.getScene(), camera, record, getProjectAssetsRootUrl())
+					: kind.make(camera.getScene(), camera, null),
+			serialize: (effect) => serializeEffect(kind, effect),
 		};
 	}
 

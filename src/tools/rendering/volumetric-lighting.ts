@@ -54,13 +54,21 @@ export function applyVolumetricLightingRecord(pipeline: Pipeline, record: PlainR
 export function volumetricLightingSlotOf(camera: Camera): EffectSlot<Pipeline> {
 	const scene = camera.getScene();
 	return {
+		owner: scene,
 		get effect() {
 			return find(scene.activeCamera);
 		},
 		set effect(next) {
 			setPipeline(scene, next);
 		},
-		make: () => makePipeline(scene),
+		make(record) {
+			const pipeline = makePipeline(scene);
+			if (record) {
+				applyVolumetricLightingRecord(pipeline, record);
+			}
+			return pipeline;
+		},
+		serialize: (pipeline) => pipeline.serializeConfiguration(),
 	};
 }
 

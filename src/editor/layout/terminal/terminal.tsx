@@ -116,6 +116,7 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 			this._view = view;
 			view.leaveKeys(leavesTerminal);
 			view.onInput((text) => this._shell?.write(text));
+			view.onKey(() => this._replaceEndedShell(view));
 			view.onResize((columns, rows) => this._shell?.resize(columns, rows));
 			await this._startShell(view);
 		} catch (error) {
@@ -136,6 +137,18 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 		shell.showIn(view);
 		// The size of the view may have changed while the shell was started.
 		shell.resize(view.columns, view.rows);
+	}
+
+	/** By a key, since shells end with Ctrl+D, which is also a key of the viewport. */
+	private _replaceEndedShell(view: TerminalView) {
+		const ended = this._shell;
+		if (ended?.exited) {
+			this._shell = null; // further keys wait
+			this._startShell(view).catch((error) => {
+				this._shell = ended;
+				this._fail(error);
+			});
+		}
 	}
 
 	private _fail(error: unknown) {

@@ -60,13 +60,14 @@ export class DecalPainter {
 		window.addEventListener("blur", () => this._setHeld(false), { signal });
 	}
 
-	/** Updates the decal after a change of the settings. */
+	/** Updates the decal after a change of the settings. It goes with the release of the key: it would hide that an undo has removed one. */
 	refresh(): void {
+		this._decal?.dispose();
+		this._decal = null;
 		const spot = this._spot;
 		if (!this._isHeld || !this.material || !spot) {
 			return;
 		}
-		this._decal?.dispose();
 		const { angle, size } = decalsConfiguration;
 		const decal = createDecalMesh(spot.mesh, { angle, size, position: spot.point, normal: spot.normal });
 		// It isn't part of the scene yet, so saves and the scene tree must ignore it.

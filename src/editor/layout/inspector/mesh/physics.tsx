@@ -4,6 +4,7 @@ import { helpPages } from "../../../../tools/commands/help.ts";
 import { isGaussianSplattingPartProxyMesh } from "../../../../tools/guards/nodes.ts";
 import { attachBody, BodyValues, createAggregate, createShape } from "../../../edits/body.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
+import { SwitchedOff } from "../../../fields/switched-off.ts";
 import type { ValueConversion } from "../../../fields/value.ts";
 
 const shapeTypes = [
@@ -20,11 +21,28 @@ const motionTypes = [
 	{ text: "Animated", value: PhysicsMotionType.ANIMATED },
 ];
 
-/** The switch edits the physics body itself, so that undo restores the same one. */
-const existence = (mesh: AbstractMesh): ValueConversion => ({
-	show: (aggregate: PhysicsAggregate | null) => aggregate !== null,
-	store: (isWanted: boolean) => (isWanted ? createAggregate(mesh) : null),
-});
+const readBody = ({ body, shape }: PhysicsAggregate) => {
+	const { mass, motionType } = new BodyValues(body);
+	return { type: shape.type, mass, motionType, material: { ...shape.material } };
+};
+
+const switchedOff = new SwitchedOff<ReturnType<typeof readBody>>();
+
+/** The switch edits the physics body itself, so that undo restores the same one. A new one has the mesh's present size. */
+const existence = (mesh: AbstractMesh): ValueConversion =>
+	switchedOff.convert({
+		owner: mesh,
+		find: () => mesh.physicsAggregate,
+		read: readBody,
+		make(last) {
+			const aggregate = createAggregate(mesh, last?.type, last?.mass);
+			if (last) {
+				aggregate.body.setMotionType(last.motionType);
+				aggregate.shape.material = { ...last.material };
+			}
+			return aggregate;
+		},
+	});
 
 /** Shapes are replaced as a whole: a new one has default friction, and undo restores the previous one with its own. */
 const shapeOfType = (aggregate: PhysicsAggregate): ValueConversion => ({

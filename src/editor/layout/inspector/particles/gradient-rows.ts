@@ -2,6 +2,7 @@ import { Color4, ColorGradient, FactorGradient, type ParticleSystem } from "korv
 import { Plus, Trash2 } from "lucide-react";
 import { registerUndoRedo } from "../../../../tools/undoredo.ts";
 import { on, type Row, type RowsOf } from "../../../fields/row-kinds.ts";
+import { SwitchedOff } from "../../../fields/switched-off.ts";
 
 type Point = FactorGradient | ColorGradient;
 
@@ -22,6 +23,8 @@ function copy(point: Point, gradient: number): Point {
 		? new FactorGradient(gradient, point.factor1, point.factor2)
 		: new ColorGradient(gradient, point.color1.clone(), point.color2?.clone());
 }
+
+const copyAll = (points: readonly Point[]) => points.map((point) => copy(point, point.gradient));
 
 /** All points of a gradient as a single value, which the switch sets and removes, so that undo restores the same points. */
 export class GradientPoints {
@@ -142,6 +145,7 @@ const getAddRow = (points: Point[]): Row<ParticleSystem> => ({
 
 export function gradientBlock(gradient: Gradient): Row<ParticleSystem> {
 	const lists = new WeakMap<ParticleSystem, GradientPoints>();
+	const switchedOff = new SwitchedOff<readonly Point[]>();
 	const getList = (system: ParticleSystem) => {
 		const list = lists.get(system) ?? new GradientPoints(system, gradient);
 		lists.set(system, list);
@@ -153,8 +157,13 @@ export function gradientBlock(gradient: Gradient): Row<ParticleSystem> {
 			label: gradient.switchLabel,
 			property: "points",
 			convert: (list) => ({
-				show: (points: readonly Point[] | null) => (points?.length ?? 0) > 0,
-				store: (isOn: boolean) => (isOn ? [list.makeFirst()] : []),
+				...switchedOff.convert<readonly Point[]>({
+					owner: list,
+					find: () => list.points,
+					read: copyAll,
+					make: (last) => (last ? copyAll(last) : [list.makeFirst()]),
+				}),
+				show: (points: readonly Point[] | null) => (points?.length ?? 0) > 0, // each point can be removed, too
 			}),
 		},
 	]);

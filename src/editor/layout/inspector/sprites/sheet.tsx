@@ -1,33 +1,16 @@
 import type { BaseTexture } from "korvale";
 import { useState } from "react";
-import type { SpriteManagerNode, SpriteSheet } from "../../../../kinds/sprites/sprite-manager-node.ts";
+import type { SpriteManagerNode } from "../../../../kinds/sprites/sprite-manager-node.ts";
 import { isGameRunning } from "../../../../tools/activity.ts";
 import { isTexture } from "../../../../tools/guards/texture.ts";
 import { getAssetPath } from "../../../../tools/project-configuration.ts";
 import { ToggleGroup, ToggleGroupItem } from "../../../../ui/toggle-group.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
-import { runEdit } from "../../../edits/edit.ts";
 import { Searched } from "../../../fields/search.ts";
 import { EditorInspectorTextureField } from "../../../fields/texture/texture.tsx";
 import { AtlasZone } from "./atlas-zone.tsx";
 import { SheetCells } from "./cells.tsx";
-
-/** Undo restores the previous sheet with the same sprites. */
-function changeSheet(node: SpriteManagerNode, sheet: SpriteSheet | null): void {
-	const former = node.sheet;
-	let isChanged = false;
-	const take = (next: SpriteSheet | null, isDone: boolean) => () => {
-		node.sheet = next;
-		isChanged = isDone;
-	};
-	runEdit({
-		objects: [node],
-		kept: [former, sheet].filter((kept) => kept !== null),
-		redo: take(sheet, true),
-		undo: take(former, false),
-		onLost: () => (isChanged ? former : sheet)?.manager.dispose(),
-	});
-}
+import { changeAtlas, changeImage } from "./change-sheet.ts";
 
 interface SheetProps {
 	editor: EditorWindow;
@@ -57,7 +40,7 @@ function SheetImage({ editor, object: node }: SheetProps) {
 		const path = texture && isTexture(texture) ? getAssetPath(texture.name) : null;
 		texture?.dispose(); // sheets load their texture in their own way
 		if (!isGameRunning() && (path || !texture)) {
-			changeSheet(node, path ? node.createSheet(path) : null);
+			changeImage(node, path);
 		}
 	};
 	return (
@@ -78,9 +61,8 @@ function SheetImage({ editor, object: node }: SheetProps) {
 
 function Atlas({ editor, object: node }: SheetProps) {
 	const take = async (path: string) => {
-		const sheet = !isGameRunning() ? await node.createPackedSheet(path) : null;
-		if (sheet) {
-			changeSheet(node, sheet);
+		if (!isGameRunning()) {
+			await changeAtlas(node, path);
 		}
 	};
 	return <AtlasZone editor={editor} path={node.atlasJsonRelativePath} onDrop={take} />;

@@ -1,6 +1,7 @@
-import type { CameraEffect, Scene } from "korvale";
+import type { CameraEffect, PlainRecord, Scene } from "korvale";
 import type { EditedEffect, EffectSlot } from "../../../../../tools/rendering/camera-effects.ts";
 import { on, type PartRow, type RowsOf } from "../../../../fields/row-kinds.ts";
+import { SwitchedOff } from "../../../../fields/switched-off.ts";
 
 type ShownSlot<E extends CameraEffect> = EffectSlot<E> & { isPlaying: boolean };
 
@@ -11,6 +12,7 @@ type ShownSlot<E extends CameraEffect> = EffectSlot<E> & { isPlaying: boolean };
  *     { kind: "section", title: "SSAO2", rows: [effectRows(ssao2, [{ kind: "number", … }])] }
  */
 export function effectRows<E extends CameraEffect>(edited: Pick<EditedEffect<E>, "slotOf">, rows: RowsOf<E>): PartRow<Scene> {
+	const switchedOff = new SwitchedOff<PlainRecord>();
 	return on<Scene, ShownSlot<E>>(
 		({ activeCamera }, editor) =>
 			activeCamera && Object.assign(edited.slotOf(activeCamera), { isPlaying: activeCamera.getScene() !== editor.layout.preview.scene }),
@@ -21,7 +23,7 @@ export function effectRows<E extends CameraEffect>(edited: Pick<EditedEffect<E>,
 				property: "effect",
 				disabled: ({ isPlaying }) => isPlaying,
 				// The switch edits the effect object itself, so that undo restores the same one.
-				convert: ({ make }) => ({ show: (effect: E | null) => effect !== null, store: (isOn: boolean) => (isOn ? make() : null) }),
+				convert: (slot) => switchedOff.convert({ owner: slot.owner, find: () => slot.effect, read: slot.serialize, make: slot.make }),
 			},
 			on(({ effect }) => effect, rows),
 		],
