@@ -1,4 +1,4 @@
-// How long edits wait for the frame that shows them: in a scene of 5,000 boxes and in one of 50, and beside a link to 10,000
+// How long edits wait for the frame that shows them: in a scene of 5,000 boxes with 200 lamps and in one of 50, and beside a link to 10,000
 // meshes and to 50. And how long a link takes to show that its scene was saved, against the opening of that scene.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -145,13 +145,13 @@ export default async function benchEdits(report) {
 		const { makeLargeScene } = await importTypescript("tests/support/make-large-scene.ts");
 		const results = [];
 		for (const count of [50, 5000]) {
-			await makeLargeScene(join(folder, `${count}/project`), count);
+			await makeLargeScene(join(folder, `${count}/project`), count, count === 50 ? 0 : 200);
 			editor = await openScene(build, join(folder, `${count}`));
 			results.push(await editor.page.evaluate(measureMoves, [rounds, 4]));
 			await editor.end();
 			editor = undefined;
 		}
-		compare(report, results, "5,000 boxes against 50", 1.5);
+		compare(report, results, "5,000 boxes with 200 lamps against 50 boxes", 1.5);
 
 		const { makeLinkingScene } = await importTypescript("tests/support/make-linking-scene.ts");
 		const besideLinks = [];

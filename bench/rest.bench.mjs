@@ -83,7 +83,7 @@ export default async function benchRest(report) {
 	let editor;
 	try {
 		const { makeLargeScene } = await importTypescript("tests/support/make-large-scene.ts");
-		await makeLargeScene(join(folder, "project"), 5000);
+		await makeLargeScene(join(folder, "project"), 5000, 200);
 		editor = await openEditor(build, folder);
 		const { page, processId } = editor;
 		await page.getByRole("button", { name: "Not now" }).click({ timeout: 120_000 });
@@ -104,7 +104,7 @@ export default async function benchRest(report) {
 		await editor.end();
 		editor = null;
 		if (process.env.KORVALE_BENCH_DETAILS) console.log({ rest, rested, awake, drawn, undrawn });
-		report("an untouched scene of 5,000 objects, against a twentieth of one processor", rest / (seconds / 20), 1);
+		report("an untouched scene of 5,000 boxes and 200 lamps, against a twentieth of one processor", rest / (seconds / 20), 1);
 		report("the first press after 5 s of rest until its outline shows, against one soon after another", rested / awake, 1.5);
 		report("a click on a row until the page shows it, against the same without drawing", drawn / undrawn, 1.5);
 	} finally {

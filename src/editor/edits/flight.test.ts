@@ -52,6 +52,12 @@ function fly(camera: TargetCamera): void {
 	run(120);
 }
 
+test("the wheel moves any camera through which the viewport looks", () => {
+	for (const camera of [freeCamera(), orbitingCamera()]) {
+		expect(board(camera).inputs.get("mousewheel")).toBeDefined();
+	}
+});
+
 const freeCamera = () => new FreeCamera("eye", new Vector3(1, 2, 3), scene);
 const orbitingCamera = () => new ArcRotateCamera("orbit", 1, 1.2, 10, new Vector3(3, 2, 1), scene);
 
@@ -122,7 +128,7 @@ test("a click that slips by two pixels doesn't turn the view", () => {
 			width: scene.getEngine().getRenderWidth(),
 			height: scene.getEngine().getRenderHeight(),
 		}),
-		ownerDocument: { activeElement: {}, defaultView: new EventTarget() },
+		ownerDocument: Object.assign(new EventTarget(), { activeElement: {}, defaultView: new EventTarget() }),
 	});
 	scene.getEngine().inputElement = element as unknown as HTMLElement;
 	const camera = board(freeCamera());

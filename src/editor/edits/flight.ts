@@ -121,6 +121,7 @@ function recordFlight(camera: TargetCamera, goToStart: () => void, goToEnd: () =
 export function recordFlights(camera: Camera): void {
 	if (!isEditorCamera(camera) && !isLinked(camera)) {
 		camera.inputs.add(new FlightRecorder());
+		camera.inputs.addMouseWheel(); // a free camera has none of its own
 	}
 }
 

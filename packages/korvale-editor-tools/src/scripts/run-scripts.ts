@@ -68,12 +68,15 @@ function makeInstance(key: string, module: ScriptModule, object: object): Script
 
 const describe = (key: string, object: object) => `The script "${key}" of "${(object as Scripted).name ?? "scene"}"`;
 
-/** Global, because a game in the editor has its own copy of this package. */
-const page = globalThis as { _korvaleScriptAtWork?: { key: string; object: object } | null };
+interface Page {
+	_korvaleScriptAtWork?: { key: string; object: object } | null;
+}
 
-/** The script whose code is running. Also set after the browser has terminated an endless loop. */
-export function describeScriptAtWork(): string | undefined {
-	const { _korvaleScriptAtWork: script } = page;
+/** Global, because a game in the editor has its own copy of this package, in a page of its own. */
+const page: Page = globalThis as Page;
+
+/** The script whose code is running in a page. Also set after the browser has terminated an endless loop. */
+export function describeScriptAtWork({ _korvaleScriptAtWork: script }: object & Page): string | undefined {
 	return script ? describe(script.key, script.object) : undefined;
 }
 

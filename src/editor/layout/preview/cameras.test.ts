@@ -65,6 +65,20 @@ test.each<{ name: string; make: () => object; moves?: boolean }>([
 	expect(Vector3.Distance(camera.position, new Vector3(0, 50, -1000)) > 1).toBe(moves);
 });
 
+test("a sky is everywhere, so the view doesn't turn to it", () => {
+	focusObject(scene, Object.assign(MeshBuilder.CreateBox("sky", { size: 10_000 }, scene), { infiniteDistance: true }));
+	expect(scene.animatables).toEqual([]);
+});
+
+test("in a running game, the view turns though the edited scene stands still", () => {
+	Tween.Scene = new Scene(new NullEngine());
+	focusObject(scene, placed(MeshBuilder.CreateBox("box", { size: 10 }, scene)));
+	for (let frame = 0; frame < 40; frame++) {
+		scene.render();
+	}
+	expect(camera.position.z).not.toBe(-1000);
+});
+
 test("a camera that hangs on something goes to the same place as one that doesn't", () => {
 	const box = placed(MeshBuilder.CreateBox("box", { size: 10 }, scene));
 	const focus = () => {

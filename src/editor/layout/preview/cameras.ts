@@ -4,7 +4,7 @@ import { isPlaying } from "../../../tools/activity.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
 import type { Focus } from "../../../tools/camera/focus.ts";
 import { isVector3 } from "../../../tools/guards/math.ts";
-import { isEditorCamera, isNode } from "../../../tools/guards/nodes.ts";
+import { isAbstractMesh, isEditorCamera, isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
 import { placeInWorld } from "../../../tools/node/parent-space.ts";
 import { onCameraSwitchedObservable } from "../../../tools/observables.ts";
@@ -54,6 +54,9 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 }
 
 function getFocus(object: unknown, camera: Camera): Focus | null {
+	if (isAbstractMesh(object) && object.infiniteDistance) {
+		return null; // a sky is everywhere
+	}
 	const kind = getKind(object);
 	if (kind?.getFocus) {
 		return kind.getFocus(object as object, camera); // it has a kind
@@ -77,7 +80,7 @@ export function focusObject(scene: Scene, object: unknown): void {
 	if (focus && (focus.position || Vector3.Distance(focus.target, camera.globalPosition) > 1e-3)) {
 		steerView(camera);
 		// The position is set first, since the direction is computed from it.
-		void Tween.create(camera, 0.5, { ...placeInWorld(camera, focus) });
+		void Tween.create(camera, 0.5, { scene, ...placeInWorld(camera, focus) });
 	}
 }
 

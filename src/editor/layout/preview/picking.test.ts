@@ -2,7 +2,7 @@ import { FreeCamera, MeshBuilder, type Node, NullEngine, PickingInfo, Scene, Spr
 import { expect, test, vi } from "vitest";
 import { SceneLinkNode } from "../../../kinds/scene-link/scene-link-node.ts";
 import { giveToLink } from "../../../tools/scene/contents.ts";
-import { getPickedObject, pickSurface } from "./picking.ts";
+import { getPickedObject, pickSurface, ViewportPicker } from "./picking.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 
@@ -26,6 +26,28 @@ test("a click on what a link shows selects the link in the edited scene, one on 
 	giveToLink([crow.manager], garden);
 	const clickSprite = (pickedSprite: Sprite) => getPickedObject(Object.assign(new PickingInfo(), { hit: true, pickedSprite }));
 	expect([crow, gull].map(clickSprite)).toEqual([house, gull]);
+});
+
+test("a click on a decal chooses that, the next one what is below; its menu stays with it, and a double click means it", () => {
+	const engine = new NullEngine();
+	const scene = new Scene(engine);
+	scene.activeCamera = new FreeCamera("camera", new Vector3(0, 0, -10), scene);
+	MeshBuilder.CreateBox("wall", {}, scene);
+	const decal = MeshBuilder.CreatePlane("decal", {}, scene);
+	decal.position.z = -0.4999;
+	decal.metadata = { decal: {} };
+	const picker = new ViewportPicker();
+	const pick = (choice?: "same" | "nearest") =>
+		picker.pick(scene, engine.getRenderWidth() / 2, engine.getRenderHeight() / 2, choice).pickedMesh?.name;
+	expect([pick(), pick(), pick(), pick("same"), pick("same"), pick("nearest"), pick()]).toEqual([
+		"decal",
+		"wall",
+		"decal",
+		"decal",
+		"decal",
+		"decal",
+		"wall",
+	]);
 });
 
 test("drops and clicks pass through a hidden roof", () => {

@@ -19,14 +19,17 @@ export const isPickable = (mesh: AbstractMesh): boolean => isOwnMesh(mesh) && me
 export const pickSurface = (scene: Scene, x: number, y: number): PickingInfo => scene.pick(x, y, isPickable, isTriangleSeen);
 
 /**
- * Finds the nearest object at canvas coordinates. Decals win over the surface below them, except for the one selected last:
- * repeated clicks therefore reach stacked decals.
+ * "next": any decal but the one picked last, so that repeated clicks reach stacked decals and what is below. "same": first of all
+ * that one, for its menu.
  */
+type DecalChoice = "next" | "same" | "nearest";
+
+/** Finds the nearest object at canvas coordinates. Decals win over the surface below them. */
 export class ViewportPicker {
 	private _lastPickedDecal: AbstractMesh | null = null;
 
-	pick(scene: Scene, x: number, y: number): PickingInfo {
-		const other = this._pickMesh(scene, x, y);
+	pick(scene: Scene, x: number, y: number, choice: DecalChoice = "next"): PickingInfo {
+		const other = this._pickMesh(scene, x, y, choice);
 		const sprite = listShown(scene, "spriteManagers").length > 0 ? scene.pickSprite(x, y) : null;
 		return sprite?.hit && (!other.hit || sprite.distance <= other.distance) ? sprite : other;
 	}
@@ -38,18 +41,19 @@ export class ViewportPicker {
 		return mesh?.hit && mesh.distance < distance ? null : pickedSprite;
 	}
 
-	private _pickMesh(scene: Scene, x: number, y: number): PickingInfo {
-		const isDecal = (mesh: AbstractMesh) => Boolean(mesh.metadata?.["decal"]) && mesh !== this._lastPickedDecal && isPickable(mesh);
-		const hasDecals = listShown(scene, "meshes").some((mesh) => mesh.metadata?.["decal"]);
-		const decal = hasDecals ? scene.pick(x, y, isDecal) : null;
+	private _pickMesh(scene: Scene, x: number, y: number, choice: DecalChoice): PickingInfo {
 		const mesh = pickSurface(scene, x, y);
-
-		this._lastPickedDecal = null;
-		if (decal?.pickedPoint && mesh.pickedPoint && Vector3.Distance(decal.pickedPoint, mesh.pickedPoint) <= decalTolerance) {
-			this._lastPickedDecal = decal.pickedMesh;
-			return decal;
-		}
-		return mesh;
+		const last = this._lastPickedDecal;
+		const decals = listShown(scene, "meshes").filter((mesh) => mesh.metadata?.["decal"] && isPickable(mesh));
+		const pickAmong = (meant: AbstractMesh[]) => {
+			const info = meant.length > 0 ? scene.pick(x, y, (mesh) => meant.includes(mesh)) : null;
+			const isOnSurface = info?.pickedPoint && mesh.pickedPoint && Vector3.Distance(info.pickedPoint, mesh.pickedPoint) <= decalTolerance;
+			return isOnSurface ? info : null;
+		};
+		const same = choice === "same" ? pickAmong(decals.filter((decal) => decal === last)) : null;
+		const decal = same ?? pickAmong(choice === "next" ? decals.filter((decal) => decal !== last) : decals);
+		this._lastPickedDecal = decal?.pickedMesh ?? null;
+		return decal ?? mesh;
 	}
 }
 

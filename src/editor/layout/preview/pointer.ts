@@ -102,15 +102,17 @@ export class ViewportPointer {
 		}
 	}
 
-	doubleClick(): void {
+	doubleClick(event: MouseEvent): void {
 		this.lastPickingInfo = null;
 		const { preview } = this._editor.layout;
 		const scene = this._scene;
 		if (scene && !preview.axis?.isUnderPointer) {
-			const { pickedMesh, pickedSprite } = this._pick(scene);
-			const picked = pickedSprite ?? pickedMesh;
+			// Its second click may have selected what is below the decal.
+			const info = this._pick(scene, "nearest");
+			const picked = info.pickedSprite ?? info.pickedMesh;
 			if (picked) {
 				preview.focusObject(picked);
+				this._select(info, event);
 			}
 		}
 	}
@@ -126,14 +128,14 @@ export class ViewportPointer {
 		return state.pickingEnabled && this._claims.size === 0 ? scene : undefined;
 	}
 
-	private _pick(scene: Scene): PickingInfo {
+	private _pick(scene: Scene, decal?: "same" | "nearest"): PickingInfo {
 		refreshDeformedBounds(scene);
-		return this._picker.pick(scene, scene.pointerX, scene.pointerY);
+		return this._picker.pick(scene, scene.pointerX, scene.pointerY, decal);
 	}
 
 	/** The menu is for the object under the pointer and applies to the selection, so the object is selected first. */
 	private _prepareContextMenu(scene: Scene, event: MouseEvent) {
-		const info = this._pick(scene);
+		const info = this._pick(scene, "same");
 		const object = getPickedObject(info);
 		const isFree = object !== null && isNodeEditable(object);
 		this._editor.layout.preview.setState({ rightClickedObject: isFree ? object : undefined });

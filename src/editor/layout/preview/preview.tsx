@@ -311,7 +311,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 							className={`h-full w-full transition-colors duration-300 ${isFixed ? "bg-black" : "bg-background"}`}
 							onPointerDown={(event) => this._pointer.press(event.nativeEvent)}
 							onPointerUp={(event) => this._pointer.release(event.nativeEvent)}
-							onDoubleClick={() => this._pointer.doubleClick()}
+							onDoubleClick={(event) => this._pointer.doubleClick(event.nativeEvent)}
 							onPointerMove={(event) => this._pointer.move(event.nativeEvent)}
 							onPointerLeave={() => this._pointer.leave()}
 							onContextMenu={(event) => this._pointer.openMenu(event.nativeEvent)}
@@ -413,6 +413,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	private _show(editScene: EditScene) {
 		const { engine, scene, camera, gizmo, selectionOutlineLayer, clusteredLightContainer } = editScene;
+		gizmo.setCoordinatesMode((this.gizmo ?? gizmo).getCoordinateMode());
 		Object.assign(this, { engine, scene, camera, gizmo, selectionOutlineLayer, clusteredLightContainer });
 		const canvas = engine.getRenderingCanvas()!; // made by `startEngine`
 		this.canvas = canvas;

@@ -1,4 +1,4 @@
-import { ArcRotateCamera, DirectionalLight, NullEngine, Scene, Vector3 } from "korvale";
+import { ArcRotateCamera, DirectionalLight, NullEngine, Scene, TransformNode, Vector3 } from "korvale";
 import { expect, test } from "vitest";
 import { TransformDrag, writeValue } from "./drag.ts";
 
@@ -17,6 +17,16 @@ test.each([0.3, 1.9])("undo and redo of a dragged orbiting camera bring back its
 	expect(camera.serialize()).toEqual(states[0]);
 	writeValue(camera, "position", after);
 	expect(camera.serialize()).toEqual(states[1]);
+});
+
+test("a drag that has moved nothing is no step", () => {
+	const scene = new Scene(new NullEngine());
+	for (const object of [new TransformNode("group", scene), new ArcRotateCamera("eye", 1, 1, 300, Vector3.Zero(), scene)]) {
+		const drag = new TransformDrag(object, "position");
+		expect(drag.finish()).toBeNull();
+		object.position.x += 5;
+		expect(drag.finish()).not.toBeNull();
+	}
 });
 
 test("a light is turned by its direction, and undo aims it as before", () => {

@@ -64,6 +64,9 @@ export function writeValue(object: Dragged, property: DraggedProperty, value: Va
 	}
 }
 
+const areEqual = (before: Value, after: Value): boolean =>
+	before instanceof Orbit ? before.isCurrent : before.asArray().join() === (after as typeof before).asArray().join();
+
 /** One drag, with the values before and after it. */
 export class TransformDrag {
 	readonly before: Value | null;
@@ -81,9 +84,10 @@ export class TransformDrag {
 		}
 	}
 
-	/** What undo and redo write; null when there was nothing to drag. */
+	/** What undo and redo write; null when nothing has changed, as by a drag that is shorter than half a step of the snapping. */
 	finish(): { before: Value; after: Value } | null {
+		const { before } = this;
 		const after = readValue(this.object, this.property);
-		return this.before && after ? { before: this.before, after } : null;
+		return before && after && !areEqual(before, after) ? { before, after } : null;
 	}
 }

@@ -192,26 +192,28 @@ export class EditorPreviewGizmo {
 		});
 		gizmo.onDragEndObservable.add(() => {
 			const change = gizmo.wasCancelled ? drag?.cancel() : drag?.finish();
-			const object = drag?.object;
+			const object = gizmo.wasCancelled ? null : drag?.object;
 			drag = null;
 			this._standIn.isHeld = false;
 			isShiftHeld = false;
 			stopListening.abort();
 			this._magnetism.reset();
-			if (!change || !object) {
+			if (!object) {
 				return;
 			}
-			const inPlace = inParentSpace(object, property);
 			// The next key applies to the object that was just moved.
 			const select = () =>
 				!isDisposed(object) && selectObject(this._editor, object, { add: this._editor.layout.graph.isNodeSelected(object) });
-			// It is done already: while a cinematic shows a frame, doing it again would give the scene that frame's other values, too.
-			registerUndoRedo({
-				objects: [object],
-				undo: () => inPlace(() => writeValue(object, property, change.before)),
-				redo: () => inPlace(() => writeValue(object, property, change.after)),
-				action: select,
-			});
+			if (change) {
+				const inPlace = inParentSpace(object, property);
+				// It is done already: while a cinematic shows a frame, doing it again would give the scene that frame's other values, too.
+				registerUndoRedo({
+					objects: [object],
+					undo: () => inPlace(() => writeValue(object, property, change.before)),
+					redo: () => inPlace(() => writeValue(object, property, change.after)),
+					action: select,
+				});
+			}
 			select();
 			onGizmoNodeChangedObservable.notify(object);
 		});

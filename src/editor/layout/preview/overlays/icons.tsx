@@ -16,6 +16,8 @@ const opacityOverGizmo = "0.4";
 
 /** Objects with icons are searched again after this many milliseconds in which the view changes. */
 const rebuildInterval = 1000;
+/** Milliseconds of a frame for the rays to these objects. One through a large scene may take two. */
+const raysTime = 4;
 
 /** Icons over lights, cameras and other objects that have no visible shape to click on. */
 export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: boolean }, { nodes: Node[] }> {
@@ -29,6 +31,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 	private readonly _elements = new Map<Node, HTMLElement>();
 	/** The button went down on an icon, and it may still be a click. */
 	private _press: PointerEvent | null = null;
+	private _fadeIn: ReturnType<typeof setTimeout> | undefined;
 	/** The object with the gizmo. */
 	private _held: Node | null = null;
 
@@ -48,6 +51,8 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		let elapsed = 0;
 		let isViewDirty = true;
 		let objects: Node[] = [];
+		let unchecked: Node[] | null = null;
+		let seen: Node[] = [];
 		let transforms = "";
 		this._frame = () => {
 			const { preview } = this.props.editor.layout;
@@ -67,6 +72,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 			const listed = listWithIcons(preview.scene);
 			if (listed.length !== objects.length || listed.some((node, index) => node !== objects[index])) {
 				objects = listed;
+				unchecked = null;
 				elapsed = rebuildInterval;
 				isViewDirty = true;
 			}
@@ -76,14 +82,28 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 				isViewDirty = true;
 			}
 			this._dimHeldIcon();
-			if (!isViewDirty) {
+			if (!isViewDirty && !unchecked) {
 				return;
 			}
 			elapsed += scene.deltaTime;
-			if (elapsed >= rebuildInterval) {
+			if (!unchecked && elapsed >= rebuildInterval) {
 				elapsed = 0;
 				isViewDirty = false;
-				this.setState({ nodes: objects.filter((node) => this._isInView(getPosition(node), true)) });
+				unchecked = objects.toReversed();
+				seen = [];
+			}
+			const end = performance.now() + raysTime;
+			while (unchecked?.length && performance.now() < end) {
+				const node = unchecked.pop()!; // there is one
+				if (this._isInView(getPosition(node), true)) {
+					seen.push(node);
+				}
+			}
+			if (unchecked?.length) {
+				engine.wake();
+			} else if (unchecked) {
+				unchecked = null;
+				this.setState({ nodes: seen });
 			}
 			this._placeIcons();
 		};
@@ -118,7 +138,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 						key={node.id}
 						type="button"
 						aria-label={node.name}
-						ref={(element) => this._mountIcon(node, element)}
+						ref={(element) => void (element ? this._elements.set(node, element) : this._elements.delete(node))}
 						className={`absolute top-0 left-0 size-[51px] rounded-lg opacity-0 transition-opacity duration-300 hover:bg-black/30 ${isNodeLocked(node) ? "" : "pointer-events-auto"}`}
 						onPointerDown={(event) => {
 							event.currentTarget.setPointerCapture(event.pointerId);
@@ -134,6 +154,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 							this._select(node, event.shiftKey);
 							this.props.editor.layout.preview.takeKeyboard();
 						}}
+						onDoubleClick={() => this.props.editor.layout.preview.focusObject(node)}
 						onContextMenu={(event) => {
 							this._select(node, event.shiftKey);
 							this.props.editor.layout.preview.setState({ rightClickedObject: getOwnFor(node) });
@@ -146,15 +167,14 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		);
 	}
 
-	private _mountIcon(node: Node, element: HTMLElement | null) {
-		if (!element) {
-			this._elements.delete(node);
-			return;
-		}
-		this._elements.set(node, element);
-		setTimeout(() => {
+	/** New icons fade in. */
+	override componentDidUpdate() {
+		clearTimeout(this._fadeIn);
+		this._fadeIn = setTimeout(() => {
 			this._placeIcons();
-			element.style.opacity = node === this._held ? opacityOverGizmo : "1";
+			for (const [node, element] of this._elements) {
+				element.style.opacity = node === this._held ? opacityOverGizmo : "1";
+			}
 		});
 	}
 

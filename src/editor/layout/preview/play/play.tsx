@@ -313,7 +313,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			}
 			// One would take the editor with it, and whatever the user has not saved.
 			this._stopEndingLoops = currentWindow.endLoops(() =>
-				this._failToDraw(new Error(`${runtime.describeScriptAtWork() ?? "A script"} went on without an end.`)),
+				this._failToDraw(new Error(`${runtime.describeScriptAtWork(page) ?? "A script"} went on without an end.`)),
 			);
 			await this._loadScene(run, page);
 		} catch (error) {
