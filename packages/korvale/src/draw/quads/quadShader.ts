@@ -1,6 +1,6 @@
 import { DoubleSide, type NodeMaterial, type Texture } from "three/webgpu";
 import { PlainMaterial } from "../gbuffer/gbuffer.ts";
-import { setBlending } from "../surface/blending.ts";
+import { isPremultiplied, setBlending } from "../surface/blending.ts";
 import { applyFogToSrgb, toLogarithmicDepth } from "../surface/finishColor.ts";
 import { textureInput } from "../threeInternals/textureInput.ts";
 import { asNode, tsl, type Value } from "../tsl.ts";
@@ -25,6 +25,8 @@ export interface QuadLook {
 	fadesToWhite?: boolean;
 	/** Depth is logarithmic, as that of the scene's surfaces. */
 	hasLogarithmicDepth?: boolean;
+	/** The texture is a sheet, of which nothing but the quad's part may show. Its pixels are smoothed, or shown as they are. */
+	cells?: "smooth" | "sharp";
 }
 
 export const isSameLook = (a: QuadLook, b: QuadLook) =>
@@ -34,7 +36,8 @@ export const isSameLook = (a: QuadLook, b: QuadLook) =>
 	a.hasFog === b.hasFog &&
 	a.facing === b.facing &&
 	a.fadesToWhite === b.fadesToWhite &&
-	a.hasLogarithmicDepth === b.hasLogarithmicDepth;
+	a.hasLogarithmicDepth === b.hasLogarithmicDepth &&
+	a.cells === b.cells;
 
 /** What the shader knows of one quad. */
 export interface Quad {
@@ -74,7 +77,8 @@ export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMa
 	const uv = vec2(part.x.add(part.z.mul(corner.x.add(0.5))), part.y.add(part.w.mul(corner.y.add(0.5).oneMinus()))).toVarying("quadUV");
 	const texture = look.texture && textureInput(look.texture);
 	const tint = vec4(color).toVarying("quadTint");
-	const sampled = (texture ? texture.sample(uv).mul(tint) : tint).toVar();
+	const texel = texture && (look.cells ? sampleCell(texture, uv, part, look) : texture.sample(uv));
+	const sampled = (texel ? texel.mul(tint) : tint).toVar();
 	const fogged = look.hasFog ? applyFogToSrgb(sampled.rgb, at.z.abs(), look.alphaMode) : sampled.rgb;
 	// Unblended, the alpha would reach the canvas, and the page behind would show through.
 	const alpha = look.alphaMode === 0 ? tsl.float(1) : sampled.a;
@@ -93,6 +97,40 @@ export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMa
 	material.depthWrite = look.writesDepth;
 	material.side = DoubleSide;
 	return { material, texture };
+}
+
+/**
+ * Reads nothing beyond the edges of the cell. See-through pixels are mostly stored as black, which would darken the edges of what
+ * is drawn: each of the four nearest pixels counts as much as it is seen.
+ */
+function sampleCell(sheet: Value, uv: Value, part: Value, { cells, alphaMode }: QuadLook): Value {
+	const { vec2, vec4 } = tsl;
+	const end = part.xy.add(part.zw);
+	const cell = vec4(part.xy.min(end), part.xy.max(end)).toVarying("quadCell");
+	const size = vec2(tsl.textureSize(sheet, tsl.int(0))).toVar();
+	const within = (at: Value) => at.clamp(cell.xy.mul(size).add(0.5), cell.zw.mul(size).sub(0.5)).div(size);
+	const at = uv.mul(size).toVar();
+	if (cells === "sharp" || isPremultiplied(alphaMode)) {
+		return sheet.sample(within(at));
+	}
+	const first = at.sub(0.5).floor().toVar();
+	const share = at.sub(0.5).sub(first).toVar();
+	let [color, alpha]: [Value, Value] = [tsl.vec3(0), tsl.float(0)];
+	for (const [x, y] of [
+		[0, 0],
+		[1, 0],
+		[0, 1],
+		[1, 1],
+	] as const) {
+		const texel = sheet.sample(within(first.add(vec2(x + 0.5, y + 0.5)))).toVar();
+		const weight = (x ? share.x : share.x.oneMinus())
+			.mul(y ? share.y : share.y.oneMinus())
+			.mul(texel.a)
+			.toVar();
+		color = color.add(texel.rgb.mul(weight));
+		alpha = alpha.add(weight);
+	}
+	return vec4(color.div(alpha.max(1e-4)), alpha);
 }
 
 /** The axes of a quad in view space. */

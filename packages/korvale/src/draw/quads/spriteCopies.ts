@@ -66,6 +66,7 @@ export class SpriteCopies implements Renderable {
 			writesDepth: !manager.disableDepthWrite,
 			hasFog: this.look.hasFog && manager.fogEnabled,
 			hasLogarithmicDepth: this.look.hasLogarithmicDepth,
+			cells: manager.pixelPerfect ? "sharp" : "smooth",
 		});
 	}
 

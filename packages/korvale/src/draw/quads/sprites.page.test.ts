@@ -20,6 +20,10 @@ describeImages<Sprites>("packages/korvale/src/draw/quads/sprites.page.ts", ({ ca
 		expect(await call("showCutFrames")).toEqual([green, black, white, red, black]);
 	});
 
+	imageTest("a sprite has neither a dark rim nor lines of the cells beside its own", async () => {
+		expect(await call("showEdges")).toEqual([]);
+	});
+
 	imageTest("every value shows in the next frame", async () => {
 		const wrong: string[] = [];
 		for (const name of await call("changeNames")) {

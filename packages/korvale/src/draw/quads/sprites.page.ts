@@ -101,6 +101,21 @@ export async function showCutFrames() {
 	return seen;
 }
 
+/** A cell that is half green, half see-through, before a green wall: the colours that aren't green. */
+export async function showEdges(): Promise<number[][]> {
+	const { scene, manager, sprite } = await makeScene({ frames: { tree: { frame: { x: 10, y: 0, w: 10, h: 20 } } } });
+	scene.clearColor = new Color4(0, 1, 0, 1);
+	sprite.cellRef = "tree";
+	const wrong: number[][] = [];
+	for (const pixelPerfect of [false, true]) {
+		manager.pixelPerfect = pixelPerfect;
+		const pixels = await testEngine.read(scene);
+		wrong.push(...Array.from({ length: width * height }, (_, at) => colorAt(pixels, at % width, Math.floor(at / width))));
+	}
+	scene.dispose();
+	return wrong.filter(([red, green, blue]) => red! > 2 || green! < 253 || blue! > 2);
+}
+
 type Made = Awaited<ReturnType<typeof makeScene>>;
 type Change = (made: Made) => void;
 
@@ -130,6 +145,7 @@ function addFar({ scene, sprite }: Made) {
 const preparations: Record<string, Change> = {
 	disableDepthWrite: addBehind,
 	useLogarithmicDepth: addFar,
+	pixelPerfect: ({ sprite }) => (sprite.size = 250),
 };
 
 const changes: Record<string, Change> = {

@@ -29,18 +29,19 @@ export function dropSprite(editor: EditorWindow, dragged: string, { point }: Dro
 	}
 	const sprite = new Sprite(`sprite-${manager.sprites.length}`, manager);
 	sprite.uniqueId = UniqueNumber.Get();
-	sprite.size = 100;
 	if (point) {
 		sprite.position.copyFrom(point);
 	}
 	if (typeof cellRef === "string") {
 		sprite.cellRef = cellRef;
-		const { w, h } = manager.atlas?.frames[cellRef]?.sourceSize ?? { w: 100, h: 100 };
-		sprite.width = w;
-		sprite.height = h;
 	} else {
 		sprite.cellIndex = Number(cellIndex) || 0;
 	}
+	const { w, h } = manager.getCell(sprite) ?? { w: 1, h: 1 };
+	const scale = 100 / Math.max(w, h);
+	const size = manager.atlas?.frames[sprite.cellRef]?.sourceSize ?? { w: w * scale, h: h * scale };
+	sprite.width = size.w;
+	sprite.height = size.h;
 	preview.gizmo.setAttachedObject(sprite);
 	noteOtherEdit({ isShown: true, object: sprite });
 }
