@@ -144,6 +144,7 @@ export class Sound {
 		void own.output.context.resume().catch(() => {}); // the page may not be allowed to play sounds yet
 		const start = Math.min(Math.max(0, startOffset), this.buffer.duration);
 		own.end = Math.min(this.buffer.duration, start + (duration ?? Number.POSITIVE_INFINITY));
+		this._spatial?.begin(loop);
 		this._begin(start, duration, loop);
 	}
 

@@ -12,6 +12,8 @@ test("sounds come from where their node is, as the camera hears them", async () 
 	expect(heard.turned[left]!).toBeGreaterThan(heard.turned[right]! * 2);
 	expect(Math.max(...heard.beyond)).toBeLessThan(0.001);
 	expect(Math.max(...heard.carried)).toBeGreaterThan(0.005);
+	expect(Math.max(...heard.hidden)).toBe(0);
+	expect(Math.max(...heard.begunHidden)).toBeGreaterThan(0.005);
 	expect(heard.everywhere[left]!).toBeCloseTo(heard.everywhere[right]!, 2);
 	expect(heard.everywhere[left]!).toBeGreaterThan(0.2);
 	expect(heard.quiet[left]!).toBeLessThan(heard.everywhere[left]! / 5);

@@ -85,6 +85,11 @@ export async function tryPlace() {
 	const beyond = await listen();
 	sound.spatial!.distanceModel = "inverse";
 	const carried = await listen();
+	node.setEnabled(false);
+	const hidden = await listen();
+	sound.play({ loop: true });
+	const begunHidden = await listen();
+	node.setEnabled(true);
 	sound.spatial!.maxDistance = 0;
 	sound.isSpatial = false;
 	const everywhere = await listen();
@@ -98,7 +103,19 @@ export async function tryPlace() {
 	await new Promise((resolve) => setTimeout(resolve, 400));
 	const ended = sound.state;
 	sound.dispose();
-	return { atRight, turned, beyond, carried, everywhere, quiet, stopped, duration: sound.buffer!.duration, states: [state, ended] };
+	return {
+		atRight,
+		turned,
+		beyond,
+		carried,
+		hidden,
+		begunHidden,
+		everywhere,
+		quiet,
+		stopped,
+		duration: sound.buffer!.duration,
+		states: [state, ended],
+	};
 }
 
 export const states = () => [SoundState.Started, SoundState.Stopped];

@@ -15,6 +15,10 @@ export class SpatialSound {
 	panningModel: PanningModelType = "equalpower";
 	distanceModel: DistanceModelType = "linear";
 	private _node: TransformNode | null = null;
+	private _isLoop = false;
+	/** It falls silent while its node is switched off, as a campfire does that is hidden. */
+	private _endsWithNode = false;
+	private _isHeard = true;
 	private readonly _stop: () => void;
 
 	constructor(output: AudioOutput | null) {
@@ -28,6 +32,23 @@ export class SpatialSound {
 	attach(node: TransformNode | null): void {
 		this._node = node;
 		this._update();
+	}
+
+	/** The sound begins to play. */
+	begin(isLoop: boolean): void {
+		this._isLoop = isLoop;
+		this._endsWithNode = false;
+		this._update();
+	}
+
+	private _followNode(isOn: boolean): void {
+		// A loop that begins while its node is off is meant to be heard.
+		this._endsWithNode ||= this._isLoop && isOn;
+		const isHeard = isOn || !this._endsWithNode;
+		if (isHeard !== this._isHeard) {
+			this._isHeard = isHeard;
+			isHeard ? this.panner!.connect(this.panner!.context.destination) : this.panner!.disconnect();
+		}
 	}
 
 	private _update(): void {
@@ -45,6 +66,7 @@ export class SpatialSound {
 			panner.positionX.value = x;
 			panner.positionY.value = y;
 			panner.positionZ.value = z;
+			this._followNode(node.isEnabled());
 		}
 	}
 
