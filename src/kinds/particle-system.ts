@@ -18,6 +18,9 @@ function configureAddedSystem<T extends AnySystem>(system: T, emitter: Node | un
 	emitter?.getWorldMatrix().decompose(scaling);
 	const [x, y, z] = scaling.asArray().map((scale) => 100 / (Math.abs(scale) || 1)) as [number, number, number];
 	system.preventAutoStart = true;
+	// Shows pictures with a see-through background as well as those on black, and lets them fade.
+	system.blendMode = ParticleSystem.BLENDMODE_ADD;
+	system.colorDead.a = 0;
 	[system.minSize, system.maxSize] = [1, 100];
 	system.direction1 = system.minEmitBox = new Vector3(-x, -y, -z);
 	system.direction2 = system.maxEmitBox = new Vector3(x, y, z);

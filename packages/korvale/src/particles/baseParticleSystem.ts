@@ -113,6 +113,9 @@ export abstract class BaseParticleSystem {
 		running: number;
 		/** The fraction of a particle that remains to be emitted. */
 		owed: number;
+		/** Where the emitter was in the last frame in which it was on. */
+		place: Vector3;
+		wasSwitchedOff: boolean;
 		isDisposed: boolean;
 	};
 
@@ -128,6 +131,8 @@ export abstract class BaseParticleSystem {
 			isStarted: false,
 			running: 0,
 			owed: 0,
+			place: new Vector3(),
+			wasSwitchedOff: false,
 			isDisposed: false,
 		};
 		scene.addParticleSystem(this);
@@ -180,24 +185,41 @@ export abstract class BaseParticleSystem {
 		return emitter !== null && !(emitter instanceof Vector3) && !emitter.isEnabled();
 	}
 
+	/** A rocket that was hidden and is shot again from elsewhere doesn't bring back the smoke of its last flight. */
+	private _leaveFormerPlace(): void {
+		const own = this[links];
+		const { m } = this._getEmitterMatrix();
+		const [x, y, z] = [m[12]!, m[13]!, m[14]!];
+		const hasMoved = own.place.x !== x || own.place.y !== y || own.place.z !== z;
+		if (own.wasSwitchedOff && hasMoved && !(this as { isLocal?: boolean }).isLocal) {
+			this.reset();
+		}
+		own.place.set(x, y, z);
+		own.wasSwitchedOff = false;
+	}
+
 	/** Advances the system. */
 	_advance(seconds: number): void {
+		const own = this[links];
 		if (this._isSwitchedOff) {
+			own.wasSwitchedOff = true;
 			return;
 		}
-		const own = this[links];
+		this._leaveFormerPlace();
 		this._move(seconds);
 		if (!own.isStarted) {
 			return;
 		}
+		// Bursts are shorter than a frame. In whole sixtieths of a second, they have as many particles at any frame rate.
+		const left = this.targetStopDuration > 0 ? Math.ceil(this.targetStopDuration * 60 - 1e-6) / 60 - own.running : Number.POSITIVE_INFINITY;
 		own.running += seconds;
-		own.owed += this.emitRate * seconds;
-		const due = Math.floor(own.owed);
+		own.owed += this.emitRate * Math.min(seconds, Math.max(0, left));
+		const due = Math.floor(own.owed + 1e-6);
 		own.owed -= due;
 		if (due > 0) {
 			this._emit(due);
 		}
-		if (this.targetStopDuration > 0 && own.running >= this.targetStopDuration) {
+		if (seconds >= left - 1e-6) {
 			this.stop();
 		}
 	}

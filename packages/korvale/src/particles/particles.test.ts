@@ -83,6 +83,33 @@ test("particles of a mesh that is switched off wait for it", () => {
 	expect(system.getActiveCount()).toBeGreaterThan(count);
 });
 
+test("particles that were left behind are gone when their mesh is back elsewhere, unless they move with it", () => {
+	const emitter = MeshBuilder.CreateBox("rocket", {}, scene);
+	const fly = (isLocal: boolean) => {
+		const system = makeSystem({ emitter, isLocal });
+		system.start();
+		run(system, 1);
+		system.stop();
+		emitter.setEnabled(false);
+		emitter.position.x += 500;
+		run(system, 1);
+		emitter.setEnabled(true);
+		emitter.computeWorldMatrix(true);
+		run(system, 0.1);
+		return system.getActiveCount();
+	};
+	expect([fly(false), fly(true)]).toEqual([0, 100]);
+});
+
+test.each([30, 60, 144])("a burst has the same number of particles at %i frames a second", (rate) => {
+	const system = makeSystem({ emitRate: 3000, targetStopDuration: 0.01 });
+	system.start();
+	for (let frame = 0; frame < rate; frame++) {
+		system._advance(1 / rate);
+	}
+	expect([system.getActiveCount(), system.isStarted]).toEqual([50, false]);
+});
+
 test("gravity, power and the emitter's position decide where particles are", () => {
 	const mesh = MeshBuilder.CreateBox("emitter", {}, scene);
 	mesh.position.set(100, 0, 0);
