@@ -440,6 +440,7 @@ test("slots take what is dropped on them by its kind, and give it back", async (
 	await drop("Any object", "graph/node", "lost");
 	await drop("Albedo", "assets", "/project/assets/sky.env");
 	await drop("Albedo", "assets", "/project/assets/Wood.PNG");
+	await drop("Emissive", "assets", "/project/assets/Wood.PNG");
 	await drop("Colour grading", "assets", "/project/assets/warm.3dl");
 	await drop("Environment", "assets", "/project/assets/sky.hdr");
 	await drop("Environment", "assets");
@@ -452,11 +453,12 @@ test("slots take what is dropped on them by its kind, and give it back", async (
 		any: "crate",
 		removed: "long gone",
 		albedo: "assets/Wood.PNG",
+		glow: "1,1,1",
 		colorGradingTexture: "assets/warm.3dl",
 		environmentTexture: "assets/sky.hdr",
 	};
 	await expect.poll(links).toEqual(filled);
-	expect(await countEntries()).toBe(7);
+	expect(await countEntries()).toBe(8);
 	expect(await field("Any object").innerText()).toBe("Crate");
 	expect(await field("Any file").innerText()).toBe("axe.json");
 
@@ -466,14 +468,15 @@ test("slots take what is dropped on them by its kind, and give it back", async (
 	await gallery.call("undo");
 
 	await drop("Any file", "assets", "/project/assets/weapons/axe.json");
-	await field("Clear Albedo").click();
-	expect(await countEntries()).toBe(8);
+	await field("Clear Emissive").click();
+	expect(await links()).toMatchObject({ glow: "0,0,0" });
+	expect(await countEntries()).toBe(9);
 	await gallery.call("undo");
 	expect(await links()).toEqual(filled);
-	for (let count = 0; count < 7; count++) {
+	for (let count = 0; count < 8; count++) {
 		await gallery.call("undo");
 	}
-	expect(await links()).toMatchObject({ script: null, node: null, albedo: null, environmentTexture: null });
+	expect(await links()).toMatchObject({ script: null, node: null, albedo: null, glow: "0,0,0", environmentTexture: null });
 
 	await drop("Material", "assets", "/project/assets/Wood.PNG");
 	await gallery.page.getByText("Only Material files (.material) are supported.").waitFor();

@@ -7,7 +7,7 @@ import { rememberMaterial, toMaterialText } from "../../project/material-files.t
 import { toFileName } from "../../tools/assets/file-name.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { listShown } from "../../tools/scene/contents.ts";
-import { layInSlot } from "../../tools/texture/placement.ts";
+import { layInSlot, matchGlow } from "../../tools/texture/placement.ts";
 import type { materialsTools } from "../descriptions/materials.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
 import { materialTypesCatalog } from "../material-types.ts";
@@ -81,6 +81,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 		checkIsThere(material);
 		const texture = loadTexture(scene, path, channel === "reflectionTexture");
 		layInSlot(texture, material, channel);
+		matchGlow(material, channel, texture)(texture);
 		(material as unknown as Record<string, unknown>)[channel] = texture; // any slot of its class
 		showInInspector(editor, material);
 		tellChanged();

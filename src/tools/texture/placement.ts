@@ -1,4 +1,5 @@
-import type { BaseTexture, Texture } from "korvale";
+import { type BaseTexture, Color3, type Texture } from "korvale";
+import { isPBRMaterial } from "../guards/material.ts";
 import { isTexture } from "../guards/texture.ts";
 import { mirrorPlacement } from "./upside-down.ts";
 
@@ -48,4 +49,17 @@ export function layInSlot(texture: BaseTexture, owner: object, slot: string): vo
 	} else if (isTexture(colours) && !mirrored.includes(slot)) {
 		layLike(texture, colours);
 	}
+}
+
+/**
+ * For a picture that comes into a slot, or leaves it. On physical materials, a black "Emissive" would hide it, and a white one would
+ * make all of the surface glow without it. The result sets the colour that belongs to either state.
+ */
+export function matchGlow(owner: object, slot: string, next: unknown): (picture: unknown) => void {
+	if (slot !== "emissiveTexture" || !isPBRMaterial(owner) || !owner.emissiveTexture === !next) {
+		return () => {};
+	}
+	const [former, matching] = next ? [Color3.Black(), Color3.White()] : [Color3.White(), Color3.Black()];
+	const isMatched = owner.emissiveColor.equals(former);
+	return (picture) => isMatched && owner.emissiveColor.copyFrom(!picture === !next ? matching : former);
 }

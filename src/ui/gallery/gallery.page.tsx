@@ -67,7 +67,7 @@ export const readLight = (): Record<string, unknown> => JSON.parse(JSON.stringif
 /** What the slots hold: names, paths and URLs. */
 export const readLinks = (): Record<string, unknown> => {
 	const { surface, getScene: _getScene, ...slots } = links;
-	const values: Record<string, unknown> = { ...slots, albedo: surface.albedoTexture };
+	const values: Record<string, unknown> = { ...slots, albedo: surface.albedoTexture, glow: surface.emissiveColor.asArray().join() };
 	const read = (value: unknown) => {
 		const named = value as { url?: string; name: string } | string | null;
 		return typeof named === "object" ? (named?.url ?? named?.name ?? null) : named;

@@ -113,6 +113,7 @@ export function SlotSamples() {
 			<EditorInspectorSceneEntityField object={links} property="any" label="Any object" scene={scene} />
 			<EditorInspectorSceneEntityField object={links} property="removed" label="Removed object" scene={scene} />
 			<EditorInspectorTextureField object={links.surface} property="albedoTexture" label="Albedo" />
+			<EditorInspectorTextureField object={links.surface} property="emissiveTexture" label="Emissive" />
 			<EditorInspectorTextureField object={links} property="colorGradingTexture" label="Colour grading" accept3dlTexture />
 			<EditorInspectorTextureField object={links} property="environmentTexture" label="Environment" acceptCubeTexture />
 		</EditorInspectorSectionField>

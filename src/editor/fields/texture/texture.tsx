@@ -5,7 +5,7 @@ import { isScene } from "../../../tools/guards/scene.ts";
 import { isColorGradingTexture, isCubeTexture, isHDRCubeTexture, isTexture } from "../../../tools/guards/texture.ts";
 import { onTextureAddedObservable } from "../../../tools/observables.ts";
 import { isTextureUsed } from "../../../tools/texture/in-use.ts";
-import { layInSlot } from "../../../tools/texture/placement.ts";
+import { layInSlot, matchGlow } from "../../../tools/texture/placement.ts";
 import { Button } from "../../../ui/button.tsx";
 import { PopoverButton } from "../../../ui/popover-button.tsx";
 import { toast } from "../../../ui/toaster.tsx";
@@ -61,8 +61,13 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 	};
 	const assign = (next: BaseTexture | null) => {
 		const former = readValue(edited);
-		write(next);
-		recordEdit(edited, former, next as unknown, write, () => next && !isTextureUsed(next) && next.dispose());
+		const glow = matchGlow(edited.object, edited.property, next);
+		const writeWithGlow = (texture: unknown) => {
+			glow(texture);
+			write(texture);
+		};
+		writeWithGlow(next);
+		recordEdit(edited, former, next as unknown, writeWithGlow, () => next && !isTextureUsed(next) && next.dispose());
 	};
 	const take = useTextureReader(
 		() => scene ?? findScene(edited.object),
