@@ -8,6 +8,13 @@ export interface RetargetOptions {
 	rootNodeName?: string;
 }
 
+/** The name of a bone without the prefixes that modelling tools add. */
+export const getMixamoBoneName = (name: string): string =>
+	name
+		.slice(name.lastIndexOf(":") + 1)
+		.replace(/^mixamorig\d*_?/i, "")
+		.toLowerCase();
+
 /** A hierarchy that can use the animations of another one with the same names. */
 export class AnimatorAvatar {
 	name: string;
@@ -26,28 +33,36 @@ export class AnimatorAvatar {
 		if (options.rootNodeName) {
 			parts.set(options.rootNodeName, this.rootNode);
 		}
+		const unprefixed = new Map([...parts].reverse().map(([name, part]) => [getMixamoBoneName(name), part]));
 		return group.clone(
 			options.animationGroupName ?? group.name,
-			(target) => parts.get((target as { name: string }).name), // everything that groups animate has a name
+			(target) => {
+				const { name } = target as { name: string }; // everything that groups animate has one
+				return parts.get(name) ?? unprefixed.get(getMixamoBoneName(name));
+			},
 			this.rootNode.getScene(),
 		);
 	}
 
 	private _partsByName(): Map<string, object> {
 		const parts = new Map<string, object>();
-		const add = (part: Node | Bone | MorphTarget) => {
-			if (!parts.has(part.name)) {
-				parts.set(part.name, part);
+		const add = ({ name }: { name: string }, part: Node | Bone | MorphTarget) => {
+			if (!parts.has(name)) {
+				parts.set(name, part);
 			}
 		};
 		for (const node of [this.rootNode, ...this.rootNode.getDescendants()]) {
-			add(node);
+			add(node, node);
 		}
 		for (const mesh of this.rootNode.getChildMeshes()) {
-			mesh.skeleton?.bones.forEach(add);
+			for (const bone of mesh.skeleton?.bones ?? []) {
+				// Joints may have got other names, as those of copies have. What moves a bone that follows one is the joint.
+				add(bone, bone.getTransformNode() ?? bone);
+			}
 			const manager = mesh.morphTargetManager;
 			for (let index = 0; index < (manager?.numTargets ?? 0); index++) {
-				add(manager!.getTarget(index));
+				const shape = manager!.getTarget(index);
+				add(shape, shape);
 			}
 		}
 		return parts;

@@ -14,6 +14,7 @@ import { loadImportedSceneFile } from "../../../loader/import.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { clearUndoRedo, undo } from "../../../tools/undoredo.ts";
 import { toast } from "../../../ui/toaster.tsx";
+import { pasteCopies } from "../../edits/paste.ts";
 import { loadResources, updateResources } from "./resources.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -83,6 +84,33 @@ test("a marked animation moves the hierarchy; a cancelled dialog leaves nothing"
 	expect(pose()).not.toEqual(own);
 	undo();
 	expect([count(scene), pose()]).toEqual([before, own]);
+});
+
+test("a copied figure takes a clip by its joints, whatever prefix the file gives them, and none that fits nothing", async () => {
+	const { editor, scene } = createSelectingEditor();
+	const placed = (await loadImportedSceneFile(scene, skin, editor))!;
+	pasteCopies(editor, [placed.meshes.find(({ parent }) => !parent)!], null, false);
+	const copy = [...scene.meshes, ...scene.transformNodes].findLast(({ parent }) => !parent)!;
+	const joints = new Set<unknown>(copy.getDescendants());
+	const count = scene.animationGroups.length;
+	const take = async (prefix: string) => {
+		const resources = await loadResources(scene, copy, skin);
+		const { container, objectTransformNodes, assetAnimationGroups } = resources;
+		for (const node of container.transformNodes) {
+			node.name = `${prefix}${node.name}`;
+		}
+		expect([...resources.objectMeshes, ...objectTransformNodes]).toContain(copy);
+		Object.assign(assetAnimationGroups[0]!, { update: true, rootNode: copy, matchedRootNode: container.meshes[0] });
+		updateResources(scene, resources);
+		container.dispose();
+		return scene.animationGroups.slice(count).map(({ targetedAnimations }) => targetedAnimations.every(({ target }) => joints.has(target)));
+	};
+	vi.spyOn(toast, "info").mockReturnValue("");
+	expect(await take("")).toEqual([true]);
+	expect(await take("mixamorig1:")).toEqual([true, true]);
+	const warning = vi.spyOn(toast, "warning").mockReturnValue("");
+	expect(await take("other ")).toEqual([true, true]);
+	expect(warning).toHaveBeenCalledOnce();
 });
 
 test("vertices follow the joints that have the names of theirs, though the file has them in another order, and one more", async () => {

@@ -24,7 +24,7 @@ import { convertGltfToLeftHanded } from "../../../loader/left-handed/convert.ts"
 import { giveOwnIdentity } from "../../../loader/new-identity.ts";
 import { readModel } from "../../../loader/read-model.ts";
 import { pairParts } from "../../../project/reload/meshes.ts";
-import { isMesh, isTransformNode } from "../../../tools/guards/nodes.ts";
+import { isInstancedMesh, isMesh, isTransformNode } from "../../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../../tools/new-ids.ts";
 import { previewAnimations, stopAnimations } from "../../../tools/scene/animation-preview.ts";
 import { listOwn, listShown } from "../../../tools/scene/contents.ts";
@@ -72,7 +72,8 @@ export async function loadResources(scene: Scene, object: Node, path: string): P
 	return {
 		container,
 		objectMeshes,
-		objectTransformNodes: nodes.filter(isTransformNode),
+		// The root of a copied model is an instance.
+		objectTransformNodes: nodes.filter((node) => isTransformNode(node) || isInstancedMesh(node)),
 		assetMeshes: assetMeshes.map((object) => ({ object, matchedResource: targets.get(object) ?? null, update: false })),
 		assetAnimationGroups: container.animationGroups.map((group) => ({
 			object: group,
@@ -202,9 +203,15 @@ export function updateResources(scene: Scene, { container, assetMeshes, assetAni
 		return [{ mesh, targets, before, after: { geometry, morphTargetManager, parts } }];
 	});
 	const moved = assetAnimationGroups.filter(({ update, rootNode, matchedRootNode }) => update && rootNode && matchedRootNode);
-	const groups = moved.map(({ object, rootNode, matchedRootNode }) => {
+	const groups = moved.flatMap(({ object, rootNode, matchedRootNode }) => {
 		const avatar = new AnimatorAvatar(object.name, rootNode!, false); // only those with both are left
-		return giveNewIds(avatar.retargetAnimationGroup(object, { animationGroupName: object.name, rootNodeName: matchedRootNode!.name }));
+		const group = avatar.retargetAnimationGroup(object, { animationGroupName: object.name, rootNodeName: matchedRootNode!.name });
+		if (group.targetedAnimations.length > 0) {
+			return [giveNewIds(group)];
+		}
+		group.dispose();
+		toast.warning(`"${object.name}" was left out: nothing below "${rootNode!.name}" has the name of what it moves.`);
+		return [];
 	});
 	if (shapes.length + groups.length === 0) {
 		return;

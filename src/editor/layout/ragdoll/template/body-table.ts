@@ -24,13 +24,6 @@ export interface RagdollBodyDefinition {
 	enabled: boolean;
 }
 
-/** The name of a bone without the prefixes that modelling tools add. */
-export const getMixamoBoneName = (name: string): string =>
-	name
-		.slice(name.lastIndexOf(":") + 1)
-		.replace(/^mixamorig\d*_?/i, "")
-		.toLowerCase();
-
 /** The bodies of a human, with ranges of motion a little below those of real joints. */
 export function getBodyDefinitions(options: RagdollTemplateOptions = {}): RagdollBodyDefinition[] {
 	const { splitSpine = false, includeHands = false, includeFeet = true } = options;

@@ -2,6 +2,7 @@ import {
 	type AssetContainer,
 	deformPositions,
 	FileReading,
+	getMixamoBoneName,
 	LoadAssetContainerAsync,
 	MeshBuilder,
 	NullEngine,
@@ -23,7 +24,6 @@ import { type CharacterOptions, makeCharacter } from "../../../../../tests/suppo
 import { convertGltfToLeftHanded } from "../../../../loader/left-handed/convert.ts";
 import { enablePhysics } from "../../../../tools/scene/physics.ts";
 import { throwRagdoll } from "../throw-ragdoll.ts";
-import { getMixamoBoneName } from "./body-table.ts";
 import { computeMixamoRagdollTemplate } from "./template.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../../tests/support/file-shell.ts"));

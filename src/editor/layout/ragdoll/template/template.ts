@@ -1,9 +1,17 @@
 // Creates the bodies of a ragdoll for a human character, whose bones must have the usual names: boxes around the vertices,
 // connected by hinges with the limits of human joints. Doesn't need a page.
 
-import type { AssetContainer, Bone, Node, RagdollBodyConfiguration, Skeleton, TransformNode } from "korvale";
+import {
+	type AssetContainer,
+	type Bone,
+	getMixamoBoneName,
+	type Node,
+	type RagdollBodyConfiguration,
+	type Skeleton,
+	type TransformNode,
+} from "korvale";
 import { createBodies, distributeMasses } from "./bodies.ts";
-import { getBodyDefinitions, getMixamoBoneName, type RagdollTemplateOptions } from "./body-table.ts";
+import { getBodyDefinitions, type RagdollTemplateOptions } from "./body-table.ts";
 import { centerRootBox, computeCharacterHeight, fitBox, resolveOverlaps } from "./boxes.ts";
 import { createConfiguration, mergeSymmetricConfigurations } from "./entries.ts";
 import { computeCharacterFrame } from "./frame.ts";
