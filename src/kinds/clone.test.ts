@@ -93,6 +93,21 @@ test("a clone has animations, shapes and script values of its own, but for a ske
 	expect(scene.animationGroups.slice(5).map(({ name }) => name)).toEqual(["Turn (Clone) 2"]);
 });
 
+test("of figures that are copied together, each script means the clip of its own figure, whatever its name", () => {
+	const party = new TransformNode("Party", scene);
+	for (const name of ["Knight", "Mage"]) {
+		const figure = new TransformNode(name, scene);
+		figure.parent = party;
+		figure.metadata = { scripts: [{ key: "figure.ts", enabled: true, values: { clip: { type: "entity", value: "Idle" } } }] };
+		const idle = new AnimationGroup("Idle", scene);
+		idle.addTargetedAnimation(new Animation("x", "position.x", 30, Animation.ANIMATIONTYPE_FLOAT), figure);
+	}
+	for (const copy of cloneNode(editor, party)!.getChildren()) {
+		const name = copy.metadata!.scripts[0].values.clip.value;
+		expect(scene.animationGroups.find((group) => group.name === name)!.targetedAnimations[0]!.target).toBe(copy);
+	}
+});
+
 test("a clone shares what it should and has the rest of its own", () => {
 	const source = MeshBuilder.CreateBox("Box (Clone)", {}, scene);
 	source.material = new StandardMaterial("Paint", scene);

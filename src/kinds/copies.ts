@@ -1,4 +1,5 @@
 import { type AnimationGroup, Bone, JoinClones, Node, type TransformNode } from "korvale";
+import { findNearestGroup } from "korvale-editor-tools";
 import { isAbstractMesh } from "../tools/guards/nodes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { listOwn } from "../tools/scene/contents.ts";
@@ -19,14 +20,18 @@ export const getCloneName = (name: string): string => `${name.replace(" (Clone)"
 export function tieCopies(copies: Copies): void {
 	followOwnJoints(copies);
 	JoinClones(copies);
-	const names = new Map<unknown, string>([...copies].map(([source, copy]) => [source.id, copy.id]));
-	for (const [group, clone] of cloneAnimationGroups(copies)) {
-		// Scripts know them by their names.
-		names.set(group.name, clone.name);
+	const ids = new Map<unknown, string>([...copies].map(([source, copy]) => [source.id, copy.id]));
+	const clones = new Map(cloneAnimationGroups(copies));
+	const groups = [...clones.keys()];
+	for (const [source, copy] of copies) {
+		// Scripts know animation groups by their names, which those of several figures may share.
+		const findGroup = (name: unknown) => {
+			const named = groups.filter((group) => group.name === name);
+			return named.length > 1 ? findNearestGroup(source, named) : named[0];
+		};
+		const held = copy instanceof Node ? (getKind(copy)?.getHeld?.(copy) ?? []) : [];
+		followObjects([copy, ...held], { get: (old) => ids.get(old) ?? clones.get(findGroup(old)!)?.name });
 	}
-	const nodes = [...copies.values()].filter((copy) => copy instanceof Node);
-	const held = nodes.flatMap((node) => getKind(node)?.getHeld?.(node) ?? []);
-	followObjects([...copies.values(), ...held], names);
 }
 
 /** The bones of a cloned skeleton still follow the joints of the source, so moving the clone's joints would do nothing. */

@@ -30,7 +30,7 @@ export {
 	scriptsDictionary,
 } from "./scripts/run-scripts.ts";
 export { scriptAssetsCache } from "./scripts/script-assets.ts";
-export { chooseScriptValue, type ScriptAttachmentValue } from "./scripts/script-values.ts";
+export { chooseScriptValue, findNearestGroup, type ScriptAttachmentValue } from "./scripts/script-values.ts";
 export * from "./scripts/visible-in-inspector.ts";
 export { getPlacedSound, placeSound } from "./sounds.ts";
 export {

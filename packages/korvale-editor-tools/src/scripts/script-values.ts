@@ -50,23 +50,26 @@ function findEntity(value: string, { scene, object, configuration }: ScriptConte
 	);
 }
 
-/**
- * Each copy of a character has animation groups with the same names. This finds the one that animates something near the script's
- * object.
- */
 function findGroupFor(object: object, wanted: string, scene: Scene): AnimationGroup | null {
 	const groups = findSceneLink(object)
 		? scene.animationGroups.filter(({ name }) => name === wanted)
 		: listAnimationGroupsNamed(scene, wanted);
-	const start = object instanceof Node ? object : getHolder(object);
-	for (let tree = groups.length > 1 ? start : null; tree; tree = tree.parent) {
+	return (groups.length > 1 && findNearestGroup(object, groups)) || (groups[0] ?? null);
+}
+
+/**
+ * Each copy of a character has animation groups with the same names. This finds the one that animates something near the script's
+ * object.
+ */
+export function findNearestGroup(object: object, groups: readonly AnimationGroup[]): AnimationGroup | null {
+	for (let tree = object instanceof Node ? object : getHolder(object); tree; tree = tree.parent) {
 		const movable = listMovable(tree);
 		const near = groups.find(({ targetedAnimations }) => targetedAnimations.some(({ target }) => movable.has(target)));
 		if (near) {
 			return near;
 		}
 	}
-	return groups[0] ?? null;
+	return null;
 }
 
 /** A node with everything below it, including bones and morph targets. */

@@ -1,4 +1,4 @@
-import { AnimationGroup, NullEngine, Scene, TransformNode } from "korvale";
+import { Animation, AnimationGroup, NullEngine, Scene, TransformNode } from "korvale";
 import { beforeEach, expect, test } from "vitest";
 import { SceneLinkNode } from "../../../../../kinds/scene-link/scene-link-node.ts";
 import { giveToLink } from "../../../../../tools/scene/contents.ts";
@@ -67,6 +67,21 @@ test("a script goes on naming a group that is renamed, but for a name that other
 	expect(JSON.stringify(linked.metadata)).toBe(before);
 	undo();
 	expect(read()).toEqual(["walk", "run"]);
+});
+
+test("of two groups with one name, the scripts of its own figure follow the one that is renamed", () => {
+	const figures = ["knight", "mage"].map((name) => {
+		const figure = new TransformNode(name, scene);
+		figure.metadata = { scripts: [{ key: "figure.ts", enabled: true, values: { clip: { type: "entity", value: "idle" } } }] };
+		const idle = new AnimationGroup("idle", scene);
+		idle.addTargetedAnimation(new Animation("x", "position.x", 30, Animation.ANIMATIONTYPE_FLOAT), figure);
+		return { figure, idle };
+	});
+	const read = () => figures.map(({ figure }) => figure.metadata!.scripts[0].values.clip.value);
+	renameGroup(figures[1]!.idle, "rest");
+	expect(read()).toEqual(["idle", "rest"]);
+	undo();
+	expect(read()).toEqual(["idle", "idle"]);
 });
 
 test("removed groups come back once, at the end", () => {

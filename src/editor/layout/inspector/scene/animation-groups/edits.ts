@@ -1,4 +1,5 @@
 import { AnimationGroup, type Scene } from "korvale";
+import { findNearestGroup } from "korvale-editor-tools";
 import { renameAnimationGroup } from "../../../../../kinds/animation-group.ts";
 import { followObjects } from "../../../../../kinds/named-objects.ts";
 import { stopAnimations } from "../../../../../tools/scene/animation-preview.ts";
@@ -30,15 +31,16 @@ export function removeGroups(scene: Scene, groups: readonly AnimationGroup[]): v
 	runListedEdit({ objects: removed, redo: remove, undo: add });
 }
 
-/** Scripts of the scene refer to groups by name. They are updated, unless another group has the same name. */
+/** Scripts of the scene refer to groups by name. Where others have the same one, only those near the group mean it. */
 export function renameGroup(group: AnimationGroup, name: string): void {
 	const former = group.name;
 	const scene = group.getScene();
-	const isAlone = !listOwn(scene, "animationGroups").some((other) => other !== group && [former, name].includes(other.name));
+	const alike = listOwn(scene, "animationGroups").filter((other) => other === group || [former, name].includes(other.name));
+	const isMeant = (carrier: object) => alike.length === 1 || findNearestGroup(carrier, alike) === group;
 	const rename = (from: string, to: string) => () => {
 		renameAnimationGroup(group, to);
-		if (isAlone) {
-			followObjects([scene, ...keepOwn(listContents(scene)), ...listUndone()], new Map([[from, to]]));
+		for (const carrier of [scene, ...keepOwn(listContents(scene)), ...listUndone()]) {
+			followObjects([carrier], { get: (old) => (old === from && isMeant(carrier) ? to : undefined) });
 		}
 	};
 	runListedEdit({ objects: [group], redo: rename(former, name), undo: rename(name, former) });
