@@ -80,7 +80,7 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		if (!own.layer.isEnabled || !context || !engine?.isInMainView) {
 			return;
 		}
-		const fineness = own.fixedSize ? 1 : 1 / engine.hardwareScalingLevel;
+		const fineness = own.fixedSize ? 1 : (engine.interfaceScale ?? 1 / engine.hardwareScalingLevel);
 		const { width, height } = own.fixedSize ?? { width: engine.getRenderWidth(), height: engine.getRenderHeight() };
 		const versions = [...this.root.walk()].reduce((sum, control) => sum + control.version, 0);
 		const wanted = JSON.stringify([width, height, fineness, versions, this.root.serialize()]);

@@ -31,6 +31,10 @@ describeImages<Page>("packages/korvale-gui/src/images.page.ts", ({ call, imageTe
 		expect(await call("countPaintings")).toEqual({ count: 1, width: 100 });
 	});
 
+	imageTest("for a picture that is twice as fine, an interface is as large as before", async () => {
+		expect(await call("tryScale")).toEqual([160, 80]);
+	});
+
 	imageTest("a file gives the same interface again, and its buttons tell their clicks", async () => {
 		const { difference, clicked, refused, controls, left } = await call("tryFile");
 		expect(difference).toBeLessThan(0.01);

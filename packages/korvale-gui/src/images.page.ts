@@ -121,6 +121,22 @@ export async function countPaintings() {
 	return { count, width };
 }
 
+/** Width of the interface in its own pixels: on this page, and for a picture that is twice as fine. */
+export async function tryScale(): Promise<number[]> {
+	const scene = makeScene();
+	const gui = AdvancedDynamicTexture.CreateFullscreenUI("gui", true, scene);
+	gui.root.add(text());
+	const widths: number[] = [];
+	for (const scale of [null, 2]) {
+		testEngine.engine.interfaceScale = scale;
+		await read(scene);
+		widths.push((gui.root as unknown as { _box: { width: number } })._box.width);
+	}
+	testEngine.engine.interfaceScale = null;
+	scene.dispose();
+	return widths;
+}
+
 const colorAt = (pixels: Uint8ClampedArray, x: number, y: number) => [...pixels.slice((y * width + x) * 4, (y * width + x) * 4 + 3)];
 
 /** What stands in the middle and in the corner: under a layer, without it, and before a background. */

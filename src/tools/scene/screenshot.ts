@@ -119,6 +119,7 @@ export function drawWithoutHelpers<T>(scene: Scene, size: ScreenshotSize, take: 
 	const engine = scene.getEngine();
 	const [width, height] = [engine.getRenderWidth(), engine.getRenderHeight()];
 	const bringBack = hideHelpers(scene);
+	engine.interfaceScale = Math.max(1, size.height / 1080);
 	try {
 		engine.setSize(size.width, size.height);
 		scene.render();
@@ -126,6 +127,7 @@ export function drawWithoutHelpers<T>(scene: Scene, size: ScreenshotSize, take: 
 		engine.renderer?.finishView();
 		return take(engine.ownCanvas as HTMLCanvasElement); // that of a viewport is an element
 	} finally {
+		engine.interfaceScale = null;
 		engine.setSize(width, height);
 		bringBack();
 	}

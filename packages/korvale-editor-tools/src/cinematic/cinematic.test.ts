@@ -2,6 +2,7 @@ import {
 	Animation,
 	AnimationGroup,
 	Color3,
+	FreeCamera,
 	Matrix,
 	NullEngine,
 	type PlainRecord,
@@ -121,6 +122,24 @@ describe("a frame is a frame", () => {
 				}
 			}
 		}
+	});
+
+	test("cuts of a camera, or of what carries it, begin another shot; others don't", () => {
+		const crane = new TransformNode("crane", scene);
+		const camera = new FreeCamera("camera", Vector3.Zero(), scene);
+		camera.parent = crane;
+		const jump = (node: TransformNode | FreeCamera, frame: number) => ({
+			...{ node, propertyPath: "position.x" },
+			keyFrameAnimations: [{ type: "cut" as const, key1: { frame, value: 0 }, key2: { frame, value: 9 } }],
+		});
+		const cut = vi.spyOn(camera, "cut");
+		const group = generateCinematicAnimationGroup(cinematic(jump(door, 5), jump(camera, 10), jump(crane, 20)), scene);
+		group.start();
+		const cuts = Array.from({ length: 21 }, () => {
+			scene.render();
+			return cut.mock.calls.length;
+		});
+		expect([9, 10, 19, 20].map((frame) => cuts[frame])).toEqual([0, 1, 1, 2]);
 	});
 
 	test("scripts may move an object while no group does", () => {

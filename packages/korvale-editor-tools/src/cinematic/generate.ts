@@ -3,6 +3,7 @@ import {
 	type AnimationEvent,
 	AnimationGroup,
 	ArcRotateCamera,
+	type Node,
 	Observable,
 	type Scene,
 	type SoundTime,
@@ -10,7 +11,7 @@ import {
 	Vector3,
 } from "korvale";
 import { GroupsAnimation } from "./groups-animation.ts";
-import { getCinematicGroupLength, getCinematicKeyFrame, getCinematicSoundLength } from "./keys.ts";
+import { getCinematicGroupLength, getCinematicKeyFrame, getCinematicSoundLength, isCinematicKeyCut } from "./keys.ts";
 import { getCinematicTarget, getCinematicValueType } from "./read.ts";
 import { createTrackAnimation, toAnimationKeys } from "./track-animation.ts";
 import type { Cinematic, CinematicEventData, CinematicSound, CinematicTrack, PlayableSound } from "./types.ts";
@@ -134,7 +135,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 	}
 
 	private _getEvents(track: CinematicTrack, { framesPerSecond }: Cinematic, ignoreSounds: boolean): AnimationEvent[] {
-		const { sound, sounds = [], keyFrameEvents = [] } = track;
+		const { sound, sounds = [], keyFrameEvents = [], keyFrameAnimations = [] } = track;
 		const heard = sound && !ignoreSounds ? sounds : [];
 		return [
 			...heard.map((key) => ({
@@ -143,7 +144,19 @@ export class CinematicAnimationGroup extends AnimationGroup {
 				action: (frame: number) => this._playSound(sound!, key, frame - key.frame, framesPerSecond || 60),
 			})),
 			...keyFrameEvents.map(({ frame, data }) => ({ frame, action: () => data && this._apply(data) })),
+			...keyFrameAnimations
+				.filter(isCinematicKeyCut)
+				.map(({ key2 }) => ({ frame: key2.frame, action: () => this._cut(getCinematicTarget(track)) })),
 		];
+	}
+
+	/** Cuts of a camera, or of what carries it, begin another shot. */
+	private _cut(target: object | null): void {
+		for (const camera of this.getScene().cameras) {
+			if (camera === target || camera.isDescendantOf(target as Node)) {
+				camera.cut();
+			}
+		}
 	}
 
 	private _playSound(sound: PlayableSound, key: CinematicSound, elapsed: number, rate: number): void {

@@ -28,6 +28,8 @@ interface CameraInner {
 	frustumSource: (number | null)[];
 	/** The version of the world matrix of which observers were last notified. */
 	notifiedVersion: number;
+	/** How often it has come to another shot. */
+	cuts: number;
 	onViewMatrixChanged: Observable<Camera>;
 }
 
@@ -67,6 +69,7 @@ export class Camera extends Node {
 			frustum: new Frustum(),
 			frustumSource: [],
 			notifiedVersion: 0,
+			cuts: 0,
 			onViewMatrixChanged: new Observable(),
 		};
 		if (setActiveIfNone && !scene.activeCamera && this[links].isListed) {
@@ -80,6 +83,15 @@ export class Camera extends Node {
 
 	override getClassName(): string {
 		return "Camera";
+	}
+
+	/** The next frame begins another shot: nothing is blurred or blended from the last one into it. */
+	cut(): void {
+		this[inner].cuts++;
+	}
+
+	get _cuts(): number {
+		return this[inner].cuts;
 	}
 
 	// ── Transform ──

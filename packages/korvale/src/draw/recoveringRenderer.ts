@@ -50,6 +50,10 @@ export class RecoveringRenderer implements Renderer {
 		return this.current?.renderer;
 	}
 
+	get isLost(): boolean {
+		return this.current === null;
+	}
+
 	get capabilities(): Renderer["capabilities"] {
 		return this.current?.capabilities ?? { maxTextureSize: 4096, textureFormats: [] };
 	}

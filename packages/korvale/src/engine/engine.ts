@@ -79,6 +79,11 @@ export class Engine {
 	views: EngineView[] = [];
 	/** Page pixels per render pixel. Changes take effect with the next `resize`. */
 	hardwareScalingLevel: number;
+	/**
+	 * Render pixels per pixel of interfaces that lie over the scene, for pictures that look the same on any screen. Null: as on this
+	 * page.
+	 */
+	interfaceScale: number | null = null;
 	renderEvenInBackground = true;
 	/** Allows the page's context menu over the canvas while a camera uses the right button. */
 	leaveContextMenuAlone = false;

@@ -14,6 +14,8 @@ export interface Renderer {
 	render(scene: Scene, camera: Camera): void;
 	/** How often the GPU context was lost. */
 	readonly contextLosses?: number;
+	/** It was lost and isn't back yet. Until then, nothing can be drawn. */
+	readonly isLost?: boolean;
 	/** The camera's effects still improve the image if the scene is drawn again (temporal accumulation). */
 	isAccumulating?(scene: Scene): boolean;
 	/**

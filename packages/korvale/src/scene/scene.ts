@@ -111,8 +111,12 @@ export class Scene extends SceneLists {
 	pointerX = 0;
 	pointerY = 0;
 
-	/** Advances by 1/60 s in each rendered frame, however long it took. */
+	/** Each frame advances by the same time, however long it took. */
 	useConstantAnimationDeltaTime = false;
+	/** That time, in milliseconds. */
+	constantAnimationDeltaTime = 1000 / 60;
+	/** Motion blur shows this part of the way since the last frame: less than 1 where films have few frames a second. */
+	shutter = 1;
 	/** All further frames show the same moment. */
 	isStill = false;
 	/** The player doesn't see it yet: until then, it stays at its first moment. */
@@ -219,7 +223,7 @@ export class Scene extends SceneLists {
 		}
 		const start = this._startStage();
 		own.engine.prepareView();
-		this._advance();
+		this.advance();
 		this.onBeforeRenderObservable.notify(this);
 		if (!own.isDisposed) {
 			try {
@@ -238,7 +242,8 @@ export class Scene extends SceneLists {
 		return own.engine.scenes.some((scene) => scene[inner].advancedFrame > own.advancedFrame);
 	}
 
-	private _advance(): void {
+	/** Lets time pass as in a frame, without drawing one. */
+	advance(): void {
 		const own = this[inner];
 		const { engine } = own;
 		if (engine.isInFrame && own.advancedFrame === engine.frameId) {
@@ -261,7 +266,9 @@ export class Scene extends SceneLists {
 		// A scene that wasn't rendered for a while continues where it was: only the time of the engine's last frame counts.
 		const passed = engine.isInFrame ? engine.getDeltaTime() : sinceLast;
 		// Where bodies move, everything keeps pace with them: a lift would otherwise throw off what stands on it.
-		const deltaTime = this.useConstantAnimationDeltaTime ? 1000 / 60 : Math.min(passed, own.physics?._maxFrameTime ?? passed);
+		const deltaTime = this.useConstantAnimationDeltaTime
+			? this.constantAnimationDeltaTime
+			: Math.min(passed, own.physics?._maxFrameTime ?? passed);
 		own.deltaTime = deltaTime;
 		own.time += deltaTime;
 

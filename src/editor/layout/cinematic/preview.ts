@@ -227,8 +227,8 @@ export class CinematicPreview {
 		animatedState.rest();
 	}
 
-	/** Physics and events run from the first frame on, as during playback. The result advances the scene to a frame. */
-	beginRendering(scene: Scene): (frame: number) => void {
+	/** The scene's next frame shows this one of the cinematic. Then physics, events and all else go on as during playback. */
+	beginRendering(scene: Scene, frame: number): void {
 		this.owner.stop();
 		this._wasShown = this.isShown;
 		this.dropGroup();
@@ -236,12 +236,9 @@ export class CinematicPreview {
 		const group = this._takeGroup(scene, { ignoreSounds: true });
 		this._group = group;
 		animatedState.releaseBodies(scene);
-		group.start(false, 1, 0);
+		group.start(false, 1, frame).goToFrame(frame);
+		animatedState.switchObjects(this.owner.cinematic, frame, false);
 		this._video = { stop: listen(scene.onAfterRenderObservable, () => animatedState.remember()), bringBack: null };
-		return (frame) => {
-			group.goToFrame(frame);
-			animatedState.switchObjects(this.owner.cinematic, frame, false);
-		};
 	}
 
 	endRendering(): void {

@@ -111,9 +111,8 @@ test("a frame is a frame: sought from either side, played from anywhere, or rend
 		session.stop();
 		expect(session.currentTime).toBe(start);
 	}
-	const show = session.preview.beginRendering(scene);
+	session.preview.beginRendering(scene, 50);
 	for (let frame = 50; frame <= 300; frame++) {
-		show(frame);
 		run(scene, 1);
 		if (frames.includes(frame)) {
 			expect(readAnimated(scene), `rendered at ${frame}`).toEqual(frameValues.get(frame));
@@ -126,11 +125,8 @@ test("a frame is a frame: sought from either side, played from anywhere, or rend
 
 test("who saves the scene while a video is drawn finds it at rest, and the video goes on", async () => {
 	const { editor, scene, session, saved, rest } = await openHarbour();
-	const show = session.preview.beginRendering(scene);
-	for (let frame = 0; frame <= 120; frame++) {
-		show(frame);
-		run(scene, 1);
-	}
+	session.preview.beginRendering(scene, 0);
+	run(scene, 121);
 	const shown = readAnimated(scene);
 	expect(shown).not.toEqual(rest);
 	const saving = saveScene(editor, project(), scenePath());
@@ -517,8 +513,7 @@ test("fifty rounds leave no more than two", () => {
 		session.play();
 		run(scene, 3);
 		session.stop();
-		const show = session.preview.beginRendering(scene);
-		show(round);
+		session.preview.beginRendering(scene, round);
 		run(scene, 1);
 		session.preview.endRendering();
 		door.position.x++;

@@ -26,6 +26,13 @@ interface DrawnEffect {
 	pass: EffectPass;
 }
 
+interface DrawnView {
+	camera: Camera;
+	/** Those of the camera when its frames began to build on each other. */
+	cuts: number;
+	composer: EffectComposer;
+}
+
 /**
  * Whether another frame would look different, though nothing moves. `isPassing`: the last frame showed velocities, which must
  * disappear now.
@@ -43,7 +50,7 @@ export class CameraEffects implements RenderStep {
 	private listed: readonly CameraEffect[] = [];
 	private effects: readonly DrawnEffect[] = [];
 	private readonly targets = new RenderTargetPool();
-	private views: { camera: Camera; composer: EffectComposer }[] = [];
+	private views: DrawnView[] = [];
 	private frameCount = 0;
 	private isVelocityHeld = false;
 	private readonly projection = new Matrix4();
@@ -197,9 +204,10 @@ export class CameraEffects implements RenderStep {
 		const { camera } = view;
 		const width = Math.max(1, Math.round(view.width * camera.viewport.width));
 		const height = Math.max(1, Math.round(view.height * camera.viewport.height));
+		this.forgetViews((other) => other.camera === camera && other.cuts !== camera._cuts);
 		let entry = this.views.find((other) => other.camera === camera && other.composer.width === width && other.composer.height === height);
 		if (!entry) {
-			entry = { camera, composer: new EffectComposer(this.context.shared.renderer, this.targets, view, width, height) };
+			entry = { camera, cuts: camera._cuts, composer: new EffectComposer(this.context.shared.renderer, this.targets, view, width, height) };
 			entry.composer.lastDrawn = this.frameCount;
 			this.views.push(entry);
 		}
@@ -207,7 +215,7 @@ export class CameraEffects implements RenderStep {
 		return entry.composer;
 	}
 
-	private forgetViews(isForgotten: (entry: { camera: Camera; composer: EffectComposer }) => boolean): void {
+	private forgetViews(isForgotten: (entry: DrawnView) => boolean): void {
 		if (!this.views.some(isForgotten)) {
 			return;
 		}

@@ -59,9 +59,11 @@ describeImages<Effects>("packages/korvale/src/draw/effects/screenEffects.page.ts
 	}
 
 	imageTest("a moment that is accumulated over several frames keeps the velocity that has led to it", async () => {
-		const [first, second, resting] = await call("smearMoments");
+		const [first, second, resting, short, cut] = await call("smearMoments");
 		expect(Math.min(first!, second!)).toBeGreaterThan(4);
 		expect(resting).toBeLessThan(3);
+		expect(short).toBeLessThan(first! / 2);
+		expect(cut).toBeLessThan(3);
 	});
 
 	imageTest("without the velocity of objects, only the camera's smears", async () => {

@@ -308,7 +308,10 @@ export async function smear(mover: Mover, isObjectBased: boolean, view: View, do
 	return result;
 }
 
-/** Width of a flying box's blurred edges in moments of several frames each, as those of a video; then when it rests. */
+/**
+ * Width of a flying box's blurred edges in moments of several frames each, as those of a video; then when it rests, when the shutter
+ * is open for a fifth of the way, and after a cut to another place.
+ */
 export async function smearMoments() {
 	const { scene, camera } = openScene();
 	scene.clearColor.set(0, 0, 1, 1);
@@ -321,8 +324,14 @@ export async function smearMoments() {
 	const row = pixelOf(camera, new Vector3(0, 80, 0))[1];
 	const { renderer } = testEngine.engine;
 	const widths: number[] = [];
-	for (const position of [25, 50, 50]) {
+	for (const position of [25, 50, 50, 75, 100]) {
 		renderer!.holdVelocity!(scene, true);
+		if (position === 75) {
+			scene.shutter = 0.2;
+		} else if (position === 100) {
+			scene.shutter = 1;
+			camera.cut();
+		}
 		move(position);
 		let pixels = await draw(scene);
 		while (renderer!.isAccumulating!(scene)) {

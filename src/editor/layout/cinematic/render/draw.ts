@@ -1,4 +1,5 @@
-import type { Scene } from "korvale";
+import { PhysicsMotionType, type Scene } from "korvale";
+import { listShown } from "../../../../tools/scene/contents.ts";
 import { drawWithoutHelpers } from "../../../../tools/scene/screenshot.ts";
 import { wait, waitNextAnimationFrame } from "../../../../tools/tools.ts";
 import type { CinematicSession } from "../session.ts";
@@ -7,6 +8,8 @@ export interface VideoFrames {
 	/** The first frame, and the one after the last. */
 	from: number;
 	to: number;
+	/** Frames a second that the video has. */
+	rate: number;
 	type: "720p" | "1080p" | "4k";
 	width: number;
 	height: number;
@@ -36,17 +39,18 @@ const yieldToWindow = () => Promise.race([waitNextAnimationFrame(), wait(50)]);
 export async function drawFrames(session: CinematicSession, scene: Scene, frames: VideoFrames): Promise<void> {
 	const { preview } = session.editor.layout;
 	const { fixedDimensions } = preview.state;
-	const wasConstant = scene.useConstantAnimationDeltaTime;
+	const { useConstantAnimationDeltaTime, constantAnimationDeltaTime, shutter } = scene;
 	preview.setRenderScene(false);
 	// Otherwise the size would change twice for each frame, which takes longer than drawing it.
 	preview.setFixedDimensions(frames.type);
 	scene.useConstantAnimationDeltaTime = true;
+	scene.shutter = frames.rate / 60;
 	try {
 		await untilAborted(drawAll(session, scene, frames), frames.signal);
 	} finally {
 		scene.isStill = false;
 		scene.getEngine().renderer?.holdVelocity?.(scene, false);
-		scene.useConstantAnimationDeltaTime = wasConstant;
+		Object.assign(scene, { useConstantAnimationDeltaTime, constantAnimationDeltaTime, shutter });
 		session.preview.endRendering();
 		preview.setFixedDimensions(fixedDimensions);
 		preview.setRenderScene(true);
@@ -54,35 +58,57 @@ export async function drawFrames(session: CinematicSession, scene: Scene, frames
 }
 
 async function drawAll(session: CinematicSession, scene: Scene, frames: VideoFrames): Promise<void> {
-	const { from, to, signal, onProgress } = frames;
-	const losses = scene.getEngine().renderer?.contextLosses;
-	/** A save meanwhile gets the scene without the preview. */
+	const { from, to, rate, signal, onProgress } = frames;
+	const { renderer } = scene.getEngine();
+	/** A save meanwhile gets the scene without the preview, and a reset of the GPU takes a moment. */
 	const awaitRelease = async () => {
-		while (session.preview.isHeldBack) {
+		while (session.preview.isHeldBack || renderer?.isLost) {
 			await yieldToWindow();
+			signal.throwIfAborted();
 		}
 		signal.throwIfAborted();
 		if (scene.isDisposed) {
 			throw new Error("The scene was closed");
 		}
-		if (scene.getEngine().renderer?.contextLosses !== losses) {
-			throw new Error("The GPU was reset");
-		}
 	};
 	await awaitRelease();
-	const showFrame = session.preview.beginRendering(scene);
+	const start = hasFallingBodies(scene) ? 0 : from;
+	session.preview.beginRendering(scene, start);
 	await scene.whenReadyAsync();
-	for (let frame = from; frame < to; frame++) {
+	// What falls has come as far by the first frame as it has in a video of the whole cinematic.
+	for (let frame = start; frame < from; frame++) {
+		scene.advance();
+		if (frame % 60 === 0) {
+			await yieldToWindow();
+			await awaitRelease();
+		}
+	}
+	// In sixtieths of a second, as all frames of a cinematic.
+	const interval = 60 / rate;
+	const count = Math.ceil((to - from) / interval - 1e-6);
+	for (let index = 0; index < count; index++) {
 		await awaitRelease();
-		showFrame(frame);
+		if (index > 0) {
+			// No step is longer than while it plays.
+			const steps = Math.ceil(interval - 1e-6);
+			scene.constantAnimationDeltaTime = 1000 / rate / steps;
+			for (let step = 1; step < steps; step++) {
+				scene.advance();
+			}
+		}
 		await drawFrame(scene, frames, awaitRelease);
-		onProgress((frame - from + 1) / (to - from));
+		onProgress((index + 1) / count);
 		await yieldToWindow();
 	}
 	await awaitRelease();
 }
 
-/** After a loss of the GPU context, some browsers still show a canvas, but every copy of it is empty: the whole video would be black. */
+const hasFallingBodies = (scene: Scene): boolean =>
+	[...listShown(scene, "meshes"), ...listShown(scene, "transformNodes")].some(
+		({ physicsBody }) => physicsBody?.getMotionType() === PhysicsMotionType.DYNAMIC,
+	);
+
+/** A lost GPU context leaves an empty canvas. In some browsers, every copy of it stays empty: the whole video would be black. */
 function isEmpty(canvas: HTMLCanvasElement): boolean {
 	const copy = new OffscreenCanvas(16, 9).getContext("2d", { willReadFrequently: true })!; // every page has it
 	copy.drawImage(canvas, 0, 0, 16, 9);
@@ -92,19 +118,24 @@ function isEmpty(canvas: HTMLCanvasElement): boolean {
 async function drawFrame(scene: Scene, { width, height, take }: VideoFrames, awaitRelease: () => Promise<void>): Promise<void> {
 	const { renderer } = scene.getEngine();
 	let taken: Promise<void> | null = null;
-	// All attempts show the same moment, however many it takes.
-	renderer?.holdVelocity?.(scene, true);
+	let emptyCopies = 0;
 	for (let attempt = 1; taken === null; attempt++) {
 		if (attempt > 1) {
+			// All attempts show the same moment, however many it takes.
 			scene.isStill = true;
 			await scene.whenReadyAsync();
+			await yieldToWindow();
 			await awaitRelease();
 		}
+		renderer?.holdVelocity?.(scene, true);
 		drawWithoutHelpers(scene, { width, height }, (canvas) => {
-			if (!renderer?.isBehind || attempt === maxAttempts) {
-				if (renderer?.contextLosses && isEmpty(canvas)) {
+			// The browser may not have told yet that the context is lost. If it isn't, the scene is see-through.
+			if (isEmpty(canvas) && (emptyCopies === 0 || renderer?.contextLosses)) {
+				if (++emptyCopies > maxAttempts) {
 					throw new Error("Since the GPU was reset, the browser can't read rendered images. Save your work and restart the application");
 				}
+				attempt = 1;
+			} else if (!renderer?.isBehind || attempt >= maxAttempts) {
 				taken = take(canvas);
 			}
 		});

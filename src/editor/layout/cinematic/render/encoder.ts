@@ -1,7 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { BufferTarget, EncodedPacket, EncodedVideoPacketSource, Output, WebMOutputFormat } from "mediabunny";
 
-const rate = 60;
 const framesPerChunk = 60;
 /** Frames that wait for the encoder. A 4K frame takes 30 MB. */
 const maxWaiting = 4;
@@ -25,12 +24,13 @@ export class VideoChunks {
 	constructor(
 		private readonly _folder: string,
 		private readonly _size: { width: number; height: number },
+		private readonly _rate: number,
 	) {}
 
 	private async _begin(): Promise<Chunk> {
 		const output = new Output({ format: new WebMOutputFormat(), target: new BufferTarget() });
 		const source = new EncodedVideoPacketSource("vp9");
-		output.addVideoTrack(source, { frameRate: rate });
+		output.addVideoTrack(source, { frameRate: this._rate });
 		await output.start();
 		let start: number | undefined;
 		const encoder = new VideoEncoder({
@@ -43,7 +43,7 @@ export class VideoChunks {
 			error: (error) => this._fail(error),
 		});
 		const chunk: Chunk = { encoder, output, written: Promise.resolve() };
-		encoder.configure({ codec: "vp09.00.10.08", ...this._size, bitrate: 50_000_000, framerate: rate, latencyMode: "quality" });
+		encoder.configure({ codec: "vp09.00.10.08", ...this._size, bitrate: 50_000_000, framerate: this._rate, latencyMode: "quality" });
 		return chunk;
 	}
 
@@ -61,7 +61,7 @@ export class VideoChunks {
 	/** Encodes the present content of the canvas. Resolves when there is room for the next frame. */
 	async add(canvas: HTMLCanvasElement | OffscreenCanvas): Promise<void> {
 		const index = this._count++;
-		const time = (number: number) => Math.round((number * 1_000_000) / rate);
+		const time = (number: number) => Math.round((number * 1_000_000) / this._rate);
 		// Synchronously: the canvas only keeps its content until the page is drawn.
 		const frame = new VideoFrame(canvas, { timestamp: time(index), duration: time(1) });
 		try {

@@ -33,18 +33,17 @@ interface Conversion {
 
 const quote = (path: string) => `'${path.replaceAll("'", "'\\''")}'`;
 
-/** Joins chunks of sixty frames a second into an MP4, and returns its path. What FFmpeg says goes to `log`. */
+/** Joins chunks into an MP4, and returns its path. What FFmpeg says goes to `log`. */
 export async function convertToMp4(ffmpeg: string, conversion: Conversion, log: (text: string) => void): Promise<string> {
 	const { chunks, framesCount, folder, framesPerSecond, onProgress, signal } = conversion;
 	const list = paths.join(folder, "chunks.txt");
 	const video = paths.join(folder, "video.mp4");
 	await files.write(list, chunks.map((chunk) => `file ${quote(chunk)}`).join("\n"));
 	// Times in the chunks are rounded to milliseconds, and therefore uneven. Computed from the frame numbers, they are exact.
-	const filter = `setpts=N/60/TB,fps=${framesPerSecond},scale=in_color_matrix=bt709:out_color_matrix=bt709`;
+	const filter = `setpts=N/${framesPerSecond}/TB,fps=${framesPerSecond},scale=in_color_matrix=bt709:out_color_matrix=bt709`;
 	const colors = ["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709"];
 	// Otherwise a video that a full disk has cut off counts as complete.
 	const input = ["-xerror", "-y", "-nostats", "-progress", "pipe:1", "-f", "concat", "-safe", "0", "-i", list];
-	const total = Math.max(1, (framesCount * framesPerSecond) / 60);
 	let said = "";
 	try {
 		await executeAsync(ffmpeg, [...input, "-vf", filter, "-an", ...colors, video], {
@@ -54,7 +53,7 @@ export async function convertToMp4(ffmpeg: string, conversion: Conversion, log: 
 				if (stream === "stderr") {
 					said += text;
 				} else if (frame) {
-					onProgress(Math.min(1, Number(frame) / total));
+					onProgress(Math.min(1, Number(frame) / framesCount));
 				}
 			},
 		});

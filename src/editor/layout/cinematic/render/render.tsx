@@ -57,7 +57,13 @@ export async function renderCinematic(session: CinematicSession, range: { from: 
 	if (!destination || !scene || isBlockedByGame()) {
 		return;
 	}
-	const video = makeVideo(session, scene, { ffmpeg, destination, ...range, type });
+	const video = makeVideo(session, scene, {
+		ffmpeg,
+		destination,
+		...range,
+		rate: session.cinematic.outputFramesPerSecond || 60,
+		type,
+	});
 	void stayAwake(video);
 	const endProtection = protectWork({ getName: () => paths.basename(destination), isUnsaved: () => true, save: () => video });
 	await video;
@@ -70,6 +76,8 @@ interface Video {
 	/** The first frame, and the one after the last. */
 	from: number;
 	to: number;
+	/** Frames a second. */
+	rate: number;
 	type: RenderType;
 }
 
@@ -100,20 +108,21 @@ async function makeVideo(session: CinematicSession, scene: Scene, video: Video):
 async function draw(
 	session: CinematicSession,
 	scene: Scene,
-	{ from, to, type }: Video,
+	{ from, to, rate, type }: Video,
 	folder: TemporaryFolder,
 	work: Work,
 ): Promise<readonly string[]> {
 	setActivity("rendering-video");
 	const overlay = showOverlay(work);
 	const size = getVideoDimensions(type);
-	const chunks = new VideoChunks(folder.path, size);
+	const chunks = new VideoChunks(folder.path, size, rate);
 	const { signal } = work;
 	try {
 		await folder.create();
 		await drawFrames(session, scene, {
 			from,
 			to,
+			rate,
 			type,
 			...size,
 			signal,
@@ -133,8 +142,8 @@ async function draw(
 
 /** Returns where the video lies. */
 async function convert(
-	{ editor, cinematic }: CinematicSession,
-	{ ffmpeg, from, to }: Video,
+	{ editor }: CinematicSession,
+	{ ffmpeg, from, to, rate }: Video,
 	folder: TemporaryFolder,
 	chunks: readonly string[],
 	work: Work,
@@ -143,9 +152,9 @@ async function convert(
 	const notice = toast(<CinematicConvertProgressComponent work={work} />, { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	const conversion = {
 		chunks,
-		framesCount: to - from,
+		framesCount: ((to - from) * rate) / 60,
 		folder: folder.path,
-		framesPerSecond: cinematic.outputFramesPerSecond || 60,
+		framesPerSecond: rate,
 		onProgress: (share: number) => work.show(share),
 		signal: work.signal,
 	};

@@ -52,7 +52,8 @@ export class MotionBlurPass implements EffectPass<MotionBlurPostProcess> {
 		if (samples < 1 || effect.motionStrength === 0) {
 			return;
 		}
-		this.values.set(composer.width, composer.height, effect.motionStrength, effect.isObjectBased ? 1 : 0);
+		const strength = effect.motionStrength * composer.view.scene.shutter;
+		this.values.set(composer.width, composer.height, strength, effect.isObjectBased ? 1 : 0);
 		this.samples.value = samples;
 		this.velocityNormal.value = composer.gbuffer.velocityNormal;
 		this.color.value = composer.color;
