@@ -75,11 +75,15 @@ export const resolveOwnMaterial = (scene: Scene, materialId: unknown): Material 
 
 /** Undefined when the arguments name no parent. */
 export function resolveOptionalParent(scene: Scene, { parentId, parentName }: PlainRecord): Node | null {
-	const parent = parentId || parentName ? resolveOwnNode(scene, parentId, parentName) : null;
-	if (parent && isEditorCamera(parent)) {
-		throw new Error(`"${parent.name}" is the editor's own camera, which no game has. Use one of the scene, or make it with create_camera.`);
+	return parentId || parentName ? refuseEditorCamera(resolveOwnNode(scene, parentId, parentName)) : null;
+}
+
+/** For what games are to have. */
+export function refuseEditorCamera(node: Node): Node {
+	if (isEditorCamera(node)) {
+		throw new Error(`"${node.name}" is the editor's own camera, which no game has. Use one of the scene, or make it with create_camera.`);
 	}
-	return parent;
+	return node;
 }
 
 /** The entry of a table under the name that an agent gives. Ignores what every object inherits, such as "constructor". */

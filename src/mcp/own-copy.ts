@@ -1,16 +1,39 @@
-import type { Material, Scene } from "korvale";
+import type { Material, PlainRecord, Scene } from "korvale";
+import { isAsset } from "../assets/index.ts";
 import { loadImportedMaterial } from "../project/load/material-asset.ts";
 import { findMaterialFile } from "../project/material-files.ts";
 import { getFileNumber } from "../project/reload/material-copies.ts";
 import { isLinked } from "../tools/scene/contents.ts";
-import { getProjectFolder } from "./project.ts";
+import { resolveMaterial } from "./objects.ts";
+import { getProjectFolder, resolveProjectPath } from "./project.ts";
 
 /**
- * Prepares a material that an agent assigns to something. Materials of linked scenes are disposed when the link is loaded again,
- * so the scene gets its own copy, from the same file.
+ * Hands over the material that an agent's arguments name for something: one of the scene, or a file of the project. Materials of linked
+ * scenes are disposed when the link is loaded again, so the scene gets its own copy, from the same file.
  */
-export function withOwnMaterial<T>(scene: Scene, material: Material, use: (own: Material) => T): T | Promise<T> {
+export function withNamedMaterial<T>(
+	scene: Scene,
+	{ materialAssetPath, materialId, materialName }: PlainRecord,
+	use: (own: Material) => T,
+): T | Promise<T> {
+	if (materialAssetPath) {
+		return loadFile(scene, materialAssetPath).then(use);
+	}
+	const material = resolveMaterial(scene, materialId, materialName);
 	return isLinked(material) ? loadOwn(scene, material).then(use) : use(material);
+}
+
+async function loadFile(scene: Scene, name: unknown): Promise<Material> {
+	getProjectFolder("No project is open.");
+	const path = await resolveProjectPath(name);
+	if (!isAsset(path, "material")) {
+		throw new Error(`"${name}" is not a ".material" asset.`);
+	}
+	const material = await loadImportedMaterial(scene, path);
+	if (!material) {
+		throw new Error(`Failed to load the material asset "${name}".`);
+	}
+	return material;
 }
 
 async function loadOwn(scene: Scene, linked: Material): Promise<Material> {

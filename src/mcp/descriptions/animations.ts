@@ -18,7 +18,7 @@ export const animationsTools = {
 	stop_animation_group: { description: "Stops one group, or all when none is named.", arguments: { name } },
 	create_animation: {
 		description:
-			'Makes an animation of one property of one node, in a group of its own. A group of the same name is replaced. In the game it rests until a script starts it: scene.animationGroups.find(({ name }) => name === "Open")?.start().',
+			'Makes an animation of one property of one node, in a group of its own. A group of the same name is replaced. In the game it rests until a script starts it: scene.animationGroups.find(({ name }) => name === "Open")?.start(). That plays it once; start(true) repeats it, and only then does `loopMode` count.',
 		arguments: {
 			...nodeArguments,
 			name: text("Name of the new group."),

@@ -10,7 +10,8 @@ export const materialsTools = {
 		arguments: {},
 	},
 	create_material: {
-		description: "Makes a material in the scene, and its file in the project. Put it on a mesh with set_mesh_material.",
+		description:
+			'Makes a material in the scene, and its file in the project. Put it on a mesh with set_mesh_material. Games only have what some mesh wears: a script that changes materials names the others by fields, with @visibleAsAsset("material").',
 		arguments: {
 			type: choice(
 				materialTypesCatalog.map(({ type }) => type),

@@ -23,7 +23,7 @@ export const meshesTools = {
 	},
 	create_instance: {
 		description:
-			"Repeats a mesh at little cost. Its instances share geometry and material: for trees, stones, fences. Of a node without geometry, such as the root of most models, all that is below it is repeated.",
+			"Repeats a mesh at little cost. Its instances share geometry and material: for trees, stones, fences. Of a node without geometry, such as the root of most models, all that is below it is repeated, with its scripts. Those of a single mesh don't come along: attach them to each instance, or use clone_mesh, which brings them and shares the geometry, too.",
 		arguments: {
 			...sourceArguments,
 			count: number(
@@ -55,8 +55,11 @@ export const meshesTools = {
 	set_mesh_material: {
 		description:
 			"Gives a material of the scene to a mesh. For an instance, all that share its mesh wear it. The root of a model wears none: its error names the meshes below.",
-		arguments: { ...nodeArguments, materialId: text("Id of the material, as list_materials names it.") },
-		required: ["materialId"],
+		arguments: {
+			...nodeArguments,
+			materialId: text("Id of the material, as list_materials names it."),
+			materialAssetPath: text('Path of a ".material" file in the project. It counts before the id.'),
+		},
 	},
 	set_mesh_visibility: {
 		description: "Shows or hides a mesh.",

@@ -51,7 +51,8 @@ export const playTools = {
 		arguments: nodeArguments,
 	},
 	run_project: {
-		description: "Starts the project's own development server and opens its page in the user's browser. To test a game, use `play_scene`.",
+		description:
+			"Starts the project's own development server and opens its page in the user's browser. It shows what is saved: ask for that by `save_scene` first. To test a game, use `play_scene`.",
 		arguments: {},
 	},
 } satisfies ToolTable;

@@ -39,6 +39,7 @@ async function write(path: string, content: unknown): Promise<void> {
 	if (!(await files.exists(folder))) {
 		await files.createFolder(folder);
 		await files.claim(paths.join(folder, agentDataMarkerName), "");
+		await files.claim(paths.join(folder, ".gitignore"), "*\n"); // agents may also commit what they have made
 	}
 	const absolute = paths.join(getProjectFolder(), path);
 	await files.createFolder(paths.dirname(absolute));

@@ -1,8 +1,6 @@
-import { type AbstractMesh, type Material, type Mesh, type PlainRecord, Ray, type Scene, Vector3 } from "korvale";
-import { isAsset } from "../../assets/index.ts";
+import { type AbstractMesh, type Mesh, type PlainRecord, Ray, type Scene, Vector3 } from "korvale";
 import { applyDecalMaterial, type DecalPlacement, keepDecal } from "../../editor/edits/decal.ts";
 import type { Editor } from "../../editor/main.tsx";
-import { loadImportedMaterial } from "../../project/load/material-asset.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
 import {
 	createDecalMesh,
@@ -15,9 +13,8 @@ import {
 } from "../../tools/mesh/decal.ts";
 import type { decalsTools } from "../descriptions/decals.ts";
 import type { HandlersOf } from "../handler.ts";
-import { checkIsThere, resolveMaterial, resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
-import { withOwnMaterial } from "../own-copy.ts";
-import { getProjectFolder, resolveProjectPath } from "../project.ts";
+import { checkIsThere, resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { withNamedMaterial } from "../own-copy.ts";
 import { toVector3 } from "../properties.ts";
 import { showChanged } from "../show.ts";
 
@@ -32,22 +29,6 @@ function resolveTarget(scene: Scene, id: unknown, name: unknown): AbstractMesh {
 		throw new Error(`Node "${node.name}" is a decal: project the decal on the mesh under it instead.`);
 	}
 	return node;
-}
-
-async function resolveDecalMaterial(scene: Scene, { materialAssetPath, materialId, materialName }: PlainRecord): Promise<Material> {
-	if (!materialAssetPath) {
-		return withOwnMaterial(scene, resolveMaterial(scene, materialId, materialName), (material) => material);
-	}
-	getProjectFolder("No project is open.");
-	const path = await resolveProjectPath(materialAssetPath);
-	if (!isAsset(path, "material")) {
-		throw new Error(`"${materialAssetPath}" is not a ".material" asset.`);
-	}
-	const material = await loadImportedMaterial(scene, path);
-	if (!material) {
-		throw new Error(`Failed to load the material asset "${materialAssetPath}".`);
-	}
-	return material;
 }
 
 function toNormal(value: unknown): Vector3 {
@@ -118,7 +99,7 @@ function showDecal(editor: Editor, decal: Mesh): PlainRecord {
 export const decalsHandlers: HandlersOf<typeof decalsTools> = {
 	async create_decal(scene, { targetNodeId, targetNodeName, position, normal, size, angle = 0, name, ...named }, { editor }) {
 		const target = resolveTarget(scene, targetNodeId, targetNodeName);
-		const material = await resolveDecalMaterial(scene, named);
+		const material = await withNamedMaterial(scene, named, (material) => material);
 		checkIsThere(target);
 		if (!position) {
 			throw new Error("The `position` of the decal is required.");

@@ -3,7 +3,15 @@ import { createShadows, LightShadows } from "../../editor/edits/light-shadows.ts
 import type { Editor } from "../../editor/main.tsx";
 import { addArcRotateCamera, addFreeCamera, addUniversalCamera } from "../../kinds/camera.ts";
 import { addDirectionalLight, addHemisphericLight, addPointLight, addSpotLight } from "../../kinds/light.ts";
-import { isCamera, isDirectionalLight, isHemisphericLight, isLight, isPointLight, isSpotLight } from "../../tools/guards/nodes.ts";
+import {
+	isCamera,
+	isDirectionalLight,
+	isEditorCamera,
+	isHemisphericLight,
+	isLight,
+	isPointLight,
+	isSpotLight,
+} from "../../tools/guards/nodes.ts";
 import { isCascadedShadowGenerator } from "../../tools/guards/shadows.ts";
 import type { LightCluster } from "../../tools/light/cluster.ts";
 import type { EditedEffect } from "../../tools/rendering/camera-effects.ts";
@@ -249,6 +257,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 		tellChanged();
 		const config = effect.configurations.get(camera) ?? null;
 		const unknown = config ? Object.keys(properties ?? {}).filter((name) => !(name in config)) : [];
-		return { camera: camera.name, type, enabled: Boolean(enabled), config, ...tellUnknown(unknown) };
+		const message = isEditorCamera(camera) && "This is the editor's own camera: no game has its effects.";
+		return { camera: camera.name, type, enabled: Boolean(enabled), config, ...tellUnknown(unknown), ...(message && { message }) };
 	},
 };

@@ -1,9 +1,12 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { type AbstractMesh, Mesh, type PlainRecord, Quaternion, type Scene, StandardMaterial, TransformNode, Vector3 } from "korvale";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSceneEditor, type SceneEditor } from "../../../tests/support/scene-editor.ts";
 import { openScene, project, scenePath, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { saveScene } from "../../project/save/scene.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { meshesTools } from "../descriptions/meshes.ts";
 import { meshesHandlers } from "./meshes.ts";
 
@@ -33,6 +36,16 @@ test("each kind of primitive that agents are told of can be made", () => {
 	expect(() => call("create_primitive_mesh", { type: "box", position: "here" })).toThrow("Cannot coerce value to Vector3");
 	expect(() => call("create_primitive_mesh", { type: "box", parentName: "camera" })).toThrow("which no game has");
 	expect(window.scene.meshes).toHaveLength(types.length);
+});
+
+test("a mesh can wear a file of the project that the scene hasn't used yet", async () => {
+	projectConfiguration.path = join(project(), "project.kvleditor");
+	onTestFinished(() => void (projectConfiguration.path = null));
+	const record = { customType: "KORVALE.PBRMaterial", name: "Wood", uniqueId: 987_655 };
+	writeFileSync(join(project(), "assets/wood.material"), JSON.stringify(record));
+	call("create_primitive_mesh", { type: "box", name: "door" });
+	await call("set_mesh_material", { nodeName: "door", materialAssetPath: "assets/wood.material" });
+	expect(find("door").material).toMatchObject({ name: "Wood", uniqueId: 987_655 });
 });
 
 test("instances stand where their transforms say, and else where the mesh stands", () => {

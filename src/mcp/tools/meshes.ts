@@ -10,17 +10,8 @@ import { setFaded } from "../../tools/mesh/faded-meshes.ts";
 import { countParts, hasForm, isModel, measureBelow, nameForms } from "../../tools/node/models.ts";
 import type { meshesTools } from "../descriptions/meshes.ts";
 import type { HandlersOf } from "../handler.ts";
-import {
-	checkIsThere,
-	complete,
-	findNamed,
-	resolveMaterial,
-	resolveNode,
-	resolveOptionalParent,
-	resolveOwnNode,
-	toNodeSummary,
-} from "../objects.ts";
-import { withOwnMaterial } from "../own-copy.ts";
+import { checkIsThere, complete, findNamed, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { withNamedMaterial } from "../own-copy.ts";
 import { describePhysics, physicsMotionTypes, physicsShapeTypes } from "../physics.ts";
 import { toVector3 } from "../properties.ts";
 import { changeWithoutPreview, showChanged, showObject } from "../show.ts";
@@ -172,9 +163,9 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 		return toNodeSummary(clone);
 	},
 
-	set_mesh_material(scene, { nodeId, nodeName, materialId }, { editor }) {
+	set_mesh_material(scene, { nodeId, nodeName, ...named }, { editor }) {
 		const mesh = requireForm(resolveOwnNode(scene, nodeId, nodeName));
-		return withOwnMaterial(scene, resolveMaterial(scene, materialId), (material) => {
+		return withNamedMaterial(scene, named, (material) => {
 			checkIsThere(mesh);
 			assignMaterial(mesh, material);
 			showChanged(editor, mesh);

@@ -23,6 +23,7 @@ class MadeEvent extends Event {
 }
 vi.stubGlobal("KeyboardEvent", MadeEvent);
 vi.stubGlobal("PointerEvent", MadeEvent);
+vi.stubGlobal("MouseEvent", MadeEvent);
 
 let editor: Editor;
 let scene: Scene;
@@ -143,7 +144,7 @@ async function record(data: object, onEvent: (type: string) => void = () => {}) 
 	const nowhere = { left: 0, top: 0, width: 0, height: 0 };
 	const target = Object.assign(new EventTarget(), { getBoundingClientRect: () => (isHidden ? nowhere : bounds) });
 	const events: string[] = [];
-	for (const type of ["keydown", "keyup", "pointerdown", "pointermove", "pointerup"]) {
+	for (const type of ["keydown", "keyup", "pointerdown", "pointermove", "pointerup", "mousedown", "mouseup", "click"]) {
 		target.addEventListener(type, (event) => {
 			const { key, button, buttons, movementX, clientX } = event as unknown as Record<string, unknown>;
 			events.push([type, key ?? (type === "pointermove" ? movementX : button), ...(key ? [] : [buttons, clientX])].join(" "));
@@ -159,18 +160,25 @@ test("sends keys and pointer as a player does, and never leaves a key or a butto
 	const keys = ["keydown w", "keydown Shift", "keyup Shift", "keyup w"];
 	expect((await record({ keys: ["W", "shift"], durationMs: 10, click: "left" })).events).toEqual([
 		...keys,
-		"pointerdown 0 1 60",
-		"pointerup 0 0 60",
+		...["pointerdown 0 1 60", "mousedown 0 1 60"],
+		...["pointerup 0 0 60", "mouseup 0 0 60", "click 0 0 60"],
 	]);
 	const drag = await record({ durationMs: 10, click: "right", holdClick: true, pointerMovement: [100, 0] });
-	expect(drag.events).toEqual(["pointerdown 2 2 60", ...Array(10).fill("pointermove 10 2 60"), "pointerup 2 0 60"]);
+	expect(drag.events).toEqual([
+		...["pointerdown 2 2 60", "mousedown 2 2 60"],
+		...Array(10).fill("pointermove 10 2 60"),
+		...["pointerup 2 0 60", "mouseup 2 0 60"],
+	]);
 
 	const stopped = await record({ keys: ["w"], click: "left", holdClick: true, pointerMovement: [10, 0] }, (type) => {
 		if (type === "pointermove") {
 			play.stop();
 		}
 	});
-	expect(stopped.events).toEqual(["pointerdown 0 1 60", "keydown w", "pointermove 1 1 60", "keyup w", "pointerup 0 0 60"]);
+	expect(stopped.events).toEqual([
+		...["pointerdown 0 1 60", "mousedown 0 1 60", "keydown w", "pointermove 1 1 60"],
+		...["keyup w", "pointerup 0 0 60", "mouseup 0 0 60"],
+	]);
 	expect(stopped.answer).toMatchObject({ playing: false, keys: ["w"], durationMs: 500 });
 
 	const refused = await record({ keys: ["w", "Spacebar"] });

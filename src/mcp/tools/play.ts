@@ -109,15 +109,19 @@ async function bringForward({ layout }: Editor, viewport: HTMLElement): Promise<
 	}
 }
 
-/** Sends mouse events to the centre of an element. */
+/** Sends what a mouse does to the centre of an element: games listen to events of pointers, of the mouse, or to clicks. */
 function createPointer(getTarget: () => HTMLElement, button: 0 | 2) {
 	let buttons = 0;
 	const send = (type: string, init: PointerEventInit) => {
 		const target = getTarget();
 		const { left, top, width, height } = target.getBoundingClientRect();
 		const point = { clientX: left + width / 2, clientY: top + height / 2 };
-		const common = { pointerId: 1, pointerType: "mouse", isPrimary: true, bubbles: true, cancelable: true };
-		target.dispatchEvent(new PointerEvent(type, { ...common, ...point, buttons, ...init }));
+		const common = { bubbles: true, cancelable: true, ...point, buttons, ...init };
+		target.dispatchEvent(new PointerEvent(type, { pointerId: 1, pointerType: "mouse", isPrimary: true, ...common }));
+		target.dispatchEvent(new MouseEvent(type.replace("pointer", "mouse"), common));
+		if (type === "pointerup" && button === 0 && isGameRunning()) {
+			target.dispatchEvent(new PointerEvent("click", common));
+		}
 	};
 	return {
 		down() {

@@ -118,7 +118,7 @@ export const visibleAsVector2 = decorate("vector2");
 export const visibleAsVector3 = decorate("vector3");
 export const visibleAsColor3 = decorate("color3");
 export const visibleAsColor4 = decorate("color4");
-/** A key of the keyboard; the property contains its code. */
+/** A key of the keyboard. The property contains its number, such as 87 for W and 32 for Space: compare it with `event.keyCode`. */
 export const visibleAsKeyMap = decorate("keymap");
 /** The property contains its own `Texture`, or null. */
 export const visibleAsTexture = decorate("texture");

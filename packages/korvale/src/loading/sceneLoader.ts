@@ -100,7 +100,10 @@ async function load<T>(path: string, scene: Scene, options: LoadOptions, run: (f
 	}
 }
 
-/** Imports the objects of a file. With `meshNames`, only these meshes and everything that they need. */
+/**
+ * Imports the objects of a file. With `meshNames`, only these meshes and everything that they need. Models in metres, such as .glb, are
+ * tiny in a scene in centimetres: `root.scaling.scaleInPlace(100)` keeps the mirrored axis of their root.
+ */
 export function ImportMeshAsync(
 	fileName: string,
 	scene: Scene,

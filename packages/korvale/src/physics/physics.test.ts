@@ -441,3 +441,14 @@ test("a lift whose animation begins anew shoots nobody away", () => {
 	});
 	expect(highest).toBeLessThan(150);
 });
+
+test("a figure without inertia is pushed along, and stays upright", () => {
+	addGround();
+	const figure = MeshBuilder.CreateCapsule("figure", { height: 180, radius: 30 }, scene);
+	figure.position.y = 90;
+	const { body } = new PhysicsAggregate(figure, PhysicsShapeType.CAPSULE, { mass: 70 });
+	body.setMassProperties({ ...body.getMassProperties(), inertia: Vector3.Zero() });
+	run(1, 60, () => body.setLinearVelocity(new Vector3(200, 0, 0)));
+	expect(figure.position.x).toBeGreaterThan(150);
+	expect(figure.rotationQuaternion!.toEulerAngles().length()).toBeCloseTo(0);
+});
