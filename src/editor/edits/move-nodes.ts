@@ -1,13 +1,9 @@
-import { type Light, type Node, type Scene, TransformNode } from "korvale";
+import type { Light, Node, Scene } from "korvale";
 import { isClusteredLightContainer, isLight } from "../../tools/guards/nodes.ts";
 import { isScene } from "../../tools/guards/scene.ts";
 import { canBeClustered, isClusteredLight } from "../../tools/light/cluster.ts";
-import { writeInSpaceOf } from "../../tools/node/parent-space.ts";
-import {
-	applyNodeParentingConfiguration,
-	applyTransformNodeParentingConfiguration,
-	getNodeParentingConfiguration,
-} from "../../tools/node/parenting.ts";
+import { carry, writeInSpaceOf } from "../../tools/node/parent-space.ts";
+import { applyNodeParentingConfiguration, getNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { Edit } from "./edit.ts";
@@ -28,13 +24,13 @@ export function createMove(editor: EditorWindow, nodes: readonly Node[], newPare
 		redo: () => {
 			// Only now have previews of animations and cinematics restored the user's transforms.
 			before = nodes.map(getNodeParentingConfiguration);
-			runMove(editor, keepWorldTransform, (temporary) => {
+			runMove(editor, () => {
 				if (newParent && !isScene(newParent) && newParent.isDisposed()) {
 					return;
 				}
 				for (const node of nodes) {
 					if (!node.isDisposed()) {
-						moveNode(editor, node, newParent, temporary);
+						moveNode(editor, node, newParent, keepWorldTransform);
 					}
 				}
 			});
@@ -51,19 +47,20 @@ export function createMove(editor: EditorWindow, nodes: readonly Node[], newPare
 	};
 }
 
-function moveNode(editor: EditorWindow, node: Node, newParent: NewParent, temporary: TransformNode | null) {
+function moveNode(editor: EditorWindow, node: Node, newParent: NewParent, keepsPlace: boolean) {
 	if (isClusteredLightContainer(newParent)) {
 		newParent.addLight(node as Light); // it rejects all others
 		return;
 	}
 	if (isLight(node) && isClusteredLight(node, editor)) {
 		editor.layout.preview.clusteredLightContainer?.removeLight(node);
-		temporary = null;
+		keepsPlace = false;
 	}
-	if (temporary) {
-		applyTransformNodeParentingConfiguration(node, newParent, temporary);
+	const parent = isScene(newParent) ? null : newParent;
+	if (keepsPlace) {
+		carry(node, parent);
 	} else {
-		node.parent = isScene(newParent) ? null : newParent;
+		node.parent = parent;
 	}
 }
 
@@ -81,14 +78,11 @@ export function canMove(editor: EditorWindow, node: Node, newParent: NewParent):
 	return !isAround(node, parent) && (isClustered || node.parent !== parent);
 }
 
-/** Nodes that keep their world transform go through a temporary parent. After an error, those that were moved already stay moved. */
-export function runMove(editor: EditorWindow, keepWorldTransform: boolean, run: (temporary: TransformNode | null) => void): void {
-	const temporary = keepWorldTransform ? new TransformNode("tempParent", editor.layout.preview.scene!) : null; // edits run on a scene
+/** After an error, what was moved already stays moved. */
+export function runMove(editor: EditorWindow, run: () => void): void {
 	try {
-		run(temporary);
+		run();
 	} catch (error) {
 		editor.layout.console.error(`Not all objects could be moved or copied: ${reasonOf(error)}`);
-	} finally {
-		temporary?.dispose();
 	}
 }

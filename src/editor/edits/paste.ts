@@ -5,7 +5,7 @@ import { getKind } from "../../kinds/index.ts";
 import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
 import { isCollisionInstancedMesh, isInstancedMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
-import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
+import { carry } from "../../tools/node/parent-space.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { createObjects } from "./create-objects.ts";
@@ -47,7 +47,7 @@ export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[]
 		const copies: Copies = new Map();
 		const roots = new Set(listUppermost(copied));
 		const parent = target && copied.includes(target) ? null : target;
-		runMove(editor, keepWorldTransform, (temporary) => {
+		runMove(editor, () => {
 			for (const object of roots) {
 				const { owner } = getKind(object) ?? {};
 				if (owner && !owner.accepts(target)) {
@@ -60,8 +60,8 @@ export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[]
 				if (!parent || !isNode(clone)) {
 					continue;
 				}
-				if (temporary) {
-					applyTransformNodeParentingConfiguration(clone, parent, temporary);
+				if (keepWorldTransform) {
+					carry(clone, parent);
 				} else {
 					clone.parent = parent;
 				}

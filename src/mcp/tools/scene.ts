@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { type Node, type PlainRecord, Scene, SerializeFields } from "korvale";
-import { isAround, runMove } from "../../editor/edits/move-nodes.ts";
+import { isAround } from "../../editor/edits/move-nodes.ts";
 import { removeObjects } from "../../editor/edits/remove.ts";
 import { rotateByEulerAngles } from "../../editor/timeline/animated-value.ts";
 import { saveProject, waitForRunningSave } from "../../project/save/save.ts";
@@ -14,7 +14,7 @@ import {
 	isLight,
 	isNode,
 } from "../../tools/guards/nodes.ts";
-import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
+import { carry } from "../../tools/node/parent-space.ts";
 import { findShownNode, listRootNodes, listShown } from "../../tools/scene/contents.ts";
 import { showConfirm } from "../../ui/show-dialog.tsx";
 import { addToCluster } from "../cluster.ts";
@@ -180,7 +180,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 			if (isClusteredLightContainer(parent) && isLight(node)) {
 				addToCluster(parent, node);
 			} else if (preserveWorldTransform && (isAbstractMesh(node) || isAnyTransformNode(node))) {
-				runMove(editor, true, (temporary) => applyTransformNodeParentingConfiguration(node, parent, temporary!)); // given when transforms are kept
+				carry(node, parent);
 			} else {
 				node.parent = parent;
 			}

@@ -10,7 +10,7 @@ import {
 	type PlainRecord,
 	type Scene,
 	type Texture,
-	TransformNode,
+	type TransformNode,
 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { noteNewShape } from "../../kinds/mesh/new-shapes.ts";
@@ -19,7 +19,7 @@ import { digestText } from "../../tools/digest.ts";
 import { isAbstractMesh, isAnyTransformNode, isCollisionInstancedMesh, isCollisionMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
 import { listInnerTargets, NodeDependencies } from "../../tools/node/dependencies.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
-import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
+import { carry } from "../../tools/node/parent-space.ts";
 import { readWithoutPreview } from "../../tools/scene/animation-preview.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
 
@@ -304,9 +304,7 @@ function handOn(nodes: readonly Node[], successor: Node | undefined, otherwise: 
 		} else if (isCollisionMesh(node) || isCollisionInstancedMesh(node)) {
 			node.dispose(); // an unseen wall otherwise
 		} else if (isNodeVisibleInGraph(node)) {
-			const temporary = new TransformNode("", node.getScene());
-			applyTransformNodeParentingConfiguration(node, otherwise, temporary);
-			temporary.dispose();
+			carry(node, otherwise);
 		}
 	}
 }

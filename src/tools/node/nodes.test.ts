@@ -1,12 +1,21 @@
-import { MeshBuilder, NullEngine, PointLight, Quaternion, Scene, TransformNode, Vector3 } from "korvale";
-import { beforeEach, expect, test, vi } from "vitest";
-import { isNodeLocked, isNodeSerializable, setNodeSerializable } from "./metadata.ts";
 import {
-	applyNodeParentingConfiguration,
-	applyTransformNodeParentingConfiguration,
-	getNodeParentingConfiguration,
-	isNodeFromStaticGroup,
-} from "./parenting.ts";
+	ArcRotateCamera,
+	FreeCamera,
+	MeshBuilder,
+	type Node,
+	NullEngine,
+	PointLight,
+	Quaternion,
+	Scene,
+	SpotLight,
+	TransformNode,
+	Vector3,
+} from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { isLight } from "../guards/nodes.ts";
+import { isNodeLocked, isNodeSerializable, setNodeSerializable } from "./metadata.ts";
+import { carry } from "./parent-space.ts";
+import { applyNodeParentingConfiguration, getNodeParentingConfiguration, isNodeFromStaticGroup } from "./parenting.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
@@ -31,11 +40,7 @@ test("flags read as they were set, and asking for one leaves a record", () => {
 });
 
 test("a node keeps its place in the world under a new parent, and goes back", () => {
-	const [from, to, temporary] = ["From", "To", "Temporary"].map((name) => new TransformNode(name, scene)) as [
-		TransformNode,
-		TransformNode,
-		TransformNode,
-	];
+	const [from, to] = [new TransformNode("From", scene), new TransformNode("To", scene)];
 	from.position.set(5, 0, 0);
 	from.rotation.y = 1;
 	to.position.set(-3, 2, 0);
@@ -44,14 +49,25 @@ test("a node keeps its place in the world under a new parent, and goes back", ()
 	const turned = MeshBuilder.CreateBox("Turned", {}, scene);
 	turned.rotationQuaternion = Quaternion.FromEulerAngles(0.1, 0.2, 0.3);
 	const lamp = new PointLight("Lamp", new Vector3(1, 2, 3), scene);
-	for (const node of [turned, lamp]) {
+	const spot = new SpotLight("Spot", new Vector3(1, 2, 3), new Vector3(0, -2, 1), 1, 1, scene);
+	const free = new FreeCamera("Free", new Vector3(1, 2, 3), scene);
+	const orbit = new ArcRotateCamera("Orbit", 1, 1, 5, new Vector3(1, 0, 2), scene);
+	const aimOf = (node: Node) =>
+		Vector3.TransformDirection((node as SpotLight).direction ?? Vector3.Up(), node.parent!.getWorldMatrix())
+			.normalize()
+			.asArray();
+	for (const node of [turned, lamp, spot, free, orbit]) {
 		node.parent = from;
 		const world = node.getWorldMatrix().asArray();
+		const aim = aimOf(node);
 		const before = getNodeParentingConfiguration(node);
-		applyTransformNodeParentingConfiguration(node, to, temporary);
+		carry(node, to);
 		expect(node.parent).toBe(to);
-		// Lights have a position, but neither rotation nor scale.
-		const seen = node === turned ? [0, 16] : [12, 15];
+		if (node === spot) {
+			expectNear(aimOf(node), aim);
+		}
+		// Lights have a position, but neither rotation nor scale. An orbiting camera can't tilt its horizon.
+		const seen = isLight(node) ? [12, 15] : node === orbit ? [8, 15] : [0, 16];
 		expectNear(
 			node
 				.getWorldMatrix()
@@ -61,7 +77,8 @@ test("a node keeps its place in the world under a new parent, and goes back", ()
 		);
 		applyNodeParentingConfiguration(node, before);
 		expectNear(node.getWorldMatrix().asArray(), world);
-		applyTransformNodeParentingConfiguration(node, scene, temporary);
+		expectNear(aimOf(node), aim);
+		carry(node, null);
 		expect(node.parent).toBeNull();
 	}
 	from.metadata = { isStaticGroup: true };

@@ -76,7 +76,7 @@ type Placed = Partial<Record<"position" | "rotation" | "scaling" | "direction", 
 const members = ["position", "rotation", "scaling", "direction", "rotationQuaternion"] as const;
 
 /** Hangs a node under another parent and keeps its world transform. */
-function carry(node: Node, parent: Node | null): void {
+export function carry(node: Node, parent: Node | null): void {
 	if (isArcRotateCamera(node)) {
 		node.getWorldMatrix(); // its position is only computed from its angles on demand
 		const matrix = changeParent(node, parent);

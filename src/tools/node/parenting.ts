@@ -1,6 +1,5 @@
-import { type Node, type Quaternion, type Scene, type TransformNode, Vector3 } from "korvale";
-import { isAbstractMesh, isAnyTransformNode, isDirectionalLight, isPointLight, isSpotLight } from "../guards/nodes.ts";
-import { isScene } from "../guards/scene.ts";
+import type { Node, Quaternion, TransformNode, Vector3 } from "korvale";
+import { isArcRotateCamera } from "../guards/nodes.ts";
 
 /** The parent of a node, and its transform relative to that. Members that its kind doesn't have are missing here, too. */
 export interface NodeParentingConfiguration {
@@ -9,17 +8,22 @@ export interface NodeParentingConfiguration {
 	rotation?: Vector3;
 	scaling?: Vector3;
 	rotationQuaternion?: Quaternion;
+	/** Of a light. */
+	direction?: Vector3;
+	/** Of an orbiting camera. */
+	target?: Vector3;
 }
 
-const members = ["position", "rotation", "scaling", "rotationQuaternion"] as const;
+const members = ["position", "rotation", "scaling", "rotationQuaternion", "direction"] as const;
 
 /** Kinds of nodes differ in which of these they have. */
-type Placed = Partial<Pick<TransformNode, (typeof members)[number]>>;
+type Placed = Partial<Pick<TransformNode, "position" | "rotation" | "scaling" | "rotationQuaternion"> & { direction: Vector3 }>;
 
 export function getNodeParentingConfiguration(node: Node): NodeParentingConfiguration {
+	const target = isArcRotateCamera(node) && node.target.clone();
 	const placed = node as Placed;
 	const copies = members.flatMap((member) => (placed[member] ? [[member, placed[member].clone()]] : []));
-	return { parent: node.parent, ...Object.fromEntries(copies) };
+	return { parent: node.parent, ...Object.fromEntries(copies), ...(target && { target }) };
 }
 
 export function applyNodeParentingConfiguration(node: Node, configuration: NodeParentingConfiguration): void {
@@ -32,32 +36,11 @@ export function applyNodeParentingConfiguration(node: Node, configuration: NodeP
 			(placed[member] as Vector3 | undefined)?.copyFrom(stored as Vector3);
 		}
 	}
-}
-
-/**
- * Changes the parent of a node and keeps its world transform. Lights have no matrix of their own, so `temporaryNode` computes it
- * for them.
- */
-export function applyTransformNodeParentingConfiguration(node: Node, newParent: Node | Scene | null, temporaryNode: TransformNode): void {
-	const parent = newParent === null || isScene(newParent) ? null : newParent;
-	if (isAbstractMesh(node) || isAnyTransformNode(node)) {
-		node.setParent(parent);
-		return;
+	const { position, target } = configuration;
+	if (isArcRotateCamera(node) && position && target) {
+		node.setTarget(target);
+		node.setPosition(position);
 	}
-	if (!isPointLight(node) && !isDirectionalLight(node) && !isSpotLight(node)) {
-		node.parent = parent;
-		return;
-	}
-	temporaryNode.parent = node.parent;
-	temporaryNode.position = node.position.clone();
-	temporaryNode.rotation = Vector3.Zero();
-	temporaryNode.scaling = Vector3.One();
-	temporaryNode.rotationQuaternion = null;
-
-	temporaryNode.setParent(parent);
-	node.parent = parent;
-	temporaryNode.parent = null;
-	node.position.copyFrom(temporaryNode.position);
 }
 
 /** Children of a static group never move in the game. */
