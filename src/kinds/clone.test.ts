@@ -56,7 +56,7 @@ test("the clone of a character moves with its own joints", () => {
 	expect([skin, ownSkin].map(({ skeleton }) => skeleton!.bones[0]!.getAbsolutePosition().x)).toEqual([0, 5]);
 });
 
-test("a clone has animations, shapes and script values of its own, but for a skeleton that it shares", () => {
+test("a clone has animations, shapes and script values of its own, and a skeleton wherever its joints are cloned", () => {
 	const robot = new TransformNode("Robot", scene);
 	const [joint, skin] = [new TransformNode("Joint", scene), MeshBuilder.CreateBox("Skin", {}, scene)];
 	joint.parent = robot;
@@ -89,8 +89,9 @@ test("a clone has animations, shapes and script values of its own, but for a ske
 	ownSkin.morphTargetManager!.getTarget(0).influence = 1;
 	expect(skin.morphTargetManager.getTarget(0).influence).toBe(0.5);
 
-	cloneNode(editor, robot, { shareSkeleton: true });
-	expect(scene.animationGroups.slice(5).map(({ name }) => name)).toEqual(["Turn (Clone) 2"]);
+	const sharing = cloneNode(editor, robot, { shareSkeleton: true })!;
+	expect(scene.animationGroups.slice(5).map(({ name }) => name)).toEqual(["Walk (Clone) 2", "Turn (Clone) 2"]);
+	expect((sharing.getChildren()[1] as Mesh).skeleton).not.toBe(skin.skeleton);
 });
 
 test("of figures that are copied together, each script means the clip of its own figure, whatever its name", () => {

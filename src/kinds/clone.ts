@@ -20,7 +20,7 @@ import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { isLinked, listShown } from "../tools/scene/contents.ts";
 import { cloneJSObject, UniqueNumber } from "../tools/tools.ts";
-import { type Copies, getCloneName, tieCopies } from "./copies.ts";
+import { type Copies, getCloneName, hasCopiedJoints, tieCopies } from "./copies.ts";
 import { getKind } from "./index.ts";
 import type { CloneNodeOptions, ObjectKind } from "./kind.ts";
 import { getCollisionMeshFor } from "./mesh/collision.ts";
@@ -48,9 +48,10 @@ export function clonePart<T extends object>(editor: EditorWindow, object: T, opt
 /** The engine's clone still shares data with its source, and some of its references still lead to objects of the source. */
 function separateNodes(editor: EditorWindow, source: Node, clone: Node, options: CloneNodeOptions, copies: Copies) {
 	removeParentNames(clone);
+	const roots = new Set(options.doNotCloneChildren ? [] : [source]);
 	for (const node of [clone, ...clone.getDescendants(false).filter(isNodeVisibleInGraph)]) {
 		if (isMesh(node)) {
-			separateMesh(editor, node, options, copies);
+			separateMesh(editor, node, options, copies, roots);
 		}
 		configureImportedNodeIds(node);
 		separateMetadata(editor, node);
@@ -131,12 +132,13 @@ function pairUp(source: Node, clone: Node): ClonePair[] {
 }
 
 /** Takes apart what the engine's clone still shares with its source, as far as the options ask for it. */
-function separateMesh(editor: EditorWindow, mesh: Mesh, options: CloneNodeOptions, copies: Copies) {
+function separateMesh(editor: EditorWindow, mesh: Mesh, options: CloneNodeOptions, copies: Copies, roots: ReadonlySet<Node>) {
 	const { cloneMaterial, shareSkeleton, shareGeometry } = options;
 	if (cloneMaterial && mesh.material) {
 		mesh.material = copyMaterial(editor, mesh.material, copies);
 	}
-	if (!shareSkeleton && mesh.skeleton) {
+	// With a shared one, the joints of the copy would move what hangs on them, but not its skin.
+	if (mesh.skeleton && (!shareSkeleton || hasCopiedJoints(mesh.skeleton, roots))) {
 		// The meshes of a character share one skeleton.
 		mesh.skeleton = (copies.get(mesh.skeleton) as Skeleton | undefined) ?? cloneSkeleton(mesh.skeleton, copies);
 	}

@@ -1,6 +1,5 @@
-import { type AnimationGroup, Bone, JoinClones, Node, type TransformNode } from "korvale";
+import { type AnimationGroup, Bone, CastSameShadows, JoinClones, Node, type Scene, type Skeleton, type TransformNode } from "korvale";
 import { findNearestGroup } from "korvale-editor-tools";
-import { isAbstractMesh } from "../tools/guards/nodes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { listOwn } from "../tools/scene/contents.ts";
 import { getKind } from "./index.ts";
@@ -16,12 +15,23 @@ interface Identified {
 /** A clone's clone doesn't pile up suffixes. */
 export const getCloneName = (name: string): string => `${name.replace(" (Clone)", "")} (Clone)`;
 
+/** Whether a skeleton follows joints that are copied with everything below `roots`. */
+export function hasCopiedJoints(skeleton: Skeleton | null, roots: ReadonlySet<unknown>): boolean {
+	const isCopied = (node: Node | null): boolean => node !== null && (roots.has(node) || isCopied(node.parent));
+	const joints = (skeleton?.bones ?? []).flatMap((bone) => bone.getTransformNode() ?? []).filter((joint) => joint._isInScene);
+	return joints.length > 0 && joints.every(isCopied);
+}
+
 /** Relations between the sources also hold between their copies: animations move the copied objects, and scripts refer to them. */
 export function tieCopies(copies: Copies): void {
 	followOwnJoints(copies);
 	JoinClones(copies);
+	const scene = [...copies.keys()].find((source) => source instanceof Node)?.getScene();
+	if (scene) {
+		CastSameShadows(scene, copies);
+	}
 	const ids = new Map<unknown, string>([...copies].map(([source, copy]) => [source.id, copy.id]));
-	const clones = new Map(cloneAnimationGroups(copies));
+	const clones = new Map(cloneAnimationGroups(copies, scene));
 	const groups = [...clones.keys()];
 	for (const [source, copy] of copies) {
 		// Scripts know animation groups by their names, which those of several figures may share.
@@ -57,15 +67,8 @@ function getFreeName(name: string, taken: ReadonlySet<string>): string {
  * Clones the animation groups whose targets were all copied. Copies that share a skeleton with their sources already move with
  * the original groups.
  */
-function cloneAnimationGroups(copies: Copies): [AnimationGroup, AnimationGroup][] {
-	const moved = new Map<object, object>(copies);
-	const nodes = [...copies.keys()].filter((source) => source instanceof Node);
-	for (const { skeleton } of nodes.filter(isAbstractMesh)) {
-		for (const bone of skeleton && !copies.has(skeleton) ? skeleton.bones : []) {
-			moved.delete(bone.getTransformNode() as object); // null is in no map
-		}
-	}
-	const scene = nodes[0]?.getScene();
+function cloneAnimationGroups(copies: Copies, scene: Scene | undefined): [AnimationGroup, AnimationGroup][] {
+	const moved: ReadonlyMap<object, object> = copies;
 	const groups = scene ? listOwn(scene, "animationGroups") : [];
 	const areMoved = ({ targetedAnimations }: AnimationGroup) =>
 		targetedAnimations.length > 0 && targetedAnimations.every(({ target }) => moved.has(target));

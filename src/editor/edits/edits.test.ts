@@ -301,6 +301,8 @@ test("clones cast the shadows of their sources and collide in the same shape", a
 	expect(wallClone!.getChildren()).toMatchObject([{ type: "sphere" }]);
 	undo();
 	expect(shadows.renderList).toEqual([wall]);
+	pasteCopies(editor, [group], null, false);
+	expect(shadows.renderList).toEqual([wall, wall.instances[0]]);
 });
 
 test("a cloned house keeps all of its windows when the first house is removed", async () => {

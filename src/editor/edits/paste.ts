@@ -1,6 +1,6 @@
-import type { Mesh, Node, PlainRecord } from "korvale";
+import type { Node, PlainRecord } from "korvale";
 import { clonePart, tellLinkStays } from "../../kinds/clone.ts";
-import { type Copies, tieCopies } from "../../kinds/copies.ts";
+import { type Copies, hasCopiedJoints, tieCopies } from "../../kinds/copies.ts";
 import { getKind } from "../../kinds/index.ts";
 import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
 import { isCollisionInstancedMesh, isInstancedMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
@@ -101,7 +101,7 @@ function cloneWithChildren(editor: EditorWindow, object: GraphObject, copying: C
 	const { roots, clones, copies } = copying;
 	const children = isNode(object) ? object.getChildren(isCopied) : [];
 	// An instance of a figure's skin would move with its source, and leave what hangs on the copied joints behind.
-	const copy = isMesh(object) && hasCopiedJoints(object, roots) ? undefined : getKind(object)?.copy;
+	const copy = isMesh(object) && hasCopiedJoints(object.skeleton, roots) ? undefined : getKind(object)?.copy;
 	const clone = copy
 		? (copy as (object: GraphObject) => GraphObject | null)(object) // of the same kind as the object
 		: clonePart(editor, object, { doNotCloneChildren: true, shareGeometry: true }, copies);
@@ -127,10 +127,3 @@ function cloneWithChildren(editor: EditorWindow, object: GraphObject, copying: C
 /** The rest is created automatically: collision shapes of instances, the planes of sprite maps, and levels of detail. */
 const isCopied = (child: Node): boolean =>
 	isNode(child) && !isCollisionInstancedMesh(child) && isNodeVisibleInGraph(child) && !(isMesh(child) && child._masterMesh);
-
-/** Whether a mesh is moved by joints that are copied, too. */
-function hasCopiedJoints({ skeleton }: Mesh, roots: ReadonlySet<unknown>): boolean {
-	const isCopied = (node: Node | null): boolean => node !== null && (roots.has(node) || isCopied(node.parent));
-	const joints = (skeleton?.bones ?? []).flatMap((bone) => bone.getTransformNode() ?? []).filter((joint) => joint._isInScene);
-	return joints.length > 0 && joints.every(isCopied);
-}

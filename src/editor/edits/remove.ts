@@ -1,6 +1,7 @@
 import type { InstancedMesh } from "korvale";
 import { getKind } from "../../kinds/index.ts";
 import { isMesh, isNode } from "../../tools/guards/nodes.ts";
+import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
@@ -59,7 +60,9 @@ export function removeObjects(
 	});
 
 	// Pasted copies are instances, which isn't visible, and they may be out of view.
-	const count = listUppermost(instances.filter((instance) => !instance._isInScene)).length;
-	const lost = count === 1 ? "An instance" : `${count} instances`;
-	return count > 0 ? `${lost} of what you removed went with it. Undo brings all of it back.` : "";
+	const gone = listUppermost(instances.filter((instance) => !instance._isInScene));
+	const others = gone.flatMap((instance) => instance.getDescendants(false, isNodeVisibleInGraph)).length;
+	const lost = gone.length === 1 ? "An instance" : `${gone.length} instances`;
+	const below = others === 0 ? "" : others === 1 ? ", with an object below" : `, with ${others} objects below`;
+	return gone.length > 0 ? `${lost} of what you removed went with it${below}. Undo brings all of it back.` : "";
 }

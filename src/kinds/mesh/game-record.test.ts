@@ -1,7 +1,19 @@
-import { MeshBuilder, NullEngine, Scene } from "korvale";
+import { type Mesh, MeshBuilder, NullEngine, Scene } from "korvale";
 import { expect, test } from "vitest";
 import { CollisionMesh } from "./collision-mesh.ts";
 import { completeMeshForGame } from "./game-record.ts";
+
+test("the body of a level of detail stays out of games", () => {
+	const scene = new Scene(new NullEngine());
+	const [wall, level] = ["wall", "level"].map((name) => MeshBuilder.CreateBox(name, {}, scene)) as [Mesh, Mesh];
+	wall.addLODLevel(100, level);
+	const read = (mesh: Mesh) => {
+		const record = { metadata: { physicsAggregate: {} } };
+		completeMeshForGame(mesh, record);
+		return Object.keys(record.metadata);
+	};
+	expect([wall, level].map(read)).toEqual([["physicsAggregate"], []]);
+});
 
 test.each([
 	["on", { source: true }, [true, true, true]],

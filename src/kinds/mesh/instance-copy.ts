@@ -1,6 +1,5 @@
 import type { InstancedMesh, Mesh } from "korvale";
 import { isInstancedMesh } from "../../tools/guards/nodes.ts";
-import { addCaster } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { copyMetadata } from "../../tools/node/metadata.ts";
 
@@ -23,6 +22,5 @@ export function createInstanceCopy(source: Mesh | InstancedMesh): InstancedMesh 
 	instance.parent = source.parent;
 	copyMetadata(source, instance);
 	source.physicsAggregate?.clone(instance);
-	addCaster(instance);
 	return instance;
 }

@@ -25,10 +25,12 @@ const call = (name: keyof typeof handlers, data: PlainRecord = {}) =>
 test("a removed mesh tells how many of its instances went with it", () => {
 	call("create_primitive_mesh", { type: "box", name: "Tree" });
 	call("create_instance", { sourceNodeName: "Tree", name: "Oak", count: 3 });
+	const nest = new TransformNode("Nest", window.scene);
+	nest.parent = window.scene.getMeshByName("Oak 1");
 	expect(call("delete_node", { nodeName: "Oak 0" })).toEqual({ deleted: true });
 	expect(call("delete_node", { nodeName: "Tree" })).toEqual({
 		deleted: true,
-		message: "2 instances of what you removed went with it. Undo brings all of it back.",
+		message: "2 instances of what you removed went with it, with an object below. Undo brings all of it back.",
 	});
 	expect(window.scene.meshes).toEqual([]);
 	undo();

@@ -55,6 +55,15 @@ test("an instance is a wall as its source is, until its own switch is set", () =
 	expect([go(), copy.clone("another").checkCollisions]).toEqual([270, true]);
 });
 
+test("a level of detail is no wall of its own", () => {
+	const { scene, hero, wall } = makeRoom();
+	wall.addLODLevel(100, MeshBuilder.CreateBox("level", { size: 100 }, scene));
+	hero.position.x = -300;
+	wall.getLODLevels()[0]!.mesh!.checkCollisions = true;
+	hero.moveWithCollisions(new Vector3(300, 0, 0));
+	expect(hero.position.x).toBeCloseTo(0, 0);
+});
+
 test("a shape that collides in place of its mesh only counts while that collides", () => {
 	const { hero, wall } = makeRoom();
 	const shape = wall.clone("shape", wall)!;

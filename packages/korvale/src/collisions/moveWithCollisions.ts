@@ -1,6 +1,6 @@
 import type { Matrix } from "../maths/matrix.ts";
 import { Vector3 } from "../maths/vector3.ts";
-import type { AbstractMesh } from "../meshes/index.ts";
+import type { AbstractMesh, Mesh } from "../meshes/index.ts";
 import { trianglesOf } from "../picking/meshTriangles.ts";
 import type { Node } from "../scene/index.ts";
 import { sceneServices } from "../scene/services.ts";
@@ -46,8 +46,11 @@ interface Obstacle {
 /** Exported scenes have invisible meshes that collide in place of their parent. */
 const isStandIn = (node: Node | null): boolean => node?.metadata?.isCollisionMesh === true;
 
-/** Whether a mesh that collides does so for itself. */
+/** Whether a mesh that collides does so for itself, and not another one for it: its parent, or the mesh of which it is a level of detail. */
 function isObstacle(mesh: AbstractMesh): boolean {
+	if ((mesh as Mesh)._masterMesh) {
+		return false;
+	}
 	const switched = isStandIn(mesh) ? (mesh.parent as Partial<AbstractMesh> | null) : mesh; // a script may have given it any parent
 	return switched?.checkCollisions !== false && !mesh.getChildren().some(isStandIn);
 }

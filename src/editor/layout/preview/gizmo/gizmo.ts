@@ -12,7 +12,7 @@ import {
 	UtilityLayer,
 } from "korvale";
 import { isDisposed } from "../../../../tools/disposed.ts";
-import { isAbstractMesh, isNode } from "../../../../tools/guards/nodes.ts";
+import { isAbstractMesh, isAnyTransformNode, isNode } from "../../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../../../tools/guards/particles.ts";
 import { isSprite } from "../../../../tools/guards/sprites.ts";
 import { inParentSpace } from "../../../../tools/node/parent-space.ts";
@@ -184,7 +184,7 @@ export class EditorPreviewGizmo {
 			const object = drag?.object;
 			if (isSprite(object)) {
 				writeValue(object, property, readValue(this._standIn.node, property)!); // it has all three
-			} else if (isShiftHeld && !gizmo.wasCancelled && property === "position" && isAbstractMesh(object)) {
+			} else if (isShiftHeld && !gizmo.wasCancelled && property === "position" && (isAbstractMesh(object) || isAnyTransformNode(object))) {
 				this._magnetism.apply(object);
 			} else {
 				this._magnetism.reset();

@@ -45,6 +45,17 @@ test("faces meet, and the mesh comes loose under the pointer", () => {
 	expect([moved.position.x, marker()!.isEnabled()]).toEqual([10, false]);
 });
 
+test("a group snaps by the box around all below it", () => {
+	box("wall", 0);
+	const group = new TransformNode("group", scene);
+	group.position.x = 100;
+	for (const x of [18, 28]) {
+		box("part", x).setParent(group);
+	}
+	expect(drag(group as Mesh, -4, -2, 0.5, 12)).toEqual([96, 92, 92, 106.5]);
+	expect(drag(new TransformNode("empty", scene) as Mesh, 1)).toEqual([1]);
+});
+
 test("middles meet, although edges are nearer", () => {
 	box("smaller", 0, 9);
 	expect(drag(box("moved", 1.2), 0)).toEqual([0]);

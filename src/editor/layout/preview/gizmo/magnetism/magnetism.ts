@@ -1,5 +1,5 @@
-import { type AbstractMesh, type UtilityLayer, Vector3 } from "korvale";
-import { computeMagnetismAnchors, findMeeting, type Meeting } from "./anchors.ts";
+import { type AbstractMesh, type TransformNode, type UtilityLayer, Vector3 } from "korvale";
+import { findMeeting, followExtent, type Meeting } from "./anchors.ts";
 import { MagnetismMarker } from "./marker.ts";
 import { Neighbours } from "./neighbours.ts";
 
@@ -10,6 +10,7 @@ const magnetismDistanceRatio = 0.02;
 const magnetismCenterSizeRatio = 4;
 
 interface Pull {
+	measure: ReturnType<typeof followExtent>;
 	neighbours: Neighbours;
 	/** The position without snapping. */
 	free: Vector3;
@@ -17,7 +18,7 @@ interface Pull {
 	applied: Vector3;
 }
 
-/** Makes a dragged mesh snap to its neighbours while Shift is held. */
+/** Makes a dragged mesh or group snap to its neighbours while Shift is held. */
 export class Magnetism {
 	private readonly _marker: MagnetismMarker;
 	private _pull: Pull | null = null;
@@ -26,27 +27,28 @@ export class Magnetism {
 		this._marker = new MagnetismMarker(_layer);
 	}
 
-	/** The mesh stays where it is. */
+	/** The node stays where it is. */
 	reset(): void {
 		this._pull = null;
 		this._marker.hide();
 	}
 
-	/** After each step of a drag, which has moved the mesh. */
-	apply(mesh: AbstractMesh): void {
-		const { position } = mesh;
+	/** After each step of a drag, which has moved the node. */
+	apply(node: AbstractMesh | TransformNode): void {
+		const { position } = node;
 		this._pull ??= {
-			neighbours: new Neighbours(this._layer.originalScene, mesh),
+			measure: followExtent(node),
+			neighbours: new Neighbours(this._layer.originalScene, node),
 			free: position.clone(),
 			applied: position.clone(),
 		};
-		const { neighbours, free, applied } = this._pull;
+		const { free, applied } = this._pull;
 		free.addInPlace(position.subtract(applied));
 		position.copyFrom(free);
-		const meeting = this._findMeeting(mesh, neighbours);
+		const meeting = this._findMeeting(this._pull);
 		if (meeting) {
 			const offset = meeting.target.subtract(meeting.source);
-			position.addInPlace(mesh.parent ? Vector3.TransformDirection(offset, mesh.parent.getWorldMatrix().inverse()) : offset);
+			position.addInPlace(node.parent ? Vector3.TransformDirection(offset, node.parent.getWorldMatrix().inverse()) : offset);
 			this._marker.show(meeting.target);
 		} else {
 			this._marker.hide();
@@ -54,13 +56,16 @@ export class Magnetism {
 		applied.copyFrom(position);
 	}
 
-	private _findMeeting(mesh: AbstractMesh, neighbours: Neighbours): Meeting | null {
-		const { minimumWorld, maximumWorld, centerWorld } = mesh.getBoundingInfo().boundingBox;
+	private _findMeeting({ measure, neighbours }: Pull): Meeting | null {
+		const extent = measure();
+		if (!extent) {
+			return null;
+		}
+		const { minimumWorld, maximumWorld, centerWorld, anchors } = extent;
 		const diagonal = maximumWorld.subtract(minimumWorld).length();
 		const { camera } = this._layer;
 		const distance = camera ? Vector3.Distance(camera.globalPosition, centerWorld) : 0;
 		const radius = Math.max(diagonal * magnetismSizeRatio, distance * magnetismDistanceRatio);
-		const anchors = computeMagnetismAnchors(mesh);
 		let corner: Meeting | null = null;
 		let center: Meeting | null = null;
 		for (const neighbour of neighbours.findNear(minimumWorld, maximumWorld, radius)) {

@@ -1,4 +1,4 @@
-import type { AbstractMesh, Scene, Vector3 } from "korvale";
+import type { AbstractMesh, Node, Scene, Vector3 } from "korvale";
 import { listShown } from "../../../../../tools/scene/contents.ts";
 import { isPickable } from "../../picking.ts";
 import { computeMagnetismAnchors } from "./anchors.ts";
@@ -17,7 +17,7 @@ export class Neighbours {
 	private readonly _boxes: Float64Array;
 	private readonly _anchors = new Map<AbstractMesh, Vector3[]>();
 
-	constructor(scene: Scene, dragged: AbstractMesh) {
+	constructor(scene: Scene, dragged: Node) {
 		this._meshes = listShown(scene, "meshes").filter(
 			(mesh) =>
 				mesh !== dragged &&
