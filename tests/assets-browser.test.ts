@@ -646,7 +646,7 @@ test("assets are made from the menu, and editors of others join it", async () =>
 	await browser.cell("Gold.material").waitFor();
 	const [gold, source] = ["Gold", "New PBR Material"].map((name) => window.readJson(`assets/${name}.material`));
 	expect(gold!["uniqueId"]).not.toBe(source!["uniqueId"]);
-	expect({ ...gold, id: 0, uniqueId: 0 }).toEqual({ ...source, id: 0, uniqueId: 0 });
+	expect({ ...gold, id: 0, uniqueId: 0 }).toEqual({ ...source, id: 0, uniqueId: 0, name: "Gold" });
 
 	await window.choose(browser.cell("Gold.material"), "Clone...");
 	await window.click("Continue");

@@ -25,7 +25,7 @@ beforeAll(async () => {
 	writeFileSync(asset("human.glb"), makeCharacter({ armsDown: 90, hasArmature: true, hasSecondSkeleton: true, prefix: "mixamorig:" }));
 	writeFileSync(asset("stranger.glb"), makeCharacter({ prefix: "x" }));
 	writeFileSync(asset("stone.glb"), "no model");
-	writeFileSync(asset("old.fbx"), "of another kind");
+	writeFileSync(asset("old.txt"), "of another kind");
 	const image = { create: { width: 4, height: 4, channels: 3 as const, background: "red" } };
 	writeFileSync(asset("letter.glb"), letterAsGlb(await sharp(image).png().toBuffer()));
 	await browser.browse("assets");
@@ -74,7 +74,7 @@ async function whenStill(): Promise<string> {
 
 test("a character gets bodies, falls, stands up again, and is saved; wrong models say what is wrong", async () => {
 	for (const [name, told] of [
-		["old.fbx", "Unsupported file type. Please drop a file"],
+		["old.txt", "is not a 3d model"],
 		["stone.glb", "An error occurred while loading the asset"],
 		["letter.glb", "the model has no skeleton"],
 	]) {

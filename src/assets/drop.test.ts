@@ -22,7 +22,7 @@ vi.mock("../editor/fields/texture/drop.ts", async (readModule) => {
 
 const folder = mkdtempSync(join(tmpdir(), "dropped-"));
 projectConfiguration.path = join(folder, "project.kvleditor");
-for (const name of ["sky.env", "sky.hdr", "wood.png", "notes.txt"]) {
+for (const name of ["sky.env", "sky.hdr", "sky.exr", "wood.png", "notes.txt"]) {
 	writeFileSync(join(folder, name), "");
 }
 writeFileSync(join(folder, "wood.material"), JSON.stringify({ customType: "KORVALE.PBRMaterial", name: "wood", uniqueId: 123_456 }));
@@ -33,6 +33,7 @@ vi.stubGlobal("document", { activeElement: null });
 test.each([
 	["sky.env", { onEmptyArea: false }, "sky.env"],
 	["sky.hdr", { onEmptyArea: false }, "sky.hdr"],
+	["sky.exr", { onEmptyArea: false }, "sky.exr"],
 	["sky.env", { onEmptyArea: true }, null],
 	["wood.png", { onEmptyArea: false }, null],
 	["notes.txt", { onEmptyArea: false }, null],

@@ -24,6 +24,12 @@ function suggestDropTarget(path: string, kind: AssetKind | undefined): void {
 		showDropHint(`Drop ${name} on an object.`);
 	} else if (isAsset(path, "typescript")) {
 		showDropHint('Drop scripts on "Scripts" in the inspector of their object.');
+	} else if (isAsset(path, "json")) {
+		showDropHint("Drop atlases on the inspector of a sprite manager or sprite map.");
+	} else if (isAsset(path, "colorTable")) {
+		showDropHint('Drop color tables on "Color Grading" in the inspector of the scene.');
+	} else if (isAsset(path, "cinematic", "navmesh", "ragdoll")) {
+		showDropHint(`${name} opens by a double click. In games, scripts use it.`);
 	} else {
 		showDropHint(`${name} can't be part of a scene.`);
 	}

@@ -45,7 +45,6 @@ export const modelTexture: AssetKind = { reload };
 export const colorTable: AssetKind = {};
 export const drawing: AssetKind = { Thumbnail: DrawingThumbnail };
 export const favicon: AssetKind = { Thumbnail: ImageThumbnail };
-export const exr: AssetKind = { Thumbnail: icon(EXRIcon), reload };
 export const environment: AssetKind = {
 	Thumbnail: icon(Globe),
 	apply: applyTextureAssetToObject,
@@ -110,12 +109,15 @@ async function resizeSelected(editor: Editor, chosen: string): Promise<void> {
 	}
 }
 
-export const panorama: AssetKind = {
-	Thumbnail: convertibleThumbnail(icon(Sun)),
+const makePanorama = (name: "panorama" | "exr", Icon: Parameters<typeof icon>[0]): AssetKind => ({
+	Thumbnail: convertibleThumbnail(icon(Icon)),
 	getMenu: ({ editor }) => [
-		[{ text: "Convert to .env", run: () => convertSelected(editor, "panorama", (path) => runWebTask("convertPanorama", path)) }],
+		[{ text: "Convert to .env", run: () => convertSelected(editor, name, (path) => runWebTask("convertPanorama", path)) }],
 	],
 	apply: applyTextureAssetToObject,
 	reload,
 	open: (_, path) => openEnvViewer(path),
-};
+});
+
+export const panorama = makePanorama("panorama", Sun);
+export const exr = makePanorama("exr", EXRIcon);

@@ -77,7 +77,7 @@ async function cloneMaterial(editor: Editor, path: string): Promise<void> {
 		return;
 	}
 	await freeNames(editor, [paths.relative(paths.dirname(editor.state.projectPath!), copy)]);
-	await files.write(copy, toTextAsRead(withNewIds(record), "\t"));
+	await files.write(copy, toTextAsRead({ ...withNewIds(record), name: paths.basename(name, ".material") }, "\t"));
 	await editor.layout.assets.refresh();
 	editor.layout.assets.setSelectedFile(copy);
 }

@@ -1,4 +1,5 @@
 import { files, paths, system } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { createLimiter } from "../tools/limiter.ts";
 import { reasonOf } from "../tools/reason.ts";
@@ -9,7 +10,7 @@ import { askMainProcess } from "../tools/window-messages.ts";
 import { describeLoad } from "./amounts.ts";
 import { isAssetId } from "./answers.ts";
 import { getAssetDir, getRootFolder } from "./download-root.ts";
-import { makeMaterial } from "./make-material.ts";
+import { makeMaterial, nameMaterialFile } from "./make-material.ts";
 import { replaceOtherSizes } from "./other-sizes.ts";
 import { abortedMessage, type MarketplaceProvider } from "./provider.ts";
 import type { MarketplaceAsset, MarketplaceDownloadFile } from "./records.ts";
@@ -222,8 +223,10 @@ class Import {
 	private async _makeMaterial(): Promise<void> {
 		const root = `${paths.dirname(this._projectPath)}/`;
 		const { target } = this._folders;
-		const folders = { folder: this._folder, target: target.startsWith(root) ? target.slice(root.length) : target };
 		try {
+			const present = paths.join(target, nameMaterialFile(this._asset.name));
+			const former = (await files.exists(present)) ? await files.readJson<PlainRecord>(present) : null;
+			const folders = { folder: this._folder, target: target.startsWith(root) ? target.slice(root.length) : target, former };
 			const names = [...(await files.listTree(this._folder)).keys()];
 			const onBegin = () => this._tell({ extraStatus: "Converting to Material..." });
 			await makeMaterial(this._asset, names, folders, this._thread, onBegin);

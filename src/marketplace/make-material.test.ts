@@ -70,6 +70,20 @@ test("maps of any kind are packed: of 16 bits, grey, with alpha", async () => {
 	expect((await rounded("metallicTexture")).slice(0, 3)).toEqual([0xa0, 0xc0, 0]);
 });
 
+test("another import keeps the material's number and what its user has set, and brings new pictures", async () => {
+	const wall = { "w_diff.png": "#888", "w_rough.png": "#888" };
+	const { record, folder } = await makeFromMaps(wall);
+	const former = { ...record, roughness: 0.3, albedoTexture: { ...record["albedoTexture"], uScale: 4 } };
+	const folders = { folder, target: "assets/wall/4k", former };
+	await makeMaterial({ id: "wall", name: "Wall" }, Object.keys(wall), folders, packer, () => {});
+	const picture = (name: string) => ({ name: `assets/wall/4k/${name}`, url: `assets/wall/4k/${name}` });
+	expect(JSON.parse(readFileSync(join(folder, "Wall.material"), "utf8"))).toEqual({
+		...former,
+		albedoTexture: { ...former.albedoTexture, ...picture("w_diff.png") },
+		metallicTexture: { ...record["metallicTexture"], ...picture("Wall_ORM.png") },
+	});
+});
+
 test("a damaged map costs only itself", async () => {
 	const warnings: string[] = [];
 	onTestFinished(listen(onConsoleLineObservable, ({ text }) => void warnings.push(text)));

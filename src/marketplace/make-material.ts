@@ -1,5 +1,6 @@
 import { files, paths } from "desktop-shell/page";
-import { Color3, createHelperScene, NullEngine, PBRMaterial, Texture } from "korvale";
+import { Color3, createHelperScene, NullEngine, PBRMaterial, type PlainRecord, Texture } from "korvale";
+import { toTextAsRead } from "../kinds/files/unread-values.ts";
 import { toMaterialText } from "../project/material-files.ts";
 import { consolePanel } from "../tools/console-lines.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
@@ -14,6 +15,17 @@ interface MaterialFolder {
 	folder: string;
 	/** The folder where they will be, relative to the project. */
 	target: string;
+	/** The material of an earlier import. */
+	former?: PlainRecord | null;
+}
+
+/** The number of a material connects it with its objects. Its user may have changed the rest, such as the tiling. */
+function renewPictures(former: PlainRecord, made: PlainRecord): PlainRecord {
+	const renewed: PlainRecord = { ...former, invertNormalMapY: made["invertNormalMapY"] };
+	for (const key of Object.keys(former).filter((key) => former[key]?.url && made[key]?.url)) {
+		renewed[key] = { ...former[key], name: made[key].name, url: made[key].url };
+	}
+	return renewed;
 }
 
 /** The thread that packs texture maps. */
@@ -106,11 +118,13 @@ function applyMaps(material: PBRMaterial, maps: TextureMaps, { relief, orm }: Pa
 	}
 }
 
+export const nameMaterialFile = (name: string): string => `${fileNameOf(name)}.material`;
+
 /** Writes a material that uses the texture maps among these files. Does nothing when there is neither a colour nor a normal map. */
 export async function makeMaterial(
 	{ id, name }: Pick<MarketplaceAsset, "id" | "name">,
 	list: readonly string[],
-	{ folder, target }: MaterialFolder,
+	{ folder, target, former }: MaterialFolder,
 	packer: Packer,
 	onBegin: () => void,
 ): Promise<void> {
@@ -127,7 +141,9 @@ export async function makeMaterial(
 	try {
 		const material = giveNewIds(new PBRMaterial(name, scene));
 		applyMaps(material, maps, packed, target);
-		await files.write(paths.join(folder, `${fileName}.material`), toMaterialText(material));
+		const text = toMaterialText(material);
+		const content = former ? toTextAsRead(renewPictures(former, JSON.parse(text)), "\t") : text;
+		await files.write(paths.join(folder, nameMaterialFile(name)), content);
 	} finally {
 		scene.dispose();
 		engine.dispose();

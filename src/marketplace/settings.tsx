@@ -10,7 +10,7 @@ import { Separator } from "../ui/separator.tsx";
 import { openLayer } from "../ui/show-dialog.tsx";
 import { useRedraw } from "../ui/use-redraw.ts";
 import { SignInButton } from "./asset-details.tsx";
-import { getDownloadRoot, isOnServer, setDownloadRoot } from "./download-root.ts";
+import { getDownloadRoot, getRootFolder, isOnServer, setDownloadRoot } from "./download-root.ts";
 import type { MarketplaceProvider } from "./provider.ts";
 
 export const openMarketplaceSettings = (providers: readonly MarketplaceProvider[], projectPath: string): unknown =>
@@ -71,6 +71,9 @@ function Settings({ providers, projectPath }: { providers: readonly MarketplaceP
 				{paths.isAbsolute(shown) ? "" : "[ProjectRoot]/"}
 				{shown}/[Provider]/[AssetID]
 			</p>
+			{!paths.isInside(paths.join(paths.dirname(projectPath), "assets"), paths.join(getRootFolder(projectPath), "any")) && (
+				<p className="whitespace-normal">Games only contain files from the folder "assets".</p>
+			)}
 			{providers
 				.filter((provider) => provider.login)
 				.map((provider) => (

@@ -138,9 +138,10 @@ export function watchPlugin(editor: EditorWindow, pluginPath: string, options: R
 		}
 	};
 
+	// Some builds empty their folder first: then files come back, and none has changed.
 	const watched = watchers.watch(
 		pluginPath,
-		{ recursive: true, events: ["change"], ignore: ["**/node_modules/**", "**/.git/**"] },
+		{ recursive: true, events: ["add", "change"], ignore: ["**/node_modules/**", "**/.git/**"] },
 		() => {
 			console.log(`Changes detected for plugin ${name}...`);
 			clearTimeout(timer);

@@ -3,6 +3,7 @@
 
 export { DracoDecoder } from "./gltf/draco.ts";
 export { gltfLoader } from "./gltf/gltfLoader.ts";
+export { FreeId } from "./gltf/nodeTree.ts";
 export { ListMaterialImages } from "./obj/mtl.ts";
 export { objLoader } from "./obj/objLoader.ts";
 export { splatLoader } from "./splats/splatLoader.ts";

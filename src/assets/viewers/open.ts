@@ -1,8 +1,9 @@
-import { files, paths } from "desktop-shell/page";
+import { files } from "desktop-shell/page";
 import { ArcRotateCamera, CubeTexture, HDRCubeTexture, PBRMaterial, type PlainRecord, type Scene, Texture, Vector3 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { createSphere, lightAssetScene, parseMaterial, showModel } from "../../loader/thumbnails/asset-scene.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
+import { isAsset } from "../index.ts";
 import { openViewer } from "./viewer.tsx";
 
 /** Orbits a sphere of 100. */
@@ -22,8 +23,9 @@ const getEnvironmentRecord = ({ layout: { preview } }: EditorWindow): PlainRecor
 export function openEnvViewer(absolutePath: string): void {
 	openViewer(absolutePath, async (scene) => {
 		createCamera(scene);
-		const isHdr = paths.extname(absolutePath).toLowerCase() === ".hdr";
-		const texture = isHdr ? new HDRCubeTexture(absolutePath, scene, 512) : new CubeTexture(absolutePath, scene);
+		const texture = isAsset(absolutePath, "panorama", "exr")
+			? new HDRCubeTexture(absolutePath, scene, 512)
+			: new CubeTexture(absolutePath, scene);
 		texture.coordinatesMode = Texture.CUBIC_MODE;
 		const material = new PBRMaterial("material", scene);
 		material.metallic = 1;

@@ -5,6 +5,7 @@ import { isPBRMaterial, isStandardMaterial } from "../../tools/guards/material.t
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
 import { isScene } from "../../tools/guards/scene.ts";
 import { onTextureAddedObservable } from "../../tools/observables.ts";
+import { getAssetPath } from "../../tools/project-configuration.ts";
 import { isTextureUsed } from "../../tools/texture/in-use.ts";
 import { layInSlot } from "../../tools/texture/placement.ts";
 import { Button } from "../../ui/button.tsx";
@@ -50,6 +51,16 @@ export function applyTextureToObject(_editor: EditorWindow, object: unknown, tex
 		return;
 	}
 	const slots = getSlots(material);
+	const choose = async (slot: string) => {
+		// Such a file may be a flat picture or a sky.
+		const isSky = slot === "reflectionTexture" && isAsset(texture.name, "exr");
+		const path = isSky ? getAssetPath(texture.name) : null;
+		const fitting = path ? await readDroppedTexture(path, material.getScene(), { acceptCubeTexture: true }) : texture;
+		if (fitting) {
+			assign(material, slot, fitting);
+		}
+		dialog.close();
+	};
 	const dialog = showDialog(
 		"Apply texture",
 		<div className="flex flex-col gap-2">
@@ -57,14 +68,7 @@ export function applyTextureToObject(_editor: EditorWindow, object: unknown, tex
 				"{paths.basename(texture.name)}" for {material.name}
 			</div>
 			{slots.map((slot) => (
-				<Button
-					key={slot}
-					variant="outline"
-					onClick={() => {
-						assign(material, slot, texture);
-						dialog.close();
-					}}
-				>
+				<Button key={slot} variant="outline" onClick={() => void choose(slot)}>
 					{slot}
 				</Button>
 			))}
@@ -77,7 +81,7 @@ export function applyTextureToObject(_editor: EditorWindow, object: unknown, tex
 
 /** Gives the texture of a file to a mesh that has a material, or to the scene. */
 export async function applyTextureAssetToObject(editor: EditorWindow, object: unknown, path: string): Promise<void> {
-	const isEnvironment = isAsset(path, "environment", "panorama");
+	const isEnvironment = isAsset(path, "environment", "panorama", "exr");
 	const scene: Scene | null = isScene(object)
 		? isEnvironment
 			? object
@@ -89,7 +93,7 @@ export async function applyTextureAssetToObject(editor: EditorWindow, object: un
 		showDropHint("Drop textures on a mesh that has a material.");
 		return;
 	}
-	const texture = await readDroppedTexture(path, scene, { acceptCubeTexture: true });
+	const texture = await readDroppedTexture(path, scene, { acceptCubeTexture: isScene(object) || !isAsset(path, "exr") });
 	if (!texture) {
 		return;
 	}

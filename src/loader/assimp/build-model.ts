@@ -13,6 +13,7 @@ import {
 	Vector3,
 	VertexData,
 } from "korvale";
+import { FreeId } from "korvale-loaders";
 import type { ConvertedAnimation, ConvertedGeometry, ConvertedModel } from "../model-converter/model.ts";
 import { type ImageFiles, parseMaterial } from "./build-material.ts";
 import { findSkinSpace, SkinBuilder } from "./build-skin.ts";
@@ -29,8 +30,10 @@ export function buildModel(model: ConvertedModel, images: ImageFiles, scene: Sce
 	const made = nodes.map(({ name, geometry }, index) =>
 		geometry && !(spaces[index] !== index && used.has(index)) ? new Mesh(name, scene) : new TransformNode(name, scene),
 	);
-	for (const [index, { matrix, parent }] of nodes.entries()) {
+	const ids = new Set<string>();
+	for (const [index, { name, matrix, parent }] of nodes.entries()) {
 		const node = made[index]!;
+		node.id = FreeId(name, ids); // the same at each load: ragdolls refer to it
 		node.rotationQuaternion = new Quaternion();
 		node.parent = made[isPlaced(index) ? parent : spaces[index]!] ?? null;
 		if (isPlaced(index)) {

@@ -64,7 +64,9 @@ export class SkinBuilder {
 				members.add(index);
 			}
 		}
-		const skeleton = new Skeleton("skeleton", "skeleton", this._scene);
+		// Ragdolls find it by its name.
+		const name = `skeleton${this._known.size > 0 ? this._known.size + 1 : ""}`;
+		const skeleton = new Skeleton(name, name, this._scene);
 		const bones = new Map<number, { bone: Bone; bind: Matrix }>();
 		// Parents come first in the list of nodes.
 		for (const index of [...members].sort((a, b) => a - b)) {

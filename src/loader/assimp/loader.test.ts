@@ -97,6 +97,14 @@ test.each(Object.entries({ ...convertedLetters, ".stl": letterAsStl(100) }))(
 	},
 );
 
+test("nodes have the same ids at each load, as ragdolls refer to them", async () => {
+	writeFileSync(join(folder, "pair.dae"), convertedLetters[".dae"]!);
+	const [first, again] = [await load("pair.dae"), await load("pair.dae")].map(({ meshes, transformNodes }) =>
+		[...meshes, ...transformNodes].map(({ id }) => id),
+	);
+	expect(again).toEqual(first);
+});
+
 test("a .x file shows its outside below a mirror, as many programs write it", async () => {
 	const letter = String(convertedLetters[".x"]);
 	const mirror = "FrameTransformMatrix { -1.0,0.0,0.0,0.0, 0.0,1.0,0.0,0.0, 0.0,0.0,1.0,0.0, 0.0,0.0,0.0,1.0;; }";

@@ -23,7 +23,7 @@ export const meshesTools = {
 	},
 	create_instance: {
 		description:
-			"Repeats a mesh at little cost. Its instances share geometry and material: for trees, stones, fences. Of a node without geometry, such as the root of most models, all that is below it is repeated, with its scripts. Those of a single mesh don't come along: attach them to each instance, or use clone_mesh, which brings them and shares the geometry, too.",
+			"Repeats a mesh at little cost. Its instances share geometry and material: for trees, stones, fences. Of a node without geometry, such as the root of most models, all that is below it is repeated, with its scripts. Meshes below a single one are left out, and named in the answer. Scripts of a single mesh don't come along, either: attach them to each instance, or use clone_mesh, which brings them and shares the geometry, too.",
 		arguments: {
 			...sourceArguments,
 			count: number(

@@ -68,6 +68,9 @@ test("instances stand where their transforms say, and else where the mesh stands
 	expect(create({ count: 0, name: "elm" })).toMatchObject([{ name: "elm" }]);
 	expect(create({ count: 1, transforms: [{}, {}, {}] })).toHaveLength(3);
 
+	call("create_primitive_mesh", { type: "box", name: "leaves", parentName: "tree" });
+	expect(call("create_instance", { sourceNodeName: "tree" })["withoutChildren"]).toEqual(["leaves"]);
+
 	const before = window.scene.meshes.length;
 	expect(() => create({ count: 1_000_000 })).toThrow("20000");
 	expect(() => create({ transforms: [{}, { position: 7 }] })).toThrow("Cannot coerce value to Vector3: 7");

@@ -7,6 +7,7 @@ import { getPhysicsShapeForMesh } from "../../kinds/mesh/body.ts";
 import { addMeshCommands } from "../../kinds/mesh/primitives.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { setFaded } from "../../tools/mesh/faded-meshes.ts";
+import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { countParts, hasForm, isModel, measureBelow, nameForms } from "../../tools/node/models.ts";
 import type { meshesTools } from "../descriptions/meshes.ts";
 import type { HandlersOf } from "../handler.ts";
@@ -146,7 +147,8 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 			return made;
 		});
 		showObject(editor, instances.at(-1) ?? refuseSource(source, "instanced"));
-		return { instances: instances.map(toNodeSummary) };
+		const left = isModel(source) ? [] : source.getChildMeshes().filter(isNodeVisibleInGraph);
+		return { instances: instances.map(toNodeSummary), ...(left.length > 0 && { withoutChildren: left.map(({ name }) => name) }) };
 	},
 
 	clone_mesh(scene, { sourceNodeId, sourceNodeName, name, cloneGeometry = false }, { editor }) {

@@ -67,6 +67,16 @@ test.each([
 	expect(readWebUrl(address, foundAt, mayBePlain) !== null).toBe(isRead);
 });
 
+test("a connection that breaks once or twice costs no file", async () => {
+	let breaks = 2;
+	services.spoil(imagePath, (response, content) => {
+		response.writeHead(200, { "Content-Length": content.length });
+		breaks-- > 0 ? response.write(content.subarray(0, 10), () => response.destroy()) : response.end(content);
+	});
+	const path = join(mkdtempSync(join(tmpdir(), "web-")), "ao.jpg");
+	expect(await download({ url: urlOf(imagePath), path }, () => {}, undefined, limits)).toBe(readFileSync(path).length);
+});
+
 test("a file comes whole, by way of another host, and tells how far it is", async () => {
 	const folder = mkdtempSync(join(tmpdir(), "web-"));
 	const path = join(folder, "deep/ao.jpg");

@@ -93,7 +93,8 @@ function explain({ url }: WebRequest, error: Error & { cause?: unknown }): Error
 	if (error instanceof TypeError && cause instanceof Error) {
 		// Of the connection, not of the disk.
 		const isUnreached = error.message === "fetch failed";
-		return Object.assign(new Error(`${server} ${isUnreached ? "can't be reached" : "broke off"} (${cause.message})`), { isUnreached });
+		const message = `${server} ${isUnreached ? "can't be reached" : "broke off"} (${cause.message})`;
+		return Object.assign(new Error(message), { isUnreached, isBroken: !isUnreached });
 	}
 	return error;
 }
@@ -150,8 +151,23 @@ export async function getJson(request: WebRequest, signal?: AbortSignal, limits 
 	}
 }
 
+/** Attempts to load a file whose connection breaks. */
+const maxAttempts = 3;
+
 /** A file, straight to the disk. With an `md5` it must be that one. Returns its size. */
-export async function download(
+export async function download(...task: Parameters<typeof downloadOnce>): Promise<number> {
+	for (let attempt = 1; ; attempt++) {
+		try {
+			return await downloadOnce(...task);
+		} catch (error) {
+			if (attempt === maxAttempts || !(error as { isBroken?: boolean }).isBroken) {
+				throw error;
+			}
+		}
+	}
+}
+
+async function downloadOnce(
 	file: WebFile,
 	onProgress: (loaded: number) => void,
 	signal?: AbortSignal,

@@ -22,7 +22,7 @@ export class NodeTree {
 				throw new Error(`node ${index} hangs in two places`);
 			}
 			this.parents.set(index, parent);
-			this._ids.set(index, freeId(this.nameOf(index), taken));
+			this._ids.set(index, FreeId(this.nameOf(index), taken));
 			open.push(...(node.children ?? []).map((child) => [child, index] as [number, number]).reverse());
 		}
 	}
@@ -68,7 +68,8 @@ export class NodeTree {
 	}
 }
 
-function freeId(name: string, taken: Set<string>): string {
+/** The name itself, unless it is taken. */
+export function FreeId(name: string, taken: Set<string>): string {
 	let id = name;
 	for (let count = 2; taken.has(id); count++) {
 		id = `${name}.${count}`;

@@ -15,6 +15,9 @@ export const nameRow: Row<Node> = {
 /** The name of its class. */
 export const typeRow: Row<Node> = { kind: "info", label: "Type", text: (node) => node.getClassName() };
 
+/** Lengths are in centimetres. The usual step of fields is for values around 1. */
+export const lengthStep = 1;
+
 /** About a centimetre in the world: parts of imported models count metres. */
 function getPositionStep({ parent }: { parent?: Node | null }): number {
 	const scale = Math.cbrt(Math.abs(parent?.getWorldMatrix().determinant() ?? 1)) || 1;

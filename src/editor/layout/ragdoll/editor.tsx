@@ -4,6 +4,7 @@
 import { paths } from "desktop-shell/page";
 import { PackageOpen } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { isAsset } from "../../../assets/index.ts";
 import type { AssetEditorProps } from "../../../assets/kind.ts";
 import { listen } from "../../../tools/listen.ts";
 import { initializePhysics } from "../../../tools/scene/physics.ts";
@@ -23,8 +24,6 @@ import { lookForUnsavedWork } from "../../unsaved-work.ts";
 import { RagdollEditorInspector } from "./inspector.tsx";
 import { RagdollPreview } from "./preview.ts";
 import { RagdollSession } from "./session.ts";
-
-const modelExtensions = [".korvale", ".glb", ".gltf"];
 
 export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditorProps) {
 	const [session] = useState(() => new RagdollSession(editor));
@@ -61,15 +60,21 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 		};
 	}, [editor, session]);
 
+	const zone = useDropZone(assetsDragType, (path) => {
+		if (isAsset(path, "korvale", "gltf", "model")) {
+			return session.chooseModel(path);
+		}
+		showAlert("Unsupported file type", `"${paths.basename(path)}" is not a 3d model.`);
+	});
 	const isEmpty = file.isOpen && !file.problem && !session.isLoading && !session.hasModel;
 	return (
-		<div ref={root} className="relative flex h-full flex-col">
+		<div ref={root} className="relative flex h-full flex-col" {...zone.handlers}>
 			<PanelToolbar aria-label="Ragdoll">
 				<MenuBar menus={[["File", [{ text: "Save", action: () => file.save() }]]]} />
 				<AssetFileName file={file} />
 			</PanelToolbar>
 			<AssetFileProblem file={file} />
-			{isEmpty && <RagdollEditorEmptyState session={session} />}
+			{isEmpty && <RagdollEditorEmptyState isOver={zone.isOver} />}
 			{/* Mounted from the start, since the engine needs the canvas before the first model is loaded. */}
 			<div
 				className={cn(
@@ -96,26 +101,16 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 	);
 }
 
-function RagdollEditorEmptyState({ session }: { session: RagdollSession }) {
-	const zone = useDropZone(assetsDragType, (path) => {
-		if (modelExtensions.includes(paths.extname(path).toLowerCase())) {
-			return session.chooseModel(path);
-		}
-		showAlert(
-			"Unsupported file type",
-			`Unsupported file type. Please drop a file with one of the following extensions: ${modelExtensions.join(", ")}`,
-		);
-	});
+function RagdollEditorEmptyState({ isOver }: { isOver: boolean }) {
 	return (
 		<div
-			{...zone.handlers}
 			className={cn(
 				"m-4 flex flex-1 flex-col items-center justify-center gap-4 whitespace-normal rounded-lg border-2 border-dashed p-8 text-center text-muted-foreground",
-				zone.isOver && "border-ring bg-accent text-foreground",
+				isOver && "border-ring bg-accent text-foreground",
 			)}
 		>
 			<PackageOpen className="size-12" />
-			No asset assigned. Please drag'n'drop a 3d model file (.korvale, .glb, .gltf, etc.) to get started.
+			No asset assigned. Please drag'n'drop a 3d model file (.korvale, .glb, .fbx, etc.) to get started.
 		</div>
 	);
 }

@@ -141,7 +141,7 @@ export class RagdollPreview {
 			scene.environmentTexture?.dispose();
 			scene.environmentTexture = Texture.Parse(environmentTexture.serialize(), scene, getProjectAssetsRootUrl() ?? "");
 		}
-		const container = await readModel(scene, path);
+		const container = await readModel(scene, path, { isInCentimetres: true });
 		if (scene.isDisposed || container.skeletons.length === 0) {
 			container.dispose();
 			throw new Error("the model has no skeleton");

@@ -11,7 +11,8 @@ import {
 	type TransformNode,
 	Vector3,
 } from "korvale";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import type { RagdollPreview } from "./preview.ts";
 import { RagdollSession } from "./session.ts";
@@ -26,6 +27,23 @@ test("what a newer version has written stays in a ragdoll that is edited", async
 	session.skeletonName = "Others";
 	session.configurations[0]!.name = "skull";
 	expect(session.collect()).toEqual({ ...stored, skeletonName: "Others", runtimeConfiguration: [{ ...head, name: "skull" }] });
+});
+
+test("a model is shown in centimetres, and a new version of it in the scale that the user has chosen", async () => {
+	projectConfiguration.path = "/game/project.kvleditor";
+	onTestFinished(() => {
+		projectConfiguration.path = null;
+	});
+	const session = new RagdollSession({ layout: { preview: {} } } as unknown as EditorWindow); // nothing is asked of it
+	const scales: number[] = [];
+	const load = async (_path: string, scale: number) => void scales.push(scale);
+	session.show({ load, listNodes: () => [], setScale: () => {}, removeRagdoll: () => {} } as unknown as RagdollPreview);
+	await session.chooseModel("/game/assets/hero.fbx");
+	await session.chooseModel("/game/assets/hero.glb");
+	session.scalingFactor = 80;
+	await session.chooseModel("/game/assets/hero 2.glb");
+	await session.chooseModel("/game/assets/hero.korvale");
+	expect(scales).toEqual([1, 100, 80, 1]);
 });
 
 test("the first press lets a character fall whose only entry was just added, and the next one ends it", async () => {

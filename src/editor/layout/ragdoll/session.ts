@@ -16,6 +16,9 @@ import { throwRagdoll } from "./throw-ragdoll.ts";
 const axisNames = ["rotationAxis", "boneOffsetAxis"] as const;
 const lengthNames = ["width", "height", "depth", "boxOffset"] as const;
 
+/** The scale that brings a model to centimetres. Only glTF counts metres. */
+const getUsualScale = (path: string) => (/\.(glb|gltf)$/i.test(path) ? 100 : 1);
+
 /** A ".ragdoll" file that is being edited: its record, the model, and the physics bodies of the preview. */
 export class RagdollSession {
 	/** Notified after each change, so that panels redraw. */
@@ -108,7 +111,11 @@ export class RagdollSession {
 		const { _record: record } = this;
 		const root = getProjectAssetsRootUrl();
 		if (root) {
-			this._record = { ...record, assetRelativePath: paths.relative(root, absolutePath) };
+			const { assetRelativePath: former } = record;
+			const usual = getUsualScale(absolutePath);
+			// The user may have chosen another scale for a former version of the model.
+			const scalingFactor = former && getUsualScale(former) === usual ? record.scalingFactor : usual;
+			this._record = { ...record, scalingFactor, assetRelativePath: paths.relative(root, absolutePath) };
 			if (await this._loadModel()) {
 				this._record.skeletonName = this.skeleton?.name ?? "";
 				this._record.rootNodeId = this.rootNode?.id ?? "";

@@ -1,7 +1,7 @@
 import type { ArcRotateCamera } from "korvale";
 import { isArcRotateCamera } from "../../../../tools/guards/nodes.ts";
 import { on } from "../../../fields/row-kinds.ts";
-import { nameRow } from "../common-rows.ts";
+import { lengthStep, nameRow } from "../common-rows.ts";
 import { CustomMetadataInspector } from "../custom-metadata.tsx";
 import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
@@ -17,10 +17,10 @@ export const inspector: ObjectInspector<ArcRotateCamera> = {
 			kind: "section",
 			title: "Transforms",
 			rows: [
-				on(getOrbit, [{ kind: "vector", label: "Target", property: "target" }]),
+				on(getOrbit, [{ kind: "vector", label: "Target", property: "target", step: lengthStep }]),
 				{ kind: "number", label: "Alpha", property: "alpha", asDegrees: true, step: 0.1 },
 				{ kind: "number", label: "Beta", property: "beta", asDegrees: true, step: 0.1 },
-				{ kind: "number", label: "Radius", property: "radius", min: 0 },
+				{ kind: "number", label: "Radius", property: "radius", min: 0, step: lengthStep },
 			],
 		},
 		modeSection,

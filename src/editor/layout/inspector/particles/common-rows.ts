@@ -1,6 +1,7 @@
 import { BaseParticleSystem, type ObjectOf } from "korvale";
 import { onParticleSystemModifiedObservable } from "../../../../tools/observables.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
+import { lengthStep } from "../common-rows.ts";
 import { ParticleActions } from "./actions.tsx";
 
 // Sections that both kinds of particle systems have.
@@ -21,8 +22,8 @@ export const commonSections: Row<System>[] = [
 ];
 
 export const motionRows: Row<System>[] = [
-	{ kind: "vector", label: "Offset", property: "worldOffset" },
-	{ kind: "vector", label: "Gravity", property: "gravity" },
+	{ kind: "vector", label: "Offset", property: "worldOffset", step: lengthStep },
+	{ kind: "vector", label: "Gravity", property: "gravity", step: lengthStep },
 ];
 
 export const textureSection: Row<System> = {

@@ -11,38 +11,44 @@ import {
 	SphereParticleEmitter,
 } from "korvale";
 import { on, type Row } from "../../../fields/row-kinds.ts";
+import { lengthStep } from "../common-rows.ts";
 
 type AnyEmitter = Record<string, unknown>;
 
 const number = (label: string, property: string): Row<AnyEmitter> => ({ kind: "number", label, property });
-const vectors = (title: string, low: string, high: string): Row<AnyEmitter> => ({
+const length = (label: string, property: string): Row<AnyEmitter> => ({ kind: "number", label, property, step: lengthStep });
+const vectors = (title: string, low: string, high: string, step?: number): Row<AnyEmitter> => ({
 	kind: "block",
 	title,
 	rows: [
-		{ kind: "vector", label: "Min", property: low },
-		{ kind: "vector", label: "Max", property: high },
+		{ kind: "vector", label: "Min", property: low, step },
+		{ kind: "vector", label: "Max", property: high, step },
 	],
 });
 
 const directions = vectors("Direction", "direction1", "direction2");
 const cone: Row<AnyEmitter>[] = [
-	number("Radius", "radius"),
+	length("Radius", "radius"),
 	number("Angle", "angle"),
 	number("Radius Range", "radiusRange"),
 	number("Height Range", "heightRange"),
 	{ kind: "switch", label: "Emit From Spawn Point Only", property: "emitFromSpawnPointOnly" },
 ];
 const cylinder = [
-	number("Radius", "radius"),
-	number("Height", "height"),
+	length("Radius", "radius"),
+	length("Height", "height"),
 	number("Radius Range", "radiusRange"),
 	number("Direction Randomizer", "directionRandomizer"),
 ];
-const sphere = [number("Radius", "radius"), number("Radius Range", "radiusRange"), number("Direction Randomizer", "directionRandomizer")];
+const sphere = [length("Radius", "radius"), number("Radius Range", "radiusRange"), number("Direction Randomizer", "directionRandomizer")];
 
 /** Class name → what the list calls it, the class, and its fields. */
 const emitters: Record<string, { text: string; type: new () => object; rows: Row<AnyEmitter>[] }> = {
-	BoxParticleEmitter: { text: "Box", type: BoxParticleEmitter, rows: [directions, vectors("Emit Box", "minEmitBox", "maxEmitBox")] },
+	BoxParticleEmitter: {
+		text: "Box",
+		type: BoxParticleEmitter,
+		rows: [directions, vectors("Emit Box", "minEmitBox", "maxEmitBox", lengthStep)],
+	},
 	ConeParticleEmitter: { text: "Cone", type: ConeParticleEmitter, rows: cone },
 	ConeDirectedParticleEmitter: { text: "Cone Directed", type: ConeDirectedParticleEmitter, rows: [...cone, directions] },
 	CylinderParticleEmitter: { text: "Cylinder", type: CylinderParticleEmitter, rows: cylinder },

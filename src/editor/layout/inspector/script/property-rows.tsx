@@ -68,7 +68,7 @@ const editors: { [T in Configuration["type"]]: MakeRow<T> } = {
 							text: name,
 							value: name,
 						})),
-					search: (_, { layout }) => listShown(layout.preview.scene!, "animationGroups").length > 5,
+					search: true, // only such lists offer "None"
 					hasNullSearchValue: true,
 				}
 			: {

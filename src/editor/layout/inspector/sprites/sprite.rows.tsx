@@ -3,6 +3,7 @@ import { isSprite } from "../../../../tools/guards/sprites.ts";
 import { onSpriteModifiedObservable } from "../../../../tools/observables.ts";
 import { runEdit } from "../../../edits/edit.ts";
 import { on } from "../../../fields/row-kinds.ts";
+import { lengthStep } from "../common-rows.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
 import { SpriteAnimations } from "./animations.tsx";
@@ -48,7 +49,7 @@ export const inspector: ObjectInspector<Sprite> = {
 			title: "Common",
 			rows: [{ kind: "text", label: "Name", property: "name", follow: (sprite) => onSpriteModifiedObservable.notify(sprite) }],
 		},
-		{ kind: "section", title: "Transforms", rows: [{ kind: "vector", label: "position", property: "position" }] },
+		{ kind: "section", title: "Transforms", rows: [{ kind: "vector", label: "position", property: "position", step: lengthStep }] },
 		{
 			kind: "section",
 			title: "Dimensions",

@@ -34,6 +34,9 @@ const known = new WeakMap<Mesh, HeightMap>();
 /** Grounds whose image is still loading. They are built with the values at the time when it has loaded. */
 const waiting = new WeakSet<Mesh>();
 
+/** Height maps that couldn't be read. Each step of a drag would tell it again. */
+const missing = new WeakMap<Mesh, string>();
+
 const getName = (ground: Mesh): string | null => ground.metadata?.["heightMapTexturePath"] || null;
 
 async function readStamp(path: string): Promise<string> {
@@ -61,7 +64,7 @@ export function rebuildGround(editor: EditorWindow, ground: Mesh): void {
 	const map = known.get(ground);
 	if (!name || map?.name === name) {
 		build(ground, name ? map! : null); // of that name
-	} else if (!waiting.has(ground)) {
+	} else if (!waiting.has(ground) && missing.get(ground) !== name) {
 		waiting.add(ground);
 		void readAndRebuild(editor, ground, name);
 	}
@@ -73,6 +76,7 @@ async function readAndRebuild(editor: EditorWindow, ground: Mesh, name: string) 
 		known.set(ground, await readHeightMap(name));
 	} catch (error) {
 		hasFailed = true;
+		missing.set(ground, name);
 		tellFailure(editor, error, describeFailure(name));
 	} finally {
 		waiting.delete(ground);
@@ -138,6 +142,7 @@ function buildHills(ground: Mesh, map: HeightMap, record: PlainRecord, subdivisi
 
 /** Checks whether the image has changed since the ground was built; if so, the next build reads it again. */
 export async function checkHeightMap(ground: Mesh): Promise<void> {
+	missing.delete(ground);
 	const map = known.get(ground);
 	const path = map && getAssetPath(map.name);
 	if (path && (await readStamp(path)) !== map.stamp && known.get(ground) === map) {

@@ -1,6 +1,7 @@
 import type { Scene } from "korvale";
 import { ssr } from "../../../../../tools/rendering/edited-effects.ts";
 import type { Row } from "../../../../fields/row-kinds.ts";
+import { lengthStep } from "../../common-rows.ts";
 import { effectRows } from "./effect-rows.ts";
 
 export const ssrSection: Row<Scene> = {
@@ -13,7 +14,7 @@ export const ssrSection: Row<Scene> = {
 			{ kind: "number", label: "Strength", property: "strength", min: 0 },
 			{ kind: "number", label: "Reflection Specular Falloff Exponent", property: "reflectionSpecularFalloffExponent", min: 0 },
 			{ kind: "number", label: "Max Steps", property: "maxSteps", min: 0 },
-			{ kind: "number", label: "Max Distance", property: "maxDistance", min: 0 },
+			{ kind: "number", label: "Max Distance", property: "maxDistance", min: 0, step: lengthStep },
 			{ kind: "divider" },
 			{ kind: "number", label: "Roughness Factors", property: "roughnessFactor", min: 0, max: 1 },
 			{ kind: "number", label: "Reflectivity Threshold", property: "reflectivityThreshold", min: 0 },
