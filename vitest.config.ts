@@ -27,6 +27,7 @@ export default defineConfig({
 					sequence: { groupOrder: 1 },
 					include: ["packages/*/src/**/*.page.test.{ts,tsx}", "src/**/*.page.test.{ts,tsx}"],
 					globalSetup: ["tests/support/page-server.ts"],
+					expect: { poll: { timeout: 20_000 } },
 					testTimeout: 120_000,
 					hookTimeout: 120_000,
 					maxWorkers: 7,

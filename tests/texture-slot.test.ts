@@ -11,6 +11,8 @@ let editor: TestWindow;
 let viewport: Viewport;
 
 const asset = (name: string) => join(editor.projectFolder, "assets", name);
+/** Outside of the project, which would follow a file that only gets another name. */
+const away = () => join(editor.projectFolder, "..", "away.webp");
 
 /** The simplest form of each: one colour, without compression. */
 function writeBitmap(path: string, [red, green, blue]: number[]) {
@@ -143,24 +145,24 @@ test("a panorama is a reflection and no colour; its settings turn it", async () 
 
 test("a missing file is told, and loads when it is back", async () => {
 	await editor.save();
-	renameSync(asset("green.webp"), asset("away.webp"));
+	renameSync(asset("green.webp"), away());
 	editor = await editor.reopen();
 	await editor.sees(/green\.webp": there is no such file/);
 	await editor.select("New Box");
 	await editor.sees("Failed to load texture");
 	await editor.sees("...assets/green.webp");
-	renameSync(asset("away.webp"), asset("green.webp"));
+	renameSync(away(), asset("green.webp"));
 	await editor.click("Reload");
 	await thumbnail().waitFor();
 	expect(await editor.page.getByText("Failed to load texture").count()).toBe(0);
 });
 
 test("a missing file that comes back in two halves shows once it is whole", async () => {
-	renameSync(asset("green.webp"), asset("away.webp"));
+	renameSync(asset("green.webp"), away());
 	editor = await editor.reopen();
 	await editor.select("New Box");
 	await editor.sees("Failed to load texture");
-	const bytes = readFileSync(asset("away.webp"));
+	const bytes = readFileSync(away());
 	writeFileSync(asset("green.webp"), bytes.subarray(0, bytes.length / 2));
 	await focus();
 	const { editor: page } = await Viewport.of(editor);

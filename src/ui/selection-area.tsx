@@ -139,6 +139,8 @@ export function SelectionArea({ ref, enabled = true, selected = [], onSelect, cl
 				pointer.current = { x: event.clientX, y: event.clientY };
 				update();
 			}}
+			// Selected text below the press would be dragged instead.
+			onDragStart={(event) => gesture.current && event.preventDefault()}
 			onPointerUp={end}
 			onPointerCancel={end}
 		>

@@ -13,8 +13,8 @@ import type { SubMesh } from "./subMesh.ts";
 
 const inner = Symbol("instance");
 
-/** All other values are those of the source, or temporary, like an overlay. */
-const ownValues = ["isVisible", "isPickable", "alwaysSelectAsActiveMesh", "layerMask"] as const;
+/** All other values are those of the source, or temporary, like an overlay. In the order in which files have them. */
+const ownValues = ["isVisible", "isPickable", "checkCollisions", "alwaysSelectAsActiveMesh", "layerMask"] as const;
 
 /**
  * Draws a mesh again with another transform. An instance has its own transform, visibility and ids. Everything else belongs to
