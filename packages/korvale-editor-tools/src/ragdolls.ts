@@ -134,7 +134,7 @@ export function createRagdoll(configuration: RagdollConfiguration, character: Tr
 	try {
 		skeleton.returnToRest();
 		const frame = findFrame(configuration, character, skeleton, space);
-		const ragdoll = new Ragdoll(skeleton, space, configuration.runtimeConfiguration, frame);
+		const ragdoll = new Ragdoll(skeleton, space, configuration.runtimeConfiguration, frame, character);
 		applyRagdollJointLimits(ragdoll, configuration.runtimeConfiguration);
 		for (const fault of ragdoll.faults) {
 			console.warn(fault);

@@ -452,3 +452,64 @@ test("a figure without inertia is pushed along, and stays upright", () => {
 	expect(figure.position.x).toBeGreaterThan(150);
 	expect(figure.rotationQuaternion!.toEulerAngles().length()).toBeCloseTo(0);
 });
+
+test("a door that comes off its hinge collides with the frame again", () => {
+	scene.getPhysicsEngine()!.setGravity(Vector3.Zero());
+	const [frame, door] = [addBox(), addBox()];
+	door.position.x = 150;
+	const [still, moving] = [
+		new PhysicsAggregate(frame, PhysicsShapeType.BOX),
+		new PhysicsAggregate(door, PhysicsShapeType.BOX, { mass: 1 }),
+	];
+	const hinge = new PhysicsJoint(still.body, moving.body, { pivot: new Vector3(75, 0, 0) });
+	run(0.1);
+	hinge.dispose();
+	run(0.1);
+	moving.body.setLinearVelocity(new Vector3(-300, 0, 0));
+	run(2);
+	expect(door.position.x).toBeGreaterThan(95);
+});
+
+test("a body that hangs below a moving one is drawn where it is", () => {
+	scene.getPhysicsEngine()!.setGravity(Vector3.Zero());
+	const [below, above] = [addBox(), addBox()];
+	below.parent = above;
+	below.position.y = 300;
+	// The one below comes first in the simulation.
+	const [still] = [below, above].map((box) => new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 }).body);
+	run(0.1);
+	above.physicsBody!.setLinearVelocity(new Vector3(500, 0, 0));
+	still!.setLinearVelocity(new Vector3(0, 1, 0));
+	run(0.5, 60, () => expect(below.getAbsolutePosition().x).toBeCloseTo(0, 3));
+	expect(above.position.x).toBeGreaterThan(200);
+});
+
+test.each([
+	["a wheel rolls", PhysicsShapeType.CYLINDER, [20, 100, 100], [0, 0, 300], 50],
+	["a log lies flat, and is no ball", PhysicsShapeType.CAPSULE, [300, 60, 60], [0, 0, 0], 30],
+	["a barrel stands upright", PhysicsShapeType.CYLINDER, [100, 110, 100], [0, 0, 0], 55],
+] as const)("%s", (_, type, [width, height, depth], velocity, rest) => {
+	addGround();
+	const mesh = MeshBuilder.CreateBox("mesh", { width, height, depth }, scene);
+	mesh.position.y = rest + 1;
+	const { body } = new PhysicsAggregate(mesh, type, { mass: 1, friction: 1 });
+	body.setLinearVelocity(Vector3.FromArray(velocity));
+	run(1);
+	expect(mesh.position.y).toBeCloseTo(rest, 0);
+	// A wheel that slides would have stopped by now.
+	expect(mesh.position.z).toBeGreaterThanOrEqual(velocity[2] / 2 - 1);
+});
+
+test("a lift that grows while it rises carries its passenger", () => {
+	const lift = MeshBuilder.CreateBox("lift", { width: 300, height: 20, depth: 300 }, scene);
+	new PhysicsAggregate(lift, PhysicsShapeType.BOX, { mass: 0 }).body.setMotionType(PhysicsMotionType.ANIMATED);
+	const box = addBox(50);
+	box.position.y = 36;
+	new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 5, friction: 1 });
+	run(0.2);
+	run(2, 60, () => {
+		lift.position.x += 1;
+		lift.scaling.x += 0.005;
+	});
+	expect(box.position.x).toBeGreaterThan(60);
+});

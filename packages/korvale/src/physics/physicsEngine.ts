@@ -70,7 +70,8 @@ export class PhysicsEngine {
 			const isMoving = (running: Animatable) => (running.target as Partial<TransformNode>).physicsBody && running.writes("position");
 			simulation.animated = new Set(this._scene.animatables.filter(isMoving).map(({ target }) => target));
 		}
-		simulation?.step(all, getPhysicsJoints(this._scene), this.gravity, milliseconds);
+		const passing = new Set([...ragdolls].flatMap((ragdoll) => [...ragdoll._passing]));
+		simulation?.step(all, getPhysicsJoints(this._scene), passing, this.gravity, milliseconds);
 		for (const ragdoll of ragdolls) {
 			ragdoll._carryBones();
 		}

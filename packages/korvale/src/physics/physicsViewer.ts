@@ -10,7 +10,7 @@ import type { TransformNode } from "../scene/transformNode.ts";
 import { getBodyMatrix } from "./physicsJoint.ts";
 import { PhysicsShapeType } from "./physicsKinds.ts";
 import type { PhysicsShape } from "./physicsShape.ts";
-import { getShapeFrame, measureNode } from "./simulation/measure.ts";
+import { getShapeFrame, layLengthwise, measureNode } from "./simulation/measure.ts";
 
 interface Shown {
 	node: TransformNode;
@@ -80,14 +80,14 @@ function createOutline({ type, parameters }: PhysicsShape, node: TransformNode, 
 	}
 	const { center, half } = parameters.size ? { center: Vector3.Zero(), half: parameters.size.scale(0.5) } : measureNode(node, frame);
 	const [width, height, depth] = half.scale(2).asArray() as [number, number, number];
-	const diameter = Math.max(width, depth);
+	const { half: reach, radius, rotation } = layLengthwise(type, node, half);
 	const outline =
 		type === PhysicsShapeType.SPHERE
-			? MeshBuilder.CreateSphere("body", { diameter: Math.max(diameter, height), segments: 8 }, scene)
+			? MeshBuilder.CreateSphere("body", { diameter: Math.max(width, height, depth), segments: 8 }, scene)
 			: type === PhysicsShapeType.CYLINDER
-				? MeshBuilder.CreateCylinder("body", { diameter, height, tessellation: 16 }, scene)
+				? MeshBuilder.CreateCylinder("body", { diameter: 2 * radius, height: 2 * reach, tessellation: 16 }, scene)
 				: type === PhysicsShapeType.CAPSULE
-					? MeshBuilder.CreateCapsule("body", { radius: diameter / 2, height: Math.max(height, diameter) }, scene)
+					? MeshBuilder.CreateCapsule("body", { radius, height: 2 * Math.max(reach, radius) }, scene)
 					: MeshBuilder.CreateBox("body", { width, height, depth }, scene);
-	return outline.bakeTransformIntoVertices(Matrix.Translation(center.x, center.y, center.z));
+	return outline.bakeTransformIntoVertices(Matrix.Compose(Vector3.One(), rotation, center));
 }

@@ -192,3 +192,26 @@ test("a ragdoll is hidden and removed with its character", () => {
 	character.dispose();
 	expect(scene.transformNodes).toEqual([]);
 });
+
+test("a figure that walks with a body of its own isn't pushed away by its ragdoll", () => {
+	const { character, skeleton, run } = createChain(["hips", "spine"]);
+	character.position.y = 60;
+	const { body } = new PhysicsAggregate(character, PhysicsShapeType.BOX, { mass: 80, size: new Vector3(60, 120, 60) });
+	const ragdoll = new Ragdoll(skeleton, character, [{ ...root, boxOffset: 10 }, box("spine")]);
+	run(1);
+	expect(Math.hypot(character.position.x, character.position.z)).toBeLessThan(1);
+	expect(character.position.y).toBeCloseTo(60, 0);
+	expect(body.getLinearVelocity().length()).toBeLessThan(5);
+	ragdoll.dispose();
+});
+
+test("a figure whose animations only turn its joints stands again after it has risen", () => {
+	const { skeleton, character, run, positionOf } = createChain(["hips", "spine"], { isLinked: true });
+	const ragdoll = new Ragdoll(skeleton, character, [root, box("spine")]);
+	ragdoll.fall();
+	run(2);
+	expect(positionOf("hips").y).toBeLessThan(60);
+	ragdoll.rise();
+	run(0.1);
+	expect(positionOf("hips").y).toBeCloseTo(200, 0);
+});

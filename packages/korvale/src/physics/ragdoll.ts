@@ -6,7 +6,7 @@ import { WarnOnce } from "../misc/warnOnce.ts";
 import type { Scene } from "../scene/index.ts";
 import { TransformNode } from "../scene/transformNode.ts";
 import { PhysicsAggregate } from "./physicsAggregate.ts";
-import { getPhysicsBodies } from "./physicsBody.ts";
+import { getPhysicsBodies, type PhysicsBody } from "./physicsBody.ts";
 import { PhysicsJoint } from "./physicsJoint.ts";
 import { PhysicsConstraintType, PhysicsMotionType, PhysicsShapeType } from "./physicsKinds.ts";
 
@@ -77,14 +77,20 @@ export class Ragdoll {
 	readonly faults: string[] = [];
 	private readonly _driven: readonly Driven[];
 	private _isDown = false;
+	/** Where the joints were in their parents before the fall. Animations usually only turn them. */
+	private _standing = new Map<Bone, Vector3>();
+	/** Bodies of the figure itself, such as the capsule with which it walks, stand amid those of the bones, which they don't touch. */
+	readonly _passing = new Set<{ parent: PhysicsBody; child: PhysicsBody }>();
+	private readonly _ofFigure = new WeakSet<PhysicsBody>();
 	private readonly _end = () => this.dispose();
 
-	/** `rootNode` is the node in whose space the bones are. */
+	/** `rootNode` is the node in whose space the bones are, `_figure` the one that is the whole character. */
 	constructor(
 		readonly skeleton: Skeleton,
 		readonly rootNode: TransformNode,
 		configurations: readonly RagdollBodyConfiguration[],
 		private readonly _frame: RagdollFrame = { rotation: Quaternion.Identity(), scale: 1 },
+		private readonly _figure: TransformNode = rootNode,
 	) {
 		rootNode.computeWorldMatrix(true);
 		skeleton.computeAbsoluteMatrices(true);
@@ -135,6 +141,7 @@ export class Ragdoll {
 		if (this._isDown) {
 			return;
 		}
+		this._standing = new Map(this.skeleton.bones.map((bone) => [bone, bone.getLocalMatrix().getTranslation()]));
 		this._setMotion(true);
 		const scene = this.skeleton.getScene();
 		const own = [...getRagdolls(scene)].flatMap(({ parts }) => parts);
@@ -151,6 +158,10 @@ export class Ragdoll {
 	/** From now on, animations move the bones again. */
 	rise(): void {
 		this._setMotion(false);
+		for (const [bone, position] of this._standing) {
+			bone.applyLocalMatrix(bone.getLocalMatrix().clone().setTranslation(position));
+		}
+		this._standing.clear();
 	}
 
 	private _setMotion(isDown: boolean): void {
@@ -236,6 +247,15 @@ export class Ragdoll {
 
 	/** Before the physics step: the bodies of a standing character follow its bones. */
 	_carryBodies(): void {
+		for (const body of getPhysicsBodies(this.skeleton.getScene()).all) {
+			const { transformNode: node } = body;
+			if (!this._ofFigure.has(body) && (node === this._figure || node.isDescendantOf(this._figure))) {
+				this._ofFigure.add(body);
+				for (const { aggregate } of this.parts) {
+					this._passing.add({ parent: body, child: aggregate.body });
+				}
+			}
+		}
 		const isEnabled = this.rootNode.isEnabled();
 		for (const { aggregate } of this._driven) {
 			aggregate.transformNode.setEnabled(isEnabled);

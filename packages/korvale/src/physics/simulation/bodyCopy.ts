@@ -3,7 +3,6 @@ import { Quaternion } from "../../maths/quaternion.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { Geometry } from "../../meshes/index.ts";
 import type { Node } from "../../scene/index.ts";
-import { links } from "../../scene/node.ts";
 import type { TransformNode } from "../../scene/transformNode.ts";
 import type { PhysicsBody, PhysicsMassProperties, SimulatedBody } from "../physicsBody.ts";
 import { PhysicsMotionType, PhysicsShapeType } from "../physicsKinds.ts";
@@ -106,6 +105,15 @@ export class BodyCopy implements SimulatedBody {
 		return this.isOut ? undefined : this.live;
 	}
 
+	/** How many nodes are above its own. */
+	get depth(): number {
+		let depth = 0;
+		for (let { parent } = this.node; parent; parent = parent.parent) {
+			depth++;
+		}
+		return depth;
+	}
+
 	private build(): void {
 		const { simulation, body, node } = this;
 		const { library, bodies, plugin } = simulation;
@@ -114,10 +122,9 @@ export class BodyCopy implements SimulatedBody {
 		this.rememberForm();
 
 		const world = node.getWorldMatrix();
-		const worldRotation = getWorldRotation(node, simulation.getFrame(node.parent)?.rotation ?? null);
+		const worldRotation = this.getRotation();
 		const isMoving = this.motion === PhysicsMotionType.DYNAMIC;
-		const frame = getShapeFrame(world, worldRotation);
-		let shape = createShape(library, body.shape!, node, frame, isMoving); // bodies without a shape aren't in the simulation
+		let shape = this.createShape();
 		this.mass = body.getMassProperties();
 		const { mass, inertia, centerOfMass, inertiaOrientation } = this.mass;
 		if (centerOfMass && isMoving) {
@@ -162,7 +169,17 @@ export class BodyCopy implements SimulatedBody {
 		}
 		this.seenTransform.remember(node);
 		this.parent = node.parent;
-		this.parentVersion = node.parent?.[links].world.version ?? 0;
+		this.parentVersion = this.readParentVersion();
+	}
+
+	private getRotation(): Quaternion {
+		return getWorldRotation(this.node, this.simulation.getFrame(this.node.parent)?.rotation ?? null);
+	}
+
+	private createShape(): Jolt.Shape {
+		const frame = getShapeFrame(this.node.getWorldMatrix(), this.getRotation());
+		const isMoving = this.motion === PhysicsMotionType.DYNAMIC;
+		return createShape(this.simulation.library, this.body.shape!, this.node, frame, isMoving); // bodies without one aren't in the simulation
 	}
 
 	private offsetCenter(shape: Jolt.Shape, wanted: Vector3): Jolt.Shape {
@@ -203,7 +220,6 @@ export class BodyCopy implements SimulatedBody {
 			this.getMotion() !== this.motion ||
 			geometry !== this.geometry ||
 			(geometry?.version ?? -1) !== this.geometryVersion ||
-			!node.scaling.equals(this.scaling) ||
 			!isSameMass(this.mass, body.getMassProperties())
 		);
 	}
@@ -223,7 +239,12 @@ export class BodyCopy implements SimulatedBody {
 
 	/** Creates the Jolt body again if its configuration has changed. It keeps its velocity. */
 	private renew(): boolean {
-		if (!this.isOutdated()) {
+		const isResized = !this.node.scaling.equals(this.scaling);
+		const isDynamic = this.motion === PhysicsMotionType.DYNAMIC;
+		if (!this.isOutdated() && !(isResized && isDynamic)) {
+			if (isResized) {
+				this.resize();
+			}
 			return false;
 		}
 		const speed = this.getLinearVelocity(new Vector3());
@@ -237,6 +258,16 @@ export class BodyCopy implements SimulatedBody {
 		return true;
 	}
 
+	/** What grows while it is moved stays the same body: a new one would carry nobody. */
+	private resize(): void {
+		const { bodies, library } = this.simulation;
+		this.simulation.wakeAround(this.live);
+		this.rememberForm();
+		const shape = this.createShape();
+		bodies.SetShape(this.id, shape, false, library.EActivation_Activate);
+		shape.Release();
+	}
+
 	/** Applies everything that scripts and animations have changed since the last step. */
 	follow(seconds: number): void {
 		if (this.isOut === this.node.isEnabled()) {
@@ -247,13 +278,13 @@ export class BodyCopy implements SimulatedBody {
 		}
 		this.applyMaterial();
 		const { node } = this;
-		const parentVersion = node.parent ? node.parent.getWorldMatrix() && node.parent[links].world.version : 0;
+		const parentVersion = this.readParentVersion();
 		const hasMoved = this.seenTransform.differs(node);
 		const parentMoved = node.parent !== this.parent || parentVersion !== this.parentVersion;
 		if (this.motion === PhysicsMotionType.ANIMATED) {
 			this.carry(seconds);
 		} else if (hasMoved || (parentMoved && this.motion === PhysicsMotionType.STATIC)) {
-			this.setTransform(node.getAbsolutePosition(), getWorldRotation(node, this.simulation.getFrame(node.parent)?.rotation ?? null));
+			this.setTransform(node.getAbsolutePosition(), this.getRotation());
 		} else if (parentMoved) {
 			// A falling body doesn't move with its parent.
 			this.moveNode();
@@ -261,6 +292,11 @@ export class BodyCopy implements SimulatedBody {
 		this.seenTransform.remember(node);
 		this.parent = node.parent;
 		this.parentVersion = parentVersion;
+	}
+
+	private readParentVersion(): number {
+		const { parent } = this.node;
+		return parent ? parent.getWorldMatrix() && parent.worldVersion : 0;
 	}
 
 	private takeOut(): void {
@@ -276,7 +312,7 @@ export class BodyCopy implements SimulatedBody {
 
 	private putBack(): void {
 		const { node, simulation } = this;
-		this.setTransform(node.getAbsolutePosition(), getWorldRotation(node, simulation.getFrame(node.parent)?.rotation ?? null));
+		this.setTransform(node.getAbsolutePosition(), this.getRotation());
 		simulation.bodies.AddBody(this.id, simulation.library.EActivation_Activate);
 		this.isOut = false;
 	}
@@ -284,7 +320,7 @@ export class BodyCopy implements SimulatedBody {
 	/** Moved by an animation: bodies on it or in its way are moved, too. */
 	private carry(seconds: number): void {
 		const { node, simulation } = this;
-		const worldRotation = getWorldRotation(node, simulation.getFrame(node.parent)?.rotation ?? null);
+		const worldRotation = this.getRotation();
 		const position = node.getAbsolutePosition();
 		const speed = seconds > 0 ? Vector3.Distance(position, this.carried) / seconds : 0;
 		const isLeap = speed > leapSpeed && speed > 10 * this.carriedSpeed;
@@ -301,7 +337,9 @@ export class BodyCopy implements SimulatedBody {
 
 	/** After a step, moves the node to its body. */
 	lead(): void {
-		if (this.motion === PhysicsMotionType.DYNAMIC && !this.body.disableSync && this.live.IsActive()) {
+		const isLed = this.motion === PhysicsMotionType.DYNAMIC && !this.body.disableSync && !this.isOut;
+		// One that rests in the world moves in a parent that doesn't.
+		if (isLed && (this.live.IsActive() || this.readParentVersion() !== this.parentVersion)) {
 			if (Number.isNaN(this.live.GetPosition().GetX())) {
 				// Tiny bodies whose joints were pulled far apart have no valid position any more. They return to their last valid
 				// one.

@@ -10,6 +10,9 @@ import { metres } from "./units.ts";
 
 type FindBody = (body: PhysicsBody) => Jolt.Body | undefined;
 
+/** Two bodies that pass through each other. */
+type Pair = Pick<PhysicsJoint, "parent" | "child">;
+
 interface Copy {
 	constraint: Jolt.Constraint;
 	limits: { min: number; max: number } | null;
@@ -26,7 +29,7 @@ const halfTurn = Math.PI;
 export class JointCopies {
 	private readonly copies = new Map<PhysicsJoint, Copy>();
 	/** Those whose bodies know that they may touch. */
-	private filtered = new Set<PhysicsJoint>();
+	private filtered = new Set<Pair>();
 	private filter: Jolt.GroupFilterTable | null = null;
 
 	constructor(
@@ -34,8 +37,9 @@ export class JointCopies {
 		private readonly system: Jolt.PhysicsSystem,
 	) {}
 
-	follow(present: ReadonlySet<PhysicsJoint>, find: FindBody): void {
-		if (present.size === 0 && this.copies.size === 0 && this.filtered.size === 0) {
+	/** `passing`: further bodies that don't collide with each other. */
+	follow(present: ReadonlySet<PhysicsJoint>, passing: ReadonlySet<Pair>, find: FindBody): void {
+		if (present.size === 0 && passing.size === 0 && this.copies.size === 0 && this.filtered.size === 0) {
 			return;
 		}
 		for (const [joint, copy] of this.copies) {
@@ -54,10 +58,11 @@ export class JointCopies {
 				this.copies.set(joint, { constraint, limits: joint.limits && { ...joint.limits } });
 			}
 		}
-		const isHeld = ({ parent, child }: PhysicsJoint) => Boolean(find(parent) && find(child));
-		const hasCome = (joint: PhysicsJoint) => !this.filtered.has(joint) && isHeld(joint);
-		if ([...present].some(hasCome) || [...this.filtered].some((joint) => !present.has(joint))) {
-			this.letPass([...present].filter(isHeld), find);
+		const pairs = new Set<Pair>([...present, ...passing]);
+		const isHeld = ({ parent, child }: Pair) => Boolean(find(parent) && find(child));
+		const hasCome = (pair: Pair) => !this.filtered.has(pair) && isHeld(pair);
+		if ([...pairs].some(hasCome) || [...this.filtered].some((pair) => !pairs.has(pair))) {
+			this.letPass([...pairs].filter(isHeld), find);
 		}
 	}
 
@@ -127,13 +132,14 @@ export class JointCopies {
 	}
 
 	/** Shared by all bodies: those in the table collide unless a joint connects them. */
-	private letPass(joints: readonly PhysicsJoint[], find: FindBody): void {
+	private letPass(pairs: readonly Pair[], find: FindBody): void {
 		const { library } = this;
-		const bodies = [...new Set(joints.flatMap(({ parent, child }) => [parent, child]))];
+		// With those that were connected before: they collide again.
+		const bodies = [...new Set([...pairs, ...this.filtered].flatMap(({ parent, child }) => [parent, child]))].filter(find);
 		const numbers = new Map(bodies.map((body, index) => [body, index]));
 		const filter = new library.GroupFilterTable(Math.max(1, bodies.length));
 		filter.AddRef();
-		for (const { parent, child } of joints) {
+		for (const { parent, child } of pairs) {
 			filter.DisableCollision(numbers.get(parent)!, numbers.get(child)!);
 		}
 		for (const [body, number] of numbers) {
@@ -143,7 +149,7 @@ export class JointCopies {
 		}
 		this.filter?.Release();
 		this.filter = filter;
-		this.filtered = new Set(joints);
+		this.filtered = new Set(pairs);
 	}
 
 	dispose(): void {

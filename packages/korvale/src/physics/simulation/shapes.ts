@@ -6,7 +6,7 @@ import type { TransformNode } from "../../scene/transformNode.ts";
 import { PhysicsShapeType } from "../physicsKinds.ts";
 import type { PhysicsShape } from "../physicsShape.ts";
 import type { PhysicsLibrary } from "./library.ts";
-import { measureNode } from "./measure.ts";
+import { layLengthwise, measureNode } from "./measure.ts";
 import { metres } from "./units.ts";
 
 /** Minimum thickness (half of it, in metres), because a flat body would have no inertia. */
@@ -46,27 +46,27 @@ function createSolid(
 ): Jolt.Shape {
 	const { center, half } = size ? { center: Vector3.Zero(), half: size.scale(0.5) } : measureNode(node, frame);
 	const [x, y, z] = [half.x, half.y, half.z].map((value) => Math.max(thinnest, value * metres)) as [number, number, number];
-	const radius = Math.max(x, z);
+	const { half: length, radius, rotation: turn } = layLengthwise(type, node, new Vector3(x, y, z));
 	let solid: Jolt.ConvexShapeSettings;
 	if (type === PhysicsShapeType.SPHERE) {
 		solid = new library.SphereShapeSettings(Math.max(x, y, z));
-	} else if (type === PhysicsShapeType.CAPSULE && y > radius) {
-		solid = new library.CapsuleShapeSettings(y - radius, radius);
+	} else if (type === PhysicsShapeType.CAPSULE && length > radius) {
+		solid = new library.CapsuleShapeSettings(length - radius, radius);
 	} else if (type === PhysicsShapeType.CAPSULE) {
 		solid = new library.SphereShapeSettings(radius);
 	} else if (type === PhysicsShapeType.CYLINDER) {
-		solid = new library.CylinderShapeSettings(y, radius, Math.min(maxRounding, y / 2, radius / 2));
+		solid = new library.CylinderShapeSettings(length, radius, Math.min(maxRounding, length / 2, radius / 2));
 	} else {
 		const size = new library.Vec3(x, y, z);
 		solid = new library.BoxShapeSettings(size, Math.min(maxRounding, Math.min(x, y, z) / 2));
 		library.destroy(size);
 	}
 	solid.mDensity = density;
-	if (center.lengthSquared() === 0) {
+	if (center.lengthSquared() === 0 && turn.w === 1) {
 		return build(library, solid)!; // these sizes are always valid
 	}
 	const position = new library.Vec3(center.x * metres, center.y * metres, center.z * metres);
-	const rotation = new library.Quat(0, 0, 0, 1);
+	const rotation = new library.Quat(turn.x, turn.y, turn.z, turn.w);
 	const moved = new library.RotatedTranslatedShapeSettings(position, rotation, solid);
 	library.destroy(position);
 	library.destroy(rotation);

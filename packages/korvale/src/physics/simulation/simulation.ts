@@ -21,6 +21,7 @@ const contactDistance = 0.05;
 
 /** The space of a parent, for children that are moved by bodies. */
 interface ParentFrame {
+	version: number;
 	inverse: Matrix;
 	rotation: Quaternion;
 	inverseRotation: Quaternion;
@@ -33,7 +34,6 @@ export class Simulation {
 	readonly joints: JointCopies;
 	private readonly copies = new Map<PhysicsBody, BodyCopy>();
 	private readonly rules: CombineRules;
-	/** Parents only move between steps, so their spaces are cached during one. */
 	private readonly frames = new Map<Node, ParentFrame>();
 	// Reused for calls, which copy their arguments.
 	private readonly vector: Jolt.Vec3;
@@ -60,7 +60,13 @@ export class Simulation {
 		this.everyLayer = new library.ObjectLayerFilter();
 	}
 
-	step(present: ReadonlySet<PhysicsBody>, joints: ReadonlySet<PhysicsJoint>, gravity: Vector3, milliseconds: number): void {
+	step(
+		present: ReadonlySet<PhysicsBody>,
+		joints: ReadonlySet<PhysicsJoint>,
+		passing: Parameters<JointCopies["follow"]>[1],
+		gravity: Vector3,
+		milliseconds: number,
+	): void {
 		this.frames.clear();
 		const steps = Math.min(maxSteps, Math.max(1, Math.ceil(milliseconds / 1000 / maxStep)));
 		const seconds = Math.min(milliseconds / 1000, steps * maxStep);
@@ -78,14 +84,15 @@ export class Simulation {
 				body.dispose();
 			}
 		}
-		this.joints.follow(joints, (body) => this.copies.get(body)?.held);
+		this.joints.follow(joints, passing, (body) => this.copies.get(body)?.held);
 		if (seconds <= 0) {
 			return;
 		}
 		this.rules.update(this.copies.keys());
 		this.pull(gravity);
 		this.world.Step(seconds, steps);
-		for (const copy of this.copies.values()) {
+		// Parents first, since where a child is in its parent depends on them.
+		for (const copy of [...this.copies.values()].sort((a, b) => a.depth - b.depth)) {
 			copy.lead();
 		}
 	}
@@ -122,10 +129,11 @@ export class Simulation {
 			return null;
 		}
 		let frame = this.frames.get(parent);
-		if (!frame) {
-			const world = parent.getWorldMatrix();
+		const world = parent.getWorldMatrix();
+		const version = parent.worldVersion;
+		if (frame?.version !== version) {
 			const rotation = Quaternion.FromRotationMatrix(world);
-			frame = { inverse: world.inverse(), rotation, inverseRotation: rotation.inverse() };
+			frame = { version, inverse: world.inverse(), rotation, inverseRotation: rotation.inverse() };
 			this.frames.set(parent, frame);
 		}
 		return frame;
