@@ -194,6 +194,21 @@ test("events happen at their frames, and sounds play their part of the file", ()
 	expect(sound.play.mock.lastCall).toEqual([{ startOffset: 0.75, duration: 0.25 }]);
 });
 
+test("the music of a cinematic rests while its speed is 0", () => {
+	scene.useConstantAnimationDeltaTime = false;
+	const keepInStep = vi.fn<(scene: Scene, getTime: () => unknown) => void>();
+	const sound = { volume: 1, play: vi.fn(), stop: vi.fn(), keepInStep };
+	const sounds = [{ type: "sound" as const, frame: 0, speed: 1, startFrame: 0, endFrame: 60 }];
+	const group = generateCinematicAnimationGroup(cinematic({ sound, sounds }), scene).start();
+	scene.render();
+	const getTime = keepInStep.mock.lastCall![1];
+	expect(getTime()).toBe(0);
+	group.speedRatio = 0;
+	expect(getTime()).toBeNull();
+	group.speedRatio = 1;
+	expect(getTime()).toBe(0);
+});
+
 test.each([
 	["number", "position.x", 3, 3],
 	["vector", "position", [1, 2, 3], new Vector3(1, 2, 3)],

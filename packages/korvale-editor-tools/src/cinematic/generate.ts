@@ -170,14 +170,15 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		}
 	}
 
-	/** A sound is always played at normal speed. If the cinematic has another speed, they aren't kept in sync. */
+	/** A sound is always played at normal speed. If the cinematic has another speed, they aren't kept in sync; speed 0 is a pause. */
 	private _getSoundTime(startOffset: number, start: number, end: number): SoundTime {
 		const { isStill, isUnseen, animationsEnabled, useConstantAnimationDeltaTime } = this.getScene();
 		const { frame } = this._hand;
-		if (!this.isPlaying || this.speedRatio !== 1 || useConstantAnimationDeltaTime || frame < start || frame >= end) {
+		const isHeld = this.speedRatio === 0;
+		if (!this.isPlaying || (this.speedRatio !== 1 && !isHeld) || useConstantAnimationDeltaTime || frame < start || frame >= end) {
 			return undefined;
 		}
-		return isStill || isUnseen || !animationsEnabled ? null : startOffset + (frame - start) / 60;
+		return isHeld || isStill || isUnseen || !animationsEnabled ? null : startOffset + (frame - start) / 60;
 	}
 
 	private _apply(data: CinematicEventData): void {

@@ -29,9 +29,14 @@ const unnoticed = 0.05;
 
 const links = Symbol("links");
 
+/** In seconds: a sudden change of volume would click. */
+const fadeTime = 0.01;
+
 /** The part of the sound that is played, in seconds. */
 interface Voice {
 	source: AudioBufferSourceNode;
+	/** Fades it out when it is stopped. */
+	fade: GainNode;
 	/** In the audio context's time: when the beginning of the file would have been played. */
 	origin: number;
 }
@@ -98,8 +103,11 @@ export class Sound {
 
 	set volume(volume: number) {
 		this._volume = volume;
-		const { gain } = this[links];
-		if (gain) {
+		const { gain, voice, output } = this[links];
+		if (gain && voice) {
+			gain.gain.setTargetAtTime(volume, output!.context.currentTime, fadeTime); // it is heard
+		} else if (gain) {
+			gain.gain.cancelScheduledValues(0);
 			gain.gain.value = volume;
 		}
 	}
@@ -154,8 +162,10 @@ export class Sound {
 		const source = context.createBufferSource();
 		source.buffer = this.buffer;
 		source.loop = loop;
-		source.connect(own.gain!);
+		const fade = context.createGain();
+		source.connect(fade).connect(own.gain!);
 		source.onended = () => {
+			fade.disconnect();
 			if (own.voice?.source !== source) {
 				return;
 			}
@@ -166,13 +176,16 @@ export class Sound {
 			}
 		};
 		source.start(0, start, duration);
-		own.voice = { source, origin: context.currentTime - start };
+		own.voice = { source, fade, origin: context.currentTime - start };
 	}
 
 	private _quieten(): void {
 		const own = this[links];
-		own.voice?.source.stop();
-		own.voice?.source.disconnect();
+		if (own.voice) {
+			const { currentTime } = own.output!.context; // it was heard
+			own.voice.fade.gain.setTargetAtTime(0, currentTime, fadeTime);
+			own.voice.source.stop(currentTime + 5 * fadeTime);
+		}
 		own.voice = null;
 	}
 

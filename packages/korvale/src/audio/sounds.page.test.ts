@@ -24,6 +24,14 @@ test("sounds come from where their node is, as the camera hears them", async () 
 	await page.close();
 });
 
+test("sounds don't click when they get quieter or end", async () => {
+	const page = await openTestPage<Sounds>("packages/korvale/src/audio/sounds.page.ts");
+	const { leap, levels } = await page.call("findClick");
+	await page.close();
+	expect(leap).toBeLessThan(0.05);
+	expect(levels).toEqual([0.9, 0.27, 0].map((level) => expect.closeTo(level, 2)));
+});
+
 test("music that began with the page is heard as soon as the user does something", async () => {
 	const page = await openTestPage<Sounds>("packages/korvale/src/audio/sounds.page.ts");
 	try {

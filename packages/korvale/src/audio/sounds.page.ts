@@ -2,8 +2,10 @@
 
 import { Engine, FreeCamera, getAudioOutput, listenFrom, Scene, Sound, SoundState, TransformNode, Vector3 } from "../index.ts";
 
-/** A tone of one second, 16 bits, as a ".wav" file. */
-function makeTone(): string {
+const tone = (seconds: number) => Math.sin(seconds * Math.PI * 2 * 400) * 0.6;
+
+/** One second, 16 bits, as a ".wav" file. */
+function makeTone(read = tone): string {
 	const rate = 8000;
 	const bytes = new DataView(new ArrayBuffer(44 + rate * 2));
 	const write = (at: number, text: string) => new Uint8Array(bytes.buffer).set(new TextEncoder().encode(text), at);
@@ -20,7 +22,7 @@ function makeTone(): string {
 	write(36, "data");
 	bytes.setUint32(40, rate * 2, true);
 	for (let index = 0; index < rate; index++) {
-		bytes.setInt16(44 + index * 2, Math.sin((index / rate) * Math.PI * 2 * 400) * 20000, true);
+		bytes.setInt16(44 + index * 2, read(index / rate) * 32767, true);
 	}
 	return URL.createObjectURL(new Blob([bytes.buffer], { type: "audio/wav" }));
 }
@@ -116,6 +118,28 @@ export async function tryPlace() {
 		duration: sound.buffer!.duration,
 		states: [state, ended],
 	};
+}
+
+/** The largest leap from one sample to the next while a sound without any waves gets quieter and ends. */
+export async function findClick(): Promise<{ leap: number; levels: number[] }> {
+	const rate = 8000;
+	const offline = Object.assign(new OfflineAudioContext(1, rate, rate), { close: async () => {} });
+	globalThis.AudioContext = function () {
+		return offline;
+	} as unknown as typeof AudioContext;
+	const scene = new Scene(new Engine(new OffscreenCanvas(8, 8), { audioEngine: true }));
+	const sound = await Sound.CreateAsync(
+		"level",
+		makeTone(() => 0.9),
+		scene,
+	);
+	const change = (second: number, act: () => void) => offline.suspend(second).then(() => (act(), offline.resume()));
+	sound.play();
+	void change(0.2, () => void (sound.volume = 0.3));
+	void change(0.5, () => sound.stop());
+	const samples = (await offline.startRendering()).getChannelData(0).slice(rate / 10);
+	const leap = samples.reduce((most, sample, index) => Math.max(most, Math.abs(sample - (samples[index - 1] ?? sample))), 0);
+	return { leap, levels: [0.05, 0.35, 0.8].map((second) => samples[second * rate]!) };
 }
 
 export const states = () => [SoundState.Started, SoundState.Stopped];
