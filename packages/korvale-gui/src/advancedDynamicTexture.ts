@@ -38,16 +38,13 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		layer.texture = this;
 		layer.isBackground = !foreground;
 		const beforeRender = scene.onBeforeRenderObservable.add(() => this._paint());
-		const tap = scene.onPointerTapObservable.add(() => this._click());
+		layer.answerTap = (x, y) => this._answerTap(x, y);
 		this[inner] = {
 			layer,
 			fixedSize: null,
 			drawn: "",
 			unread: {},
-			stop() {
-				scene.onBeforeRenderObservable.remove(beforeRender);
-				scene.onPointerTapObservable.remove(tap);
-			},
+			stop: () => void scene.onBeforeRenderObservable.remove(beforeRender),
 		};
 	}
 
@@ -94,13 +91,14 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		this.update();
 	}
 
-	/** A tap on a button tells the button. */
-	private _click(): void {
-		const scene = this.getScene();
-		const control = scene && this.layer.isEnabled ? this.root.findAt(scene.pointerX, scene.pointerY) : null;
+	/** Only buttons keep a tap from the scene. Panels with buttons keep it from those behind them. */
+	private _answerTap(x: number, y: number): "taken" | "covered" | null {
+		const control = this.root.findAt(x, y, ({ answersClicks, coversButtons }) => answersClicks || coversButtons);
 		if (control instanceof Button) {
 			control.onClickObservable.notify(control);
+			return "taken";
 		}
+		return control && "covered";
 	}
 
 	// ── Files ──

@@ -179,9 +179,8 @@ export async function tryFile() {
 			scene.pointerY = top + 5;
 		}
 	}
-	scene.onPointerTapObservable.notify({ event: new PointerEvent("pointerup"), pickInfo: null });
-	scene.pointerX = 1;
-	scene.onPointerTapObservable.notify({ event: new PointerEvent("pointerup"), pickInfo: null });
+	gui.layer.answerTap!(scene.pointerX, scene.pointerY);
+	gui.layer.answerTap!(1, scene.pointerY);
 	let refused = "";
 	try {
 		gui.parseContent({ root: { className: "Nothing" } });

@@ -49,6 +49,11 @@ export class Container extends Control {
 		return { left: left + padding, top: top + padding, width: Math.max(0, width - 2 * padding), height: Math.max(0, height - 2 * padding) };
 	}
 
+	/** A coloured panel with buttons of its own, such as a dialog. Badges and frames let taps through. */
+	override get coversButtons(): boolean {
+		return this.background !== "" && [...this.walk()].some(({ answersClicks }) => answersClicks);
+	}
+
 	protected override measure(context: CanvasContext, room: Size): Size {
 		const inside = this.getInside({ left: 0, top: 0, ...room });
 		const sizes = this.shownChildren.map((child) => child.getSize(context, inside));

@@ -135,6 +135,11 @@ export class Control {
 		return false;
 	}
 
+	/** Buttons behind it can't be clicked through it. */
+	get coversButtons(): boolean {
+		return false;
+	}
+
 	/** Tells when something that is no value has changed, such as an image that has loaded. */
 	get version(): number {
 		return 0;

@@ -17,6 +17,12 @@ export class Layer {
 	/** Comes back with what owns its texture. */
 	doNotSerialize = true;
 
+	/**
+	 * Asked about each tap, in page pixels of the view, before what is behind the layer. "taken": the scene doesn't hear of it.
+	 * "covered": only the layers behind don't.
+	 */
+	answerTap: ((x: number, y: number) => "taken" | "covered" | null) | null = null;
+
 	[layerScene]: Scene;
 
 	constructor(name: string, scene: Scene) {
@@ -35,7 +41,7 @@ export class Layer {
 
 	/** Doesn't dispose the texture, which belongs to the caller. */
 	dispose(): void {
-		this.texture = null;
+		this.texture = this.answerTap = null;
 		this.getScene().removeLayer(this);
 	}
 }

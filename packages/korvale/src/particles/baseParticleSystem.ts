@@ -19,6 +19,9 @@ const links = Symbol("links");
 
 const origin = Matrix.Identity();
 
+/** Units per second. An emitter that is faster at once was put elsewhere, and leaves no trail on its way. */
+const leapSpeed = 5000;
+
 /** Base class of both kinds of particle systems. Lengths are in units, times in seconds, angles in radians. */
 export abstract class BaseParticleSystem {
 	static readonly BLENDMODE_ONEONE = 0;
@@ -113,9 +116,11 @@ export abstract class BaseParticleSystem {
 		running: number;
 		/** The fraction of a particle that remains to be emitted. */
 		owed: number;
-		/** Where the emitter was in the last frame in which it was on. */
+		/** Where the emitter was in the last frame in which it was on, and its velocity since then. */
 		place: Vector3;
+		drift: Vector3;
 		wasSwitchedOff: boolean;
+		isFresh: boolean;
 		isDisposed: boolean;
 	};
 
@@ -132,7 +137,9 @@ export abstract class BaseParticleSystem {
 			running: 0,
 			owed: 0,
 			place: new Vector3(),
+			drift: new Vector3(),
 			wasSwitchedOff: false,
+			isFresh: true,
 			isDisposed: false,
 		};
 		scene.addParticleSystem(this);
@@ -146,8 +153,11 @@ export abstract class BaseParticleSystem {
 	abstract getActiveCount(): number;
 	/** Updates all living particles. */
 	protected abstract _move(seconds: number): void;
-	/** Emits new particles, up to the capacity. */
-	protected abstract _emit(count: number): void;
+	/**
+	 * Emits new particles, up to the capacity. They are born one after the other during the frame: the last one `age` seconds before its
+	 * end, each of the others `gap` seconds earlier. Otherwise, fast ones would fly in clumps.
+	 */
+	protected abstract _emit(count: number, age: number, gap: number): void;
 
 	getScene(): Scene {
 		return this[links].scene;
@@ -170,6 +180,7 @@ export abstract class BaseParticleSystem {
 		const own = this[links];
 		own.isStarted = true;
 		own.running = own.owed = 0;
+		own.isFresh = true;
 	}
 
 	stop(): void {
@@ -185,17 +196,24 @@ export abstract class BaseParticleSystem {
 		return emitter !== null && !(emitter instanceof Vector3) && !emitter.isEnabled();
 	}
 
-	/** A rocket that was hidden and is shot again from elsewhere doesn't bring back the smoke of its last flight. */
-	private _leaveFormerPlace(): void {
+	private _followEmitter(seconds: number): void {
 		const own = this[links];
-		const { m } = this._getEmitterMatrix();
-		const [x, y, z] = [m[12]!, m[13]!, m[14]!];
-		const hasMoved = own.place.x !== x || own.place.y !== y || own.place.z !== z;
-		if (own.wasSwitchedOff && hasMoved && !(this as { isLocal?: boolean }).isLocal) {
+		const place = this._getEmitterMatrix().getTranslation();
+		const way = place.subtract(own.place);
+		// A rocket that was hidden and is shot again from elsewhere doesn't bring back the smoke of its last flight.
+		if (own.wasSwitchedOff && way.lengthSquared() > 0 && !(this as { isLocal?: boolean }).isLocal) {
 			this.reset();
 		}
-		own.place.set(x, y, z);
-		own.wasSwitchedOff = false;
+		const leap = Math.max(leapSpeed, 10 * own.drift.length()) * seconds;
+		const isKnown = !own.isFresh && !own.wasSwitchedOff && way.length() < leap;
+		own.drift.copyFrom(isKnown ? way.scale(1 / seconds) : Vector3.Zero());
+		own.place = place;
+		own.isFresh = own.wasSwitchedOff = false;
+	}
+
+	/** The velocity of the emitter, in the world. */
+	get _emitterDrift(): Vector3 {
+		return this[links].drift;
 	}
 
 	/** Advances the system. */
@@ -205,7 +223,7 @@ export abstract class BaseParticleSystem {
 			own.wasSwitchedOff = true;
 			return;
 		}
-		this._leaveFormerPlace();
+		this._followEmitter(seconds);
 		this._move(seconds);
 		if (!own.isStarted) {
 			return;
@@ -217,7 +235,8 @@ export abstract class BaseParticleSystem {
 		const due = Math.floor(own.owed + 1e-6);
 		own.owed -= due;
 		if (due > 0) {
-			this._emit(due);
+			const age = Math.max(0, own.owed) / this.emitRate + Math.max(0, seconds - left);
+			this._emit(due, age, 1 / this.emitRate);
 		}
 		if (seconds >= left - 1e-6) {
 			this.stop();

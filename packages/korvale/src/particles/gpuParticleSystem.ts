@@ -1,3 +1,4 @@
+import type { Vector3 } from "../maths/vector3.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/index.ts";
@@ -21,6 +22,8 @@ export function CreateRandomTexture(size: number, owner: TextureOwner): RawTextu
 export interface ParticleStep {
 	seconds: number;
 	spawned: SpawnedSlots;
+	/** The emitter's velocity. */
+	drift: Vector3;
 }
 
 /** After a longer pause, particles that were spawned before it aren't simulated any more. */
@@ -95,10 +98,10 @@ export class GPUParticleSystem extends BaseParticleSystem {
 			return;
 		}
 		slots.advance(seconds);
-		steps.push({ seconds, spawned: [0, 0, 0, 0] });
+		steps.push({ seconds, spawned: [0, 0, 0, 0], drift: this._emitterDrift.clone() });
 		if (steps.length > maxSteps) {
 			const [first, second] = steps.splice(0, 2) as [ParticleStep, ParticleStep];
-			steps.unshift({ seconds: first.seconds + second.seconds, spawned: second.spawned });
+			steps.unshift({ ...second, seconds: first.seconds + second.seconds });
 		}
 	}
 

@@ -20,6 +20,7 @@ const position = new Vector3();
 const direction = new Vector3();
 const world = new Matrix();
 const scale = { x: 1, y: 1 };
+const still = Vector3.Zero();
 
 /**
  * The data of all particles as one array for each property, so that a hundred thousand can be updated quickly, and sent to the
@@ -63,14 +64,14 @@ export class ParticleSystem extends BaseParticleSystem {
 	_sizeGradients: FactorGradient[] | null = null;
 	_colorGradients: ColorGradient[] | null = null;
 
-	/** `isTurning`: some particles rotate. `center` and `drift`: position and velocity of the emitter. */
-	[inner]: { numbers: ParticleNumbers; count: number; isTurning: boolean; center: Vector3 | null; drift: Vector3 };
+	/** `isTurning`: some particles rotate. */
+	[inner]: { numbers: ParticleNumbers; count: number; isTurning: boolean };
 
 	constructor(name: string, capacity: number, scene: Scene) {
 		// Comes first, because the system must not be added to the scene if there isn't enough memory.
 		const numbers = makeNumbers(capacity);
 		super(name, capacity, scene);
-		this[inner] = { numbers, count: 0, isTurning: false, center: null, drift: new Vector3() };
+		this[inner] = { numbers, count: 0, isTurning: false };
 	}
 
 	getClassName(): string {
@@ -103,18 +104,8 @@ export class ParticleSystem extends BaseParticleSystem {
 
 	/** The emitter's own velocity, subtracted from the one along which particles are stretched. */
 	get _drift(): Vector3 {
-		return this[inner].drift;
-	}
-
-	private _followEmitter(seconds: number): void {
-		const own = this[inner];
 		const isFollowed = this.billboardMode === ParticleSystem.BILLBOARDMODE_STRETCHED_LOCAL && !this.isLocal;
-		const center = isFollowed ? this._getEmitterMatrix().getTranslation() : null;
-		own.drift.set(0, 0, 0);
-		if (center && own.center && seconds > 0) {
-			own.drift.copyFrom(center.subtract(own.center).scale(1 / seconds));
-		}
-		own.center = center;
+		return isFollowed ? this._emitterDrift : still;
 	}
 
 	// ── Gradients ──
@@ -151,7 +142,6 @@ export class ParticleSystem extends BaseParticleSystem {
 
 	protected _move(seconds: number): void {
 		const own = this[inner];
-		this._followEmitter(seconds);
 		if (own.count === 0) {
 			return;
 		}
@@ -177,7 +167,7 @@ export class ParticleSystem extends BaseParticleSystem {
 		numbers.looksVersion += Number(hasNewLooks);
 	}
 
-	protected _emit(due: number): void {
+	protected _emit(due: number, age: number, gap: number): void {
 		const own = this[inner];
 		const { positions, speeds, looks, builds } = own.numbers;
 		const born = Math.min(due, Math.floor(this._capacity) - own.count);
@@ -185,6 +175,7 @@ export class ParticleSystem extends BaseParticleSystem {
 			return;
 		}
 		world.copyFrom(this.isLocal ? Matrix.Identity() : this._getEmitterMatrix());
+		const drift = this.isLocal ? still : this._emitterDrift;
 		const sizes = sortGradients(this._sizeGradients);
 		for (let count = 0; count < born; count++) {
 			const index = own.count++;
@@ -199,9 +190,12 @@ export class ParticleSystem extends BaseParticleSystem {
 			const shareOfSecond = 1 / Math.max(1e-3, between(this.minLifeTime, this.maxLifeTime));
 			const spin = between(this.minAngularSpeed, this.maxAngularSpeed);
 			own.isTurning ||= spin !== 0;
-			positions.set([position.x, position.y, position.z, 0], index * 4);
-			speeds.set([direction.x * power, direction.y * power, direction.z * power, shareOfSecond], index * 4);
-			looks.set([size * scale.x, size * scale.y, 0, random], index * 4);
+			const passed = age + count * gap;
+			direction.scaleInPlace(power);
+			position.addInPlace(direction.subtract(drift).scaleInPlace(passed));
+			positions.set([position.x, position.y, position.z, passed * shareOfSecond], index * 4);
+			speeds.set([direction.x, direction.y, direction.z, shareOfSecond], index * 4);
+			looks.set([size * scale.x, size * scale.y, spin * passed, random], index * 4);
 			builds.set([scale.x, scale.y, spin, 0], index * 4);
 		}
 		own.numbers.version++;

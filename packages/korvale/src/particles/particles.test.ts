@@ -126,6 +126,32 @@ test("gravity, power and the emitter's position decide where particles are", () 
 	expect(y).toBeCloseTo(-2, 0);
 });
 
+test("fast sparks of a rocket fly evenly behind it, however long a frame takes, and none where it leaps", () => {
+	const rocket = MeshBuilder.CreateBox("rocket", {}, scene);
+	const system = makeSystem({ emitter: rocket, emitRate: 100, minEmitPower: 1000, maxEmitPower: 1000 });
+	system.particleEmitterType = new PointParticleEmitter();
+	system.start();
+	system._advance(0.1);
+	const places = () => {
+		const { positions } = system._numbers;
+		const count = system.getActiveCount();
+		return Array.from({ length: count }, (_, index) => [positions[index * 4]!, positions[index * 4 + 1]!]).sort((a, b) => a[1]! - b[1]!);
+	};
+	const heights = () => places().map(([, y]) => Math.round(y! / 10));
+	expect(heights()).toEqual([0, 1, 2, 3, 4, 5, 6, 7, 8, 9]);
+	rocket.position.x = 300;
+	system._advance(0.1);
+	expect(heights()).toEqual(Array.from({ length: 20 }, (_, index) => index));
+	expect(
+		places()
+			.slice(0, 10)
+			.map(([x]) => Math.round(x! / 30)),
+	).toEqual([10, 9, 8, 7, 6, 5, 4, 3, 2, 1]);
+	rocket.position.x = 100_000;
+	system._advance(0.1);
+	expect(new Set(places().map(([x]) => x! > 300 && x! !== 100_000))).toEqual(new Set([false]));
+});
+
 const up = new Vector3(0, 1, 0);
 const cases = [
 	[new BoxParticleEmitter(), (p: Vector3) => Math.max(Math.abs(p.x), Math.abs(p.y), Math.abs(p.z)) <= 0.5, (d: Vector3) => d.equals(up)],

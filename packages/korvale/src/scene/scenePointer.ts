@@ -99,9 +99,24 @@ export class ScenePointer {
 		if (!press || scene._isCovered || Math.hypot(event.clientX - press.x, event.clientY - press.y) > tapSlip) {
 			return;
 		}
-		if (scene.onPointerTapObservable.hasObservers()) {
-			const pickInfo = scene.pickOnPointerUp ? scene.pick(scene.pointerX, scene.pointerY) : null;
-			scene.onPointerTapObservable.notify({ event, pickInfo });
-		}
+		tap(scene, event);
 	};
+}
+
+/** Whoever draws on top is asked first: the layers before the scene, the last one before the others. */
+export function tap(scene: Scene, event: PointerEvent): void {
+	const layers = scene.layers.filter(({ isEnabled }) => isEnabled).reverse();
+	for (const layer of [...layers.filter(({ isBackground }) => !isBackground), ...layers.filter(({ isBackground }) => isBackground)]) {
+		const answer = layer.answerTap?.(scene.pointerX, scene.pointerY);
+		if (answer === "taken") {
+			return;
+		}
+		if (answer === "covered") {
+			break;
+		}
+	}
+	if (scene.onPointerTapObservable.hasObservers()) {
+		const pickInfo = scene.pickOnPointerUp ? scene.pick(scene.pointerX, scene.pointerY) : null;
+		scene.onPointerTapObservable.notify({ event, pickInfo });
+	}
 }

@@ -30,6 +30,8 @@ const stepRows = [
 	"y",
 	"z",
 	"center",
+	/** The emitter's velocity. */
+	"drift",
 	...emitterRows,
 ] as const;
 
@@ -95,7 +97,7 @@ export class GpuParticles {
 		this.passes.show(this.quads.geometry, isShown && used > 0, looks);
 	}
 
-	private run({ seconds, spawned }: ParticleStep): void {
+	private run({ seconds, spawned, drift }: ParticleStep): void {
 		const { system, steps, shared } = this;
 		const { used } = system._slots;
 		if (used === 0) {
@@ -117,6 +119,7 @@ export class GpuParticles {
 		for (const [index, name] of (["x", "y", "z", "center"] as const).entries()) {
 			steps.write(name, m[index * 4]!, m[index * 4 + 1]!, m[index * 4 + 2]!);
 		}
+		steps.write("drift", drift.x, drift.y, drift.z);
 		writeEmitter(emitter, steps);
 		void shared.renderer.compute(program, used);
 		noteChange();
@@ -162,8 +165,12 @@ export class GpuParticles {
 					const power = mix(lifeAndPower.z, lifeAndPower.w, life.y);
 					const transformed = (vector: Value) =>
 						read("x").xyz.mul(vector.x).add(read("y").xyz.mul(vector.y)).add(read("z").xyz.mul(vector.z));
-					position.assign(vec4(transformed(from.toVar()).add(read("center").xyz), 0));
-					velocity.assign(vec4(transformed(direction.toVar()).mul(power), mix(lifeAndPower.x, lifeAndPower.y, life.x).max(minLife)));
+					// Born at any moment of the frame, and anywhere on the emitter's way: otherwise, fast ones would fly in clumps.
+					const passed = kind.z.mul(time.x).toVar();
+					const speed = transformed(direction.toVar()).mul(power).toVar();
+					const start = transformed(from.toVar()).add(read("center").xyz);
+					position.assign(vec4(start.add(speed.sub(read("drift").xyz).mul(passed)), passed));
+					velocity.assign(vec4(speed, mix(lifeAndPower.x, lifeAndPower.y, life.x).max(minLife)));
 					looks.assign(vec4(mix(sizeAndSpin.x, sizeAndSpin.y, life.z), mix(sizeAndSpin.z, sizeAndSpin.w, life.w), kind.x, kind.y));
 				})
 				.Else(() => {
