@@ -3,6 +3,7 @@ import { Color3 } from "../maths/color.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { ListName } from "../scene/index.ts";
 import { service } from "../scene/services.ts";
+import { stopUnworn } from "../scene/sharedJoints.ts";
 import { TransformNode } from "../scene/transformNode.ts";
 import { BoundingInfo } from "./boundingInfo.ts";
 import { boundsChanges } from "./boundsChanges.ts";
@@ -225,6 +226,9 @@ export abstract class AbstractMesh extends TransformNode {
 			system.dispose();
 		}
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
+		if (this.skeleton) {
+			stopUnworn(this.skeleton);
+		}
 		// Code that still has a reference to the mesh must not keep its data in memory.
 		this[meshLinks].boundsGeometry = null;
 	}

@@ -10,6 +10,7 @@ import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { Clones } from "./clones.ts";
 import type { ListName } from "./objectLists.ts";
 import type { Scene } from "./scene.ts";
+import { stopJoint } from "./sharedJoints.ts";
 import { framePass, startPass, WorldMatrix } from "./worldMatrix.ts";
 
 export interface AnimationRange {
@@ -345,7 +346,7 @@ export class Node {
 		for (const child of own.children.slice().reverse()) {
 			child.dispose(false, disposeMaterialAndTextures);
 		}
-		own.scene.stopAnimation(this);
+		stopJoint(this);
 		own.scene._forgetNode(this);
 		this.parent = null;
 		own.onDispose?.notify(this);

@@ -153,3 +153,26 @@ test("a clone has bones of its own", () => {
 	expect(rounded(clone.bones[1]!.getAbsolutePosition())).toEqual([0, 10, 0]);
 	expect(rounded(lower.getAbsolutePosition())).toEqual([0, 20, 0]);
 });
+
+test("a clone of a figure goes on walking when the first one is removed, and nothing is played for nobody", () => {
+	scene.useConstantAnimationDeltaTime = true;
+	const figure = new TransformNode("figure", scene);
+	const joint = new TransformNode("joint", scene);
+	joint.parent = skinnedBox().parent = figure;
+	lower.linkTransformNode(joint);
+	const walk = new AnimationGroup("walk", scene);
+	const steps = new Animation("steps", "position.x", 60, Animation.ANIMATIONTYPE_FLOAT);
+	steps.setKeys([0, 100].map((frame) => ({ frame, value: frame })));
+	walk.addTargetedAnimation(steps, joint);
+	walk.start(true);
+	const clone = figure.clone("clone", null)!;
+	figure.dispose();
+	const places = [1, 2].map(() => {
+		scene.render();
+		scene.render();
+		return lower.getAbsolutePosition().x;
+	});
+	expect(places[1]).toBeGreaterThan(places[0]!);
+	clone.dispose();
+	expect(scene.animatables).toEqual([]);
+});
