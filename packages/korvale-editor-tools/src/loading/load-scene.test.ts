@@ -8,6 +8,7 @@ import {
 	MeshBuilder,
 	MorphTarget,
 	MorphTargetManager,
+	NodeParticleSystemSet,
 	NullEngine,
 	ParticleSystem,
 	PhysicsAggregate,
@@ -285,12 +286,16 @@ test("particles fly and GUIs lie over the view", async () => {
 
 test("scripts get live values before they start, and run until their object ends", async () => {
 	files.set("/game/assets/weapon.json", '{"damage":3}');
+	const fire = new NodeParticleSystemSet("fire");
+	fire.setToDefault();
+	files.set("/game/assets/fire.npss", JSON.stringify(fire.serialize()));
 	const values = {
 		speed: { type: "number", value: 2 },
 		direction: { type: "vector3", value: [0, 1, 0] },
 		key: { type: "keymap", value: 87 },
 		target: { type: "entity", value: "the-ground" },
 		weapon: { type: "asset", value: "assets/weapon.json" },
+		effect: { type: "asset", value: "assets/fire.npss" },
 		nothing: { type: "entity", value: null },
 	};
 	await exportScene((scene) => {
@@ -313,6 +318,10 @@ test("scripts get live values before they start, and run until their object ends
 				`${this.box.name} ${this.speed} ${self.key} ${(self.target as TransformNode).name} ${JSON.stringify(self.weapon)} ${self.nothing}`,
 			);
 			expect(self.direction).toBeInstanceOf(Vector3);
+			const effect = self.effect as NodeParticleSystemSet;
+			expect([effect.name, effect.rootUrl, effect.systemBlocks.length]).toEqual(["fire", "/game/", 1]);
+			// Scripts may also read it for themselves.
+			expect(NodeParticleSystemSet.Parse(effect).serialize()).toEqual(fire.serialize());
 		}
 		onUpdate() {
 			log.push("spin");
@@ -323,6 +332,7 @@ test("scripts get live values before they start, and run until their object ends
 	visibleAsKeyMap()(Spin.prototype, "key");
 	visibleAsEntity("node")(Spin.prototype, "target");
 	visibleAsAsset("json")(Spin.prototype, "weapon");
+	visibleAsAsset("nodeParticleSystemSet")(Spin.prototype, "effect");
 	visibleAsEntity("node")(Spin.prototype, "nothing");
 	const functions = { onStart: (object: object) => log.push(`start ${object.constructor.name}`) };
 	const off = { onStart: () => log.push("never") };

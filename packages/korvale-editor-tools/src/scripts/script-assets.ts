@@ -1,6 +1,17 @@
 // Files of the project that are values of scripts. They are loaded before any script starts.
 
-import { GetClass, GetReason, LoadFile, Material, type Node, type PlainRecord, ResolveUrl, type Scene, WarnOnce } from "korvale";
+import {
+	GetClass,
+	GetReason,
+	LoadFile,
+	Material,
+	type Node,
+	NodeParticleSystemSet,
+	type PlainRecord,
+	ResolveUrl,
+	type Scene,
+	WarnOnce,
+} from "korvale";
 import { parseCinematic } from "../cinematic/read.ts";
 import type { Cinematic } from "../cinematic/types.ts";
 import { parseRagdollConfiguration } from "../ragdolls.ts";
@@ -42,6 +53,10 @@ async function loadMaterial(source: ScriptAssetSource): Promise<unknown> {
 	return material && separateForLinks(material, (link) => findLinkedMaterial(scene, record, link));
 }
 
+async function loadParticleSet(source: ScriptAssetSource): Promise<unknown> {
+	return Object.assign(NodeParticleSystemSet.Parse(await loadJson(source)), { rootUrl: source.rootUrl });
+}
+
 async function loadRagdoll(source: ScriptAssetSource): Promise<unknown> {
 	const record = await loadJson(source);
 	parseRagdollConfiguration(record);
@@ -70,6 +85,7 @@ async function loadCinematic(source: ScriptAssetSource): Promise<unknown> {
 /** File extension → loader. Modules that are imported for their side effect add more. */
 const loaders = new Map<string, LoadAsset>([
 	[".material", loadMaterial],
+	[".npss", loadParticleSet],
 	[".ragdoll", loadRagdoll],
 	[".cinematic", loadCinematic],
 	// The file name to pass to `loadScene`.

@@ -129,7 +129,7 @@ export const visibleAsEntity = (entityType: EntityType, label?: string, options?
 
 /**
  * A file of the project, loaded before the script starts; null if none is selected. The property contains the content of the file
- * ("json", "ragdoll"), a ready object ("material", "gui", "navmesh", "cinematic"), or the name to pass to `loadScene` ("scene").
+ * ("json", "ragdoll"), a ready object ("material", "gui", "navmesh", "cinematic", "nodeParticleSystemSet"), or the name to pass to `loadScene` ("scene").
  */
 export const visibleAsAsset = (assetType: AssetType, label?: string, options?: Common & { typeRestriction?: string }): PropertyDecorator =>
 	makeDecorator(label, { type: "asset", assetType, ...options });

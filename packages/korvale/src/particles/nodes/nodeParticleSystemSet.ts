@@ -32,6 +32,8 @@ export class NodeParticleSystemSet {
 	attachedBlocks: NodeParticleBlock[] = [];
 	/** The layout of the graph in its editor. */
 	editorData: PlainRecord | null = null;
+	/** Where the graph's pictures are. */
+	rootUrl = "";
 
 	constructor(name: string) {
 		this.name = name;
@@ -81,7 +83,7 @@ export class NodeParticleSystemSet {
 	}
 
 	/** Makes the systems of the graph. They wait for their start. Fails where the graph can't be built, and then leaves nothing behind. */
-	async buildAsync(scene: Scene, isVerbose = false, rootUrl = ""): Promise<ParticleSystemSet> {
+	async buildAsync(scene: Scene, isVerbose = false, rootUrl = this.rootUrl): Promise<ParticleSystemSet> {
 		refuseCycles(this.attachedBlocks);
 		const builder = new SetBuilder(scene, rootUrl);
 		const { systems } = builder;
@@ -108,13 +110,15 @@ export class NodeParticleSystemSet {
 		};
 	}
 
-	/** Fails for graphs that are broken, and tells why. */
-	static Parse(record: PlainRecord): NodeParticleSystemSet {
+	/** Fails for graphs that are broken, and tells why. Scripts may also have the set that was made of a file already. */
+	static Parse(source: PlainRecord | NodeParticleSystemSet): NodeParticleSystemSet {
+		const record = source instanceof NodeParticleSystemSet ? source.serialize() : source;
 		if (record.customType !== "KORVALE.NodeParticleSystemSet") {
 			throw new Error("it is not a node particle system set");
 		}
 		const set = new NodeParticleSystemSet(record.name ?? "");
 		set.attachedBlocks = readBlocks(record, NodeParticleBlock.Parse);
+		set.rootUrl = source.rootUrl ?? "";
 		set.editorData = record.editorData ? CopyRecord(record.editorData) : null;
 		return set;
 	}
