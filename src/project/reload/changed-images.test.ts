@@ -38,9 +38,13 @@ test.each(["wood.png", "100% #1.png", "what?.png", "why?/wood.png"])("%s shows w
 	await mkdir(dirname(path), { recursive: true });
 	await copyFile("tests/fixtures/every-kind/assets/wood.png", path);
 	const scene = new Scene(new NullEngine());
-	const texture = new Texture(path, scene);
-	await vi.waitFor(() => expect(texture.isReady()).toBe(true));
-	expect(await reloadImage(scene, path)).toBe(1);
+	const textures = [1, 2, 3].map(() => new Texture(path, scene));
+	await vi.waitFor(() => expect(textures.every((texture) => texture.isReady())).toBe(true));
+	const former = textures[0]!.internalTexture;
+	expect(await reloadImage(scene, path)).toBe(3);
+	await vi.waitFor(() => expect(textures.every((texture) => texture.isReady())).toBe(true));
+	const images = new Set(textures.map(({ internalTexture }) => internalTexture));
+	expect([images.size, images.has(former)]).toEqual([1, false]);
 });
 
 test("with the picture of an atlas, its frames are read again", async () => {

@@ -87,7 +87,7 @@ export async function reloadImage(scene: Scene, absolutePath: string): Promise<n
 		const noteTag = () => {
 			texture.internalTexture!.tag = tag; // it has just come
 		};
-		texture.reload(absolutePath, { buffer, keepUrl: true, onLoad: noteTag });
+		texture.reload(absolutePath, { buffer, isShared: true, keepUrl: true, onLoad: noteTag });
 	}
 	for (const texture of around.filter(({ isDisposed }) => !isDisposed)) {
 		texture.reload(absolutePath, { keepUrl: true });

@@ -91,7 +91,7 @@ async function fillTexture(engine: Engine, internalTexture: InternalTexture, opt
 }
 
 function load(engine: Engine, url: string | null, variant: string, options: TextureLoadOptions, decode: Decode): InternalTexture {
-	if (options.buffer || !url) {
+	if ((options.buffer && !options.isShared) || !url) {
 		const internalTexture = createInternalTexture(url);
 		void fillTexture(engine, internalTexture, options, decode);
 		return internalTexture;

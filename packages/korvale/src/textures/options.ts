@@ -5,6 +5,8 @@ export interface TextureLoadOptions {
 	samplingMode?: number;
 	/** The file's bytes (or Base64 text), instead of a request. */
 	buffer?: ArrayBuffer | ArrayBufferView | string | Blob | null;
+	/** The buffer is what the URL holds now: all textures with this URL may have it. */
+	isShared?: boolean | undefined;
 	mimeType?: string;
 	/** Overrides the URL's own extension, as in ".env". */
 	extension?: string;

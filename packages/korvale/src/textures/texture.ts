@@ -106,7 +106,8 @@ export class Texture extends BaseTexture {
 			this.url = url;
 		}
 		const buffer = options.buffer ?? (url === null ? this._buffer : null);
-		this._load(source, { buffer, mimeType: this.mimeType ?? undefined, onLoad: options.onLoad, onError: options.onError });
+		const { isShared, onLoad, onError } = options;
+		this._load(source, { buffer, isShared, mimeType: this.mimeType ?? undefined, onLoad, onError });
 	}
 
 	override clone(): Texture {

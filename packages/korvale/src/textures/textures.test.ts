@@ -11,6 +11,7 @@ import {
 	Texture,
 	TextureParsing,
 } from "../index.ts";
+import { readHdr } from "./decoding/hdr.ts";
 
 /** One red pixel. */
 const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==";
@@ -175,6 +176,16 @@ test("an environment map becomes an environment file that shows the same light",
 	for (const [index, value] of data.pixels.entries()) {
 		expect(Math.abs(copied[index]! - value)).toBeLessThanOrEqual(value / 128);
 	}
+});
+
+test("a panorama that is finer than needed is averaged while it is read, so that it is never in the memory as a whole", () => {
+	const head = new TextEncoder().encode("#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 2 +X 4\n");
+	const [bright, dark] = [
+		[128, 0, 0, 129],
+		[0, 0, 0, 0],
+	];
+	const bytes = Uint8Array.from([...head, ...[bright, dark, dark, dark, dark, bright, bright, bright].flat()]);
+	expect(readHdr(bytes, 2)).toMatchObject({ width: 2, height: 1, pixels: Float32Array.of(0.5, 0, 0, 1, 0.5, 0, 0, 1) });
 });
 
 /** Red above blue: 24 bits a pixel, packed, the lowest row first as the format prefers. */

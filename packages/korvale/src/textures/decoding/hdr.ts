@@ -3,22 +3,28 @@ import type { RawPixels } from "./rawPixels.ts";
 /** By exponent, in the byte that colours share: what one step of a colour is worth. */
 export const colorSteps = Float32Array.from({ length: 256 }, (_, exponent) => (exponent === 0 ? 0 : 2 ** (exponent - 136)));
 
-/** A ".hdr" image (RGBE): three colours that share an exponent. */
-export function readHdr(bytes: Uint8Array): RawPixels {
-	const { width, height, start } = readHead(bytes);
+/**
+ * A ".hdr" image (RGBE): three colours that share an exponent. With `maxWidth`, blocks of pixels are averaged until it is no wider than
+ * twice that, while it is read: the finest ones wouldn't fit into the memory as a whole.
+ */
+export function readHdr(bytes: Uint8Array, maxWidth = Number.POSITIVE_INFINITY): RawPixels {
+	const head = readHead(bytes);
+	const factor = Math.max(1, Math.floor(head.width / maxWidth));
+	const [width, height] = [Math.floor(head.width / factor), Math.floor(head.height / factor)];
 	const pixels = new Float32Array(width * height * 4);
-	const row = new Uint8Array(width * 4);
-	let offset = start;
-	for (let y = 0; y < height; y++) {
-		offset = readRow(bytes, offset, width, row);
-		let target = y * width * 4;
-		for (let x = 0; x < width; x++) {
-			const step = colorSteps[row[width * 3 + x]!]!;
-			pixels[target] = row[x]! * step;
-			pixels[target + 1] = row[width + x]! * step;
-			pixels[target + 2] = row[width * 2 + x]! * step;
-			pixels[target + 3] = 1;
-			target += 4;
+	const row = new Uint8Array(head.width * 4);
+	const share = 1 / (factor * factor);
+	let offset = head.start;
+	for (let y = 0; y < height * factor; y++) {
+		offset = readRow(bytes, offset, head.width, row);
+		const start = Math.floor(y / factor) * width * 4;
+		for (let x = 0; x < width * factor; x++) {
+			const step = colorSteps[row[head.width * 3 + x]!]! * share;
+			const target = start + Math.floor(x / factor) * 4;
+			pixels[target]! += row[x]! * step;
+			pixels[target + 1]! += row[head.width + x]! * step;
+			pixels[target + 2]! += row[head.width * 2 + x]! * step;
+			pixels[target + 3]! += share;
 		}
 	}
 	return { width, height, pixels, format: "float", isFlipped: false };

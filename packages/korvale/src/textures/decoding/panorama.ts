@@ -12,7 +12,11 @@ export async function decodePanorama(bytes: Uint8Array<ArrayBuffer>, extension: 
 		return fromPanorama(await readEnvironment(bytes));
 	}
 	const source =
-		extension === ".hdr" ? readHdr(bytes) : extension === ".exr" ? await readExr(bytes) : await readPlainImage(bytes, extension);
+		extension === ".hdr"
+			? readHdr(bytes, faceSize * 4)
+			: extension === ".exr"
+				? await readExr(bytes)
+				: await readPlainImage(bytes, extension);
 	const shrunk = shrink(source, faceSize * 4);
 	return fromPanorama(shrunk.isFlipped ? shrunk : flipRows(shrunk));
 }
