@@ -3,8 +3,7 @@ import type { Node } from "./node.ts";
 
 const isEnding = (node: Node): boolean => node.isDisposed() || (node.parent !== null && isEnding(node.parent));
 
-const isWorn = (skeleton: Skeleton): boolean =>
-	skeleton.getScene().meshes.some((mesh) => mesh.skeleton === skeleton && !isEnding(mesh));
+const isWorn = (skeleton: Skeleton): boolean => skeleton.getScene().meshes.some((mesh) => mesh.skeleton === skeleton && !isEnding(mesh));
 
 /**
  * Clones of a figure share its skeleton, whose bones follow the joints of the first one. So when that is disposed, its joints go on
