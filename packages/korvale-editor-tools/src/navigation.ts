@@ -15,10 +15,11 @@ import { separateForLinks } from "./scripts/script-assets.ts";
 export class GameNavigation extends NavigationPlugin {
 	private readonly obstaclesById = new Map<string, NavigationObstacle>();
 
-	addObstacles(obstacles: readonly StoredObstacle[]): void {
+	/** Those that are switched off with their mesh are in nobody's way, until a script adds their shape. */
+	addObstacles(obstacles: readonly (StoredObstacle & { isOff?: boolean })[]): void {
 		for (const stored of obstacles) {
 			const shape = stored.enabled ? toObstacleShape(stored) : null;
-			const obstacle = shape && this.addObstacle(shape, false);
+			const obstacle = shape && (stored.isOff ? { shape, parts: [] } : this.addObstacle(shape, false));
 			if (obstacle) {
 				this.obstaclesById.set(stored.id, obstacle);
 			}
@@ -62,14 +63,14 @@ function findMeshes({ meshes }: Scene, { staticMeshes = [], obstacleMeshes = [] 
  * which are only used in scenes without these meshes. Positions are relative to the link, because the navigation mesh doesn't
  * move with it.
  */
-function findObstacles(present: ReturnType<typeof findMeshes>, { obstacleMeshes = [] }: PlainRecord): StoredObstacle[] {
+function findObstacles(present: ReturnType<typeof findMeshes>, { obstacleMeshes = [] }: PlainRecord) {
 	if (present.size === 0) {
 		return obstacleMeshes;
 	}
 	const link = findSharedLink([...present.values()]);
 	return obstacleMeshes.flatMap((stored: StoredObstacle) => {
 		const mesh = present.get(stored.id);
-		return mesh ? { ...stored, ...measureObstacle(mesh, stored.type, link), id: mesh.id } : [];
+		return mesh ? { ...stored, ...measureObstacle(mesh, stored.type, link), id: mesh.id, isOff: !mesh.isEnabled() } : [];
 	});
 }
 

@@ -1,4 +1,5 @@
 import type { AbstractMesh, Material, Scene } from "korvale";
+import { TriPlanarMaterial } from "korvale-materials";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import { assignMaterial, createAssignment } from "./assign-material.ts";
 import { runEdit } from "./edit.ts";
@@ -8,6 +9,10 @@ export function createMaterial(mesh: AbstractMesh, make: (scene: Scene) => Mater
 	// While a game runs, no mesh would ever use it.
 	const material = isUndoRedoEnabled() ? make(mesh.getScene()) : undefined;
 	if (material) {
+		if (material instanceof TriPlanarMaterial) {
+			// Its tiles are measured in units of the mesh, which are metres in most models.
+			material.tileSize /= Math.cbrt(Math.abs(mesh.getWorldMatrix().determinant())) || 1;
+		}
 		runEdit(createAssignment(mesh, null, material, (given) => assignMaterial(mesh, given)));
 	}
 }

@@ -9,14 +9,17 @@ import {
 	TransformNode,
 	Vector3,
 } from "korvale";
+import type { TriPlanarMaterial } from "korvale-materials";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
+import { libraryMaterialCommands } from "../../project/material-commands.ts";
 import { createDecalMesh, projectDecal, setDecalRecord } from "../../tools/mesh/decal.ts";
 import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { applyMaterialAssetToObject, applyMaterialToObject } from "./apply-material.ts";
 import { assignMaterial } from "./assign-material.ts";
 import { castsShadows, setCastsShadows } from "./cast-shadows.ts";
+import { createMaterial } from "./create-material.ts";
 import { addLevels, LevelSpacing, removeLevel } from "./levels-of-detail.ts";
 import { setClustered } from "./set-clustered.ts";
 
@@ -152,6 +155,15 @@ test("a lamp goes into the clustered container and back to its place; one with s
 	new ShadowGenerator(64, second!);
 	setClustered(editor, second!, true);
 	expect(container.lights).toEqual([]);
+});
+
+test("tiles from three sides are as large on a model in metres as on a box of the editor", () => {
+	const model = new TransformNode("model", window.scene);
+	model.scaling.set(-100, 100, 100);
+	const wall = MeshBuilder.CreateBox("wall", { size: 4 }, window.scene);
+	wall.parent = model;
+	createMaterial(wall, libraryMaterialCommands.find(({ id }) => id === "add-tri-planar-material")!.make);
+	expect((wall.material as TriPlanarMaterial).tileSize).toBeCloseTo(0.64);
 });
 
 test("a decal stays on its spot when it is edited after its source was moved, turned and scaled", () => {

@@ -4,7 +4,9 @@ import {
 	Color3,
 	FreeCamera,
 	Matrix,
+	MeshBuilder,
 	NullEngine,
+	ParticleSystem,
 	type PlainRecord,
 	Quaternion,
 	Scene,
@@ -161,6 +163,22 @@ describe("a frame is a frame", () => {
 		}
 		expect([indices[5], indices[15], indices[35]]).toEqual([7, 5, 7]);
 	});
+});
+
+test("events switch particles, and push the bodies of a model", () => {
+	const smoke = new ParticleSystem("smoke", 10, scene);
+	const barrel = MeshBuilder.CreateBox("barrel", {}, scene);
+	barrel.parent = door;
+	const applyImpulse = vi.fn();
+	Object.assign(barrel, { physicsBody: { applyImpulse } });
+	const push = { type: "apply-impulse", radius: 0, mesh: door, force: Vector3.Up(), contactPoint: Vector3.Zero() } as const;
+	const switchOn = { type: "set-enabled", value: true, node: smoke } as const;
+	const keyFrameEvents = [switchOn, push].map((data, frame) => ({ type: "event" as const, frame, data }));
+	generateCinematicAnimationGroup(cinematic({ keyFrameEvents }), scene).start();
+	for (let frame = 0; frame < 3; frame++) {
+		scene.render();
+	}
+	expect([smoke.isStarted, applyImpulse.mock.calls.length]).toEqual([true, 1]);
 });
 
 test("events happen at their frames, and sounds play their part of the file", () => {

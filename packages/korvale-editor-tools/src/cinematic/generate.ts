@@ -197,7 +197,13 @@ export class CinematicAnimationGroup extends AnimationGroup {
 	private _push({ mesh, radius, force, contactPoint }: CinematicEventData & { type: "apply-impulse" }): void {
 		const scene = this.getScene();
 		const isNear = (node: TransformNode) => radius === 0 || Vector3.Distance(node.getAbsolutePosition(), contactPoint) <= radius;
-		const pushed = mesh ? [mesh as unknown as TransformNode] : [...scene.meshes, ...scene.transformNodes].filter(isNear); // only these can have physics bodies
+		const chosen = mesh as unknown as TransformNode | null | undefined; // only such nodes can have physics bodies
+		// The bodies of a model are on its parts.
+		const pushed = chosen
+			? chosen.physicsBody
+				? [chosen]
+				: ((chosen.getDescendants?.() as TransformNode[] | undefined) ?? [])
+			: [...scene.meshes, ...scene.transformNodes].filter(isNear);
 		for (const { physicsBody } of pushed) {
 			physicsBody?.applyImpulse(force, contactPoint);
 		}

@@ -3,11 +3,21 @@ import { listenToUser } from "../engine/userInput.ts";
 import type { Node } from "../scene/index.ts";
 import { SceneListener } from "./sceneListener.ts";
 
+function digest(bytes: ArrayBuffer): string {
+	let [a, b] = [0x811c9dc5, 0x9e3779b9];
+	for (const byte of new Uint8Array(bytes)) {
+		a = Math.imul(a ^ byte, 0x01000193);
+		b = Math.imul(b ^ byte, 0x85ebca6b) + (b >>> 13);
+	}
+	return `${bytes.byteLength} ${a} ${b | 0}`;
+}
+
 /** The browser's audio context. Created with the engine's first sound, and closed with the engine. */
 export class AudioOutput {
 	readonly listener = new SceneListener();
 	private _context: AudioContext | null = null;
 	private _updates = new Set<() => void>();
+	private readonly _decoded = new Map<string, Promise<WeakRef<AudioBuffer> | undefined>>();
 	private readonly _waiting = new AbortController();
 
 	constructor(private readonly _engine: Engine) {
@@ -37,6 +47,28 @@ export class AudioOutput {
 				() => {}, // closed meanwhile
 			);
 		listenToUser(this._engine, ["pointerdown", "pointerup", "keydown"], resume, this._waiting.signal);
+	}
+
+	/**
+	 * Three minutes of music take 70 MB, and a level may have the same file in many places: equal ones are decoded once, as long as
+	 * somebody uses them.
+	 */
+	async decode(bytes: ArrayBuffer): Promise<AudioBuffer> {
+		const key = digest(bytes);
+		const known = await this._decoded.get(key);
+		const buffer = known?.deref();
+		if (buffer) {
+			return buffer;
+		}
+		const decoding = this.context.decodeAudioData(bytes);
+		this._decoded.set(
+			key,
+			decoding.then(
+				(decoded) => new WeakRef(decoded),
+				() => undefined,
+			),
+		);
+		return decoding;
 	}
 
 	/** Called after each frame, when all positions are up to date. */

@@ -82,7 +82,7 @@ export class Sound {
 		const output = findOutput(scene);
 		let buffer: AudioBuffer | null = null;
 		try {
-			buffer = (await output?.context.decodeAudioData(bytes)) ?? null;
+			buffer = (await output?.decode(bytes)) ?? null;
 		} catch (error) {
 			throw new Error(`"${url}" is not a sound that can be played`, { cause: error });
 		}

@@ -19,6 +19,7 @@ test("sounds come from where their node is, as the camera hears them", async () 
 	expect(heard.quiet[left]!).toBeLessThan(heard.everywhere[left]! / 5);
 	expect(Math.max(...heard.stopped)).toBeLessThan(0.001);
 	expect(heard.duration).toBeCloseTo(1, 2);
+	expect(heard.isShared).toBe(true);
 	expect(heard.states).toEqual(await page.call("states"));
 	expect(await page.call("tryRubbish")).toContain("is not a sound that can be played");
 	await page.close();

@@ -76,6 +76,7 @@ export async function tryPlace() {
 	listenFrom(engine, camera);
 	const node = new TransformNode("stream", scene);
 	const sound = await Sound.CreateAsync("tone", makeTone(), scene);
+	const another = await Sound.CreateAsync("same tone", makeTone(), scene);
 	sound.isSpatial = true;
 	sound.spatial!.attach(node);
 	sound.play({ loop: true });
@@ -116,6 +117,7 @@ export async function tryPlace() {
 		quiet,
 		stopped,
 		duration: sound.buffer!.duration,
+		isShared: another.buffer === sound.buffer,
 		states: [state, ended],
 	};
 }

@@ -190,6 +190,17 @@ export abstract class BaseParticleSystem {
 		}
 	}
 
+	/** As nodes are switched, for instance by films: whether it emits. */
+	isEnabled(): boolean {
+		return this.isStarted;
+	}
+
+	setEnabled(isEnabled: boolean): void {
+		if (isEnabled !== this.isStarted) {
+			isEnabled ? this.start() : this.stop();
+		}
+	}
+
 	/** Its mesh is disabled, so its particles are paused and hidden. */
 	get _isSwitchedOff(): boolean {
 		const { emitter } = this;

@@ -98,15 +98,20 @@ export class ConeParticleEmitter extends BaseEmitter {
 		return "ConeParticleEmitter";
 	}
 
+	/** Where all particles come from one point, it still has a direction for them. */
+	getRadius(): number {
+		return Math.max(this.radius, 1e-3);
+	}
+
 	/** From the tip to the open end. A cone as flat as a disc still has a height to go up. */
 	getHeight(): number {
-		return this.radius / Math.max(0.01, Math.tan(Math.min(Math.abs(this.angle), Math.PI) / 2));
+		return this.getRadius() / Math.max(0.01, Math.tan(Math.min(Math.abs(this.angle), Math.PI) / 2));
 	}
 
 	emit(position: Vector3, direction: Vector3): void {
 		const height = this.getHeight();
 		const along = this.emitFromSpawnPointOnly ? 1e-4 : 1 - Math.sqrt(Math.random()) * this.heightRange;
-		const out = this.radius * along * (1 - Math.random() * this.radiusRange);
+		const out = this.getRadius() * along * (1 - Math.random() * this.radiusRange);
 		const angle = Math.random() * Math.PI * 2;
 		position.set(out * Math.sin(angle), along * height, out * Math.cos(angle));
 		direction.copyFrom(position).normalize();

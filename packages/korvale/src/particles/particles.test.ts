@@ -167,6 +167,11 @@ const cases = [
 		(d: Vector3) => Math.abs(d.length() - 1) < 0.001,
 	],
 	[
+		Object.assign(new ConeParticleEmitter(), { radius: 0, angle: Math.PI / 2 }),
+		(p: Vector3) => p.length() < 0.01,
+		(d: Vector3) => d.y >= Math.SQRT1_2 - 0.001,
+	],
+	[
 		Object.assign(new CylinderParticleEmitter(), { radius: 2, height: 6, radiusRange: 0 }),
 		(p: Vector3) => Math.abs(Math.hypot(p.x, p.z) - 2) < 0.001 && Math.abs(p.y) <= 3,
 		(d: Vector3) => d.y === 0,

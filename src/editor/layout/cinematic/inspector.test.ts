@@ -1,4 +1,4 @@
-import { Animation, Color3, Color4, type PlainRecord, Vector2, Vector3 } from "korvale";
+import { Animation, Color3, Color4, type Mesh, type PlainRecord, Vector2, Vector3 } from "korvale";
 import { type CinematicTrack, isCinematicKeyCut } from "korvale-editor-tools";
 import { beforeEach, expect, test, vi } from "vitest";
 import { buildEveryKind } from "../../../../tests/support/every-kind.ts";
@@ -118,6 +118,7 @@ test("a new rotation's curves have room for half a turn, others for their larges
 test("every field of every key is edited, undone, redone and written, and the scene counts as saved", async () => {
 	const { editor, scene } = createSelectingEditor();
 	await buildEveryKind(scene, editor.layout.preview.clusteredLightContainer!);
+	(scene.getNodeById("ground") as Mesh).position.set(100, 0, 0);
 	scene.getNodeById("sphere")!.metadata = { offset: new Vector2(0, 0), tint: new Color4(0, 0, 0, 0) };
 	Object.defineProperty(scene.getNodeById("wind"), "sound", { value: { buffer: { duration: 2 }, play() {}, stop() {} } });
 	const session = new CinematicSession(editor as unknown as Editor);
@@ -143,6 +144,8 @@ test("every field of every key is edited, undone, redone and written, and the sc
 			editField(field, choose(field, convert ? convert.show(stored) : stored, editor), editor);
 			const after = read();
 			expect(after, `${title}: ${label}`).not.toBe(before);
+			// A crate that is pushed beside its middle spins.
+			expect(after.includes('"contactPoint":[100,0,0]')).toBe(label === "Mesh");
 			undo();
 			expect(read(), `undo of ${title}: ${label}`).toBe(before);
 			redo();

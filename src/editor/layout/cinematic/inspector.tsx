@@ -1,4 +1,4 @@
-import { Vector3 } from "korvale";
+import { type Node, Vector3 } from "korvale";
 import {
 	type AnyCinematicKey,
 	type CinematicGroup,
@@ -16,6 +16,7 @@ import { X } from "lucide-react";
 import { useLayoutEffect, useRef } from "react";
 import type { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { isColor3, isColor4, isVector2, isVector3 } from "../../../tools/guards/math.ts";
+import { hasForm, measureBelow } from "../../../tools/node/models.ts";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
 import { getObjectKey } from "../../../ui/object-key.ts";
@@ -144,6 +145,19 @@ const eventTypes: Record<string, { text: string; make(): EventData | undefined }
 	},
 };
 
+const middles = new WeakMap<EventData, Vector3>();
+
+/** Pushed anywhere else, a mesh spins. The contact point goes to its middle, unless the user has put it somewhere. */
+function aimAtMiddle(data: EventData): void {
+	const node = data.type === "apply-impulse" ? (data.mesh as unknown as Node | null) : null; // the field takes nodes
+	if (data.type === "apply-impulse" && data.contactPoint.equals(middles.get(data) ?? Vector3.Zero())) {
+		const box = node && (hasForm(node) ? node.getHierarchyBoundingVectors(false) : measureBelow(node));
+		const middle = box ? Vector3.Lerp(box.min, box.max, 0.5) : Vector3.Zero();
+		middles.set(data, middle);
+		data.contactPoint.copyFrom(middle);
+	}
+}
+
 const getEventRows = (edited: Edited): Row<CinematicKeyEvent>[] => {
 	const scene = edited.session.scene!; // the cinematic is shown in it
 	const { follow } = edited;
@@ -175,7 +189,7 @@ const getEventRows = (edited: Edited): Row<CinematicKeyEvent>[] => {
 					step: 0.01,
 					when: (data) => data.type === "apply-impulse" && !data.mesh,
 				},
-				{ kind: "entity", label: "Mesh", property: "mesh" as never, scene, when: hasType("apply-impulse") },
+				{ kind: "entity", label: "Mesh", property: "mesh" as never, scene, when: hasType("apply-impulse"), follow: aimAtMiddle },
 			],
 		),
 	];

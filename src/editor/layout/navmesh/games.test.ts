@@ -166,11 +166,14 @@ test("a crate stands in the way where the scene has it, not where it was when th
 		[0, 3],
 		[0, 3],
 	]);
+	crate.setEnabled(false);
+	const none = [
+		[0, 0],
+		[0, 0],
+	];
+	expect(await findDetours(yard, -300, 300)).toEqual(none);
 	crate.dispose();
-	expect(await findDetours(yard, -300, 300)).toEqual([
-		[0, 0],
-		[0, 0],
-	]);
+	expect(await findDetours(yard, -300, 300)).toEqual(none);
 });
 
 test("a scene that links to the yard finds the crate where the yard has it, wherever the link stands", async () => {

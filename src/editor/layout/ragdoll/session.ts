@@ -263,6 +263,10 @@ export class RagdollSession {
 			toast.warning("No bone of this model has a name that the template knows.");
 			return;
 		}
+		if (found.missing.length > 0) {
+			const description = "The template needs the names that Mixamo gives to bones. Add the others by hand.";
+			toast.warning(`No bone was found for: ${found.missing.join(", ")}.`, { description });
+		}
 		this._record.skeletonName = found.skeleton.name;
 		this._record.rootNodeId = found.rootNode.id;
 		this.configurations = found.runtimeConfiguration;

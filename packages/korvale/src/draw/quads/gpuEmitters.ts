@@ -83,8 +83,8 @@ export function writeEmitter(emitter: ParticleEmitter, values: Pick<VectorUnifor
 		values.write("low", minEmitBox.x, minEmitBox.y, minEmitBox.z);
 		values.write("high", maxEmitBox.x, maxEmitBox.y, maxEmitBox.z);
 	} else if (emitter instanceof ConeParticleEmitter) {
-		const { radius, radiusRange, heightRange, emitFromSpawnPointOnly } = emitter;
-		values.write("shape", radius, emitter.getHeight(), radiusRange, emitFromSpawnPointOnly ? -1 : heightRange);
+		const { radiusRange, heightRange, emitFromSpawnPointOnly } = emitter;
+		values.write("shape", emitter.getRadius(), emitter.getHeight(), radiusRange, emitFromSpawnPointOnly ? -1 : heightRange);
 	} else if (emitter instanceof CylinderParticleEmitter) {
 		values.write("shape", emitter.radius, emitter.height, emitter.radiusRange, emitter.directionRandomizer);
 	} else if (emitter instanceof SphereParticleEmitter) {

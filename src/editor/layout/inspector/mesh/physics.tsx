@@ -2,6 +2,7 @@ import { system } from "desktop-shell/page";
 import { type AbstractMesh, type PhysicsAggregate, PhysicsMotionType, type PhysicsShape, PhysicsShapeType } from "korvale";
 import { helpPages } from "../../../../tools/commands/help.ts";
 import { isGaussianSplattingPartProxyMesh } from "../../../../tools/guards/nodes.ts";
+import { hasForm, isModel } from "../../../../tools/node/models.ts";
 import { attachBody, BodyValues, createAggregate, createShape } from "../../../edits/body.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import { SwitchedOff } from "../../../fields/switched-off.ts";
@@ -51,6 +52,9 @@ const shapeOfType = (aggregate: PhysicsAggregate): ValueConversion => ({
 		type === aggregate.shape.type ? aggregate.shape : createShape(type, aggregate.transformNode as AbstractMesh), // the section is for meshes
 });
 
+/** Models with several materials have a mesh for each, below a node without a shape. */
+const isOneOfSeveralParts = ({ parent }: AbstractMesh) => parent !== null && isModel(parent) && parent.getChildren(hasForm).length > 1;
+
 const getBodyValues = (mesh: AbstractMesh) => mesh.physicsAggregate && new BodyValues(mesh.physicsAggregate.body);
 
 const tooltip = (
@@ -71,9 +75,23 @@ export const physicsRow: Row<AbstractMesh> = {
 	tooltip,
 	rows: [
 		{ kind: "switch", label: "Enabled", property: "physicsAggregate", convert: existence, follow: attachBody },
+		{
+			kind: "info",
+			text: ({ parent }) =>
+				`A part of "${parent!.name}" that falls by itself. "Merge meshes..." makes one mesh of all parts, and so one body.`, // `when` has looked
+			when: (mesh) => mesh.physicsAggregate !== null && isOneOfSeveralParts(mesh),
+		},
 		on(
 			(mesh) => mesh.physicsAggregate,
-			[{ kind: "divider" }, { kind: "list", label: "Shape Type", property: "shape", items: shapeTypes, convert: shapeOfType }],
+			[
+				{ kind: "divider" },
+				{ kind: "list", label: "Shape Type", property: "shape", items: shapeTypes, convert: shapeOfType },
+				{
+					kind: "info",
+					text: () => "While it moves, it is solid: nothing goes below this table or into this bucket.",
+					when: ({ shape, body }) => shape.type === PhysicsShapeType.MESH && body.getMotionType() !== PhysicsMotionType.STATIC,
+				},
+			],
 		),
 		on(getBodyValues, [
 			{ kind: "list", label: "Motion Type", property: "motionType", items: motionTypes },

@@ -410,6 +410,29 @@ describe("obstacles", () => {
 		expect(measureObstacle(door, "box").position).toEqual([50, 100, 0]);
 	});
 
+	test("close no more than a fence that stands askew", async () => {
+		const { addGround, addBox } = createLevel();
+		const { findPath, plugin } = await build([addGround(3000)]);
+		const fence = addBox([200, 20, 2000], [0, 100, 0]);
+		fence.rotation.set(0, Math.PI / 4, Math.PI / 2); // lies on its side
+		plugin.addObstacle(toObstacleShape({ id: "", enabled: true, type: "box", ...measureObstacle(fence, "box") })!);
+		const areStraight = [
+			[
+				[600, 0, 100],
+				[100, 0, -400],
+			],
+			[
+				[100, 0, 600],
+				[-400, 0, 100],
+			],
+			[
+				[400, 0, -400],
+				[-400, 0, 400],
+			],
+		].map(([from, to]) => findPath(from as Point, to as Point).length === 2);
+		expect(areStraight).toEqual([true, true, false]);
+	});
+
 	test("leave no hole, wherever they stand", async () => {
 		const { addGround } = createLevel();
 		const { plugin } = await build([addGround(4000)]);

@@ -149,6 +149,10 @@ test("what hangs under the head's joint belongs to the head, and models without 
 	const size = ({ entries }: ReturnType<typeof measure>) => entries.find(({ name }) => name === "Head")!.width!;
 	expect(size(measure(await load({ hasHelmet: true })))).toBeGreaterThan(1.4 * size(measure(await load())));
 	expect(computeMixamoRagdollTemplate(await load({ prefix: "x" }))).toBeNull();
+	const container = await load();
+	expect(computeMixamoRagdollTemplate(container)!.missing).toEqual([]);
+	container.skeletons[0]!.bones.find(({ name }) => name.endsWith("LeftUpLeg"))!.name = "UpperLeg.L";
+	expect(computeMixamoRagdollTemplate(container)!.missing).toEqual(["Left Up Leg"]);
 });
 
 test.each([

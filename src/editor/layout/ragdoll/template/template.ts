@@ -23,6 +23,8 @@ export interface RagdollTemplateResult {
 	/** The node in whose space the bones are. */
 	rootNode: TransformNode;
 	runtimeConfiguration: RagdollBodyConfiguration[];
+	/** Parts of the body for which no bone has the usual name. */
+	missing: string[];
 }
 
 /** If two bones have the same key, the first one is used. */
@@ -71,7 +73,8 @@ export function computeMixamoRagdollTemplate(
 	const distance = (a: Bone, b: Bone) => Math.hypot(...subtract(getBonePosition(a), getBonePosition(b)));
 	const hips = bones.get("hips")!; // looked for above
 	const reach = Math.max(...skeleton.bones.map((bone) => distance(hips, bone)));
-	const bodies = createBodies(getBodyDefinitions(options), bones, (a, b) => distance(a, b) < 0.2 * reach);
+	const definitions = getBodyDefinitions(options);
+	const bodies = createBodies(definitions, bones, (a, b) => distance(a, b) < 0.2 * reach);
 	distributeMasses(bodies, options.totalMass ?? 70);
 	const pointsCount = collectPoints(container.meshes, skeleton, rootNode, bodies);
 	for (const body of bodies) {
@@ -94,5 +97,11 @@ export function computeMixamoRagdollTemplate(
 		const { symmetricName } = bodies[index]!.definition;
 		return symmetricName ? [[entry, symmetricName] as const] : [];
 	});
-	return { skeleton, rootNode, runtimeConfiguration: mergeSymmetricConfigurations(entries, new Map(names)) };
+	const missing = definitions.filter((definition) => definition.enabled && !definition.bones.some((key) => bones.has(key)));
+	return {
+		skeleton,
+		rootNode,
+		runtimeConfiguration: mergeSymmetricConfigurations(entries, new Map(names)),
+		missing: missing.map(({ name }) => name),
+	};
 }
