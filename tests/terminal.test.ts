@@ -41,6 +41,14 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	await editor.click("Console");
 	await editor.click("Terminal");
 	expect(await answer("pwd")).toBe(editor.projectFolder);
+	// A shell that has ended is replaced by the next key.
+	await page.keyboard.type("exit\n");
+	const again = join(editor.projectFolder, "again");
+	const typeAgain = async () => {
+		await page.keyboard.type(`\ntouch ${again}\n`);
+		return existsSync(again);
+	};
+	await expect.poll(typeAgain, { interval: 500 }).toBe(true);
 	// Where the cursor stands behind an emoji.
 	expect(await answer("printf '\\U1F600\\e[6n' > /dev/tty; IFS=';' read -rsdR _ column; echo $column")).toBe("3");
 

@@ -5,6 +5,8 @@ import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebglAddon } from "@xterm/addon-webgl";
 import { type ITerminalOptions, Terminal } from "@xterm/xterm";
 import { system } from "desktop-shell/page";
+import { isWindows } from "../tools/os.ts";
+import { getClipboardUse } from "./clipboard-keys.ts";
 import { hasGpu } from "./gpu.ts";
 import { getControlBesideInputMethod } from "./input-method.ts";
 
@@ -179,15 +181,21 @@ export class TerminalView {
 		return control !== undefined;
 	}
 
-	/** Ctrl+C is for the shell. With Shift it copies, as in other terminals, where the browser would open its developer tools. */
+	/**
+	 * Ctrl+C is for the shell. With Shift it copies, as in other terminals, where the browser would open its developer tools. Returns
+	 * whether the key is for the program.
+	 */
 	private _copyByKey(event: KeyboardEvent): boolean {
-		const isCopy = event.ctrlKey && event.shiftKey && !event.altKey && event.code === "KeyC";
-		if (isCopy) {
+		const use = getClipboardUse(event, isWindows(), this._terminal.hasSelection());
+		if (use === "copy") {
 			event.preventDefault();
 			if (event.type === "keydown" && this._terminal.hasSelection()) {
 				void navigator.clipboard.writeText(this._terminal.getSelection());
+				if (!event.shiftKey) {
+					this._terminal.clearSelection(); // the next press is for the shell
+				}
 			}
 		}
-		return !isCopy;
+		return use === undefined;
 	}
 }

@@ -36,9 +36,15 @@ export function copyNode(editor: EditorWindow, node: Node, count: number): Node[
 
 /**
  * Adds clones of the objects, with all below them, under the target, or beside their sources without one. If the target itself was
- * copied, they also go there: below it, the next paste would copy them along.
+ * copied, they also go there: below it, the next paste would copy them along. `parentOf` tells where removed sources were.
  */
-export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[], target: Node | null, keepWorldTransform: boolean): void {
+export function pasteCopies(
+	editor: EditorWindow,
+	copied: readonly GraphObject[],
+	target: Node | null,
+	keepWorldTransform: boolean,
+	parentOf: (source: GraphObject) => Node | null = () => null,
+): void {
 	if (!copied.some((object) => isNode(object) || getKind(object)?.clone)) {
 		return; // an empty step would end redo
 	}
@@ -56,6 +62,9 @@ export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[]
 				const clone = cloneWithChildren(editor, object, { roots, clones, copies });
 				if (owner && clone) {
 					(clone as PlainRecord)[owner.property] = target;
+				}
+				if (isNode(clone)) {
+					clone.parent = parentOf(object) ?? clone.parent;
 				}
 				if (!parent || !isNode(clone)) {
 					continue;

@@ -32,6 +32,7 @@ test("files are what their names say", async () => {
 	await check("a.exr", makeExr(2, 1, gray));
 	await check("a.png", await makeBoastful(4));
 	await check("a.gltf", "{}");
+	await check("license.html", "<!doctype html><h1>License</h1>");
 	await check("a.bin", "<\u0001");
 });
 

@@ -31,7 +31,7 @@ async function readBeginning(path: string): Promise<string> {
 export async function checkContent(path: string, measure: Measure): Promise<void> {
 	const refuse = (reason: string) => new Error(`"${basename(path)}" ${reason}`);
 	const beginning = await readBeginning(path);
-	if (webPage.test(beginning)) {
+	if (webPage.test(beginning) && !/\.html?$/i.test(path)) {
 		throw refuse("is a web page");
 	}
 	if (imageExtensions.test(path)) {

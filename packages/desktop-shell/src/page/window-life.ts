@@ -31,7 +31,9 @@ export function keepPage(page: PageWindow): void {
 		}
 	});
 	listenIn(page, "contextmenu", (event) => {
-		if (!isTextInput(event.composedPath()[0]) && page.getSelection()?.isCollapsed !== false) {
+		// Terminals put their text field below the pointer only now.
+		const below = page.document.elementFromPoint(event.clientX, event.clientY) ?? undefined;
+		if (![event.composedPath()[0], below].some(isTextInput) && page.getSelection()?.isCollapsed !== false) {
 			event.preventDefault();
 		}
 	});

@@ -1,6 +1,6 @@
 import type { Node } from "korvale";
 import { isDisposed } from "../../../tools/disposed.ts";
-import { isNode } from "../../../tools/guards/nodes.ts";
+import { isAbstractMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
 import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
@@ -8,14 +8,18 @@ import { pasteTransform } from "../../edits/paste-transform.ts";
 import { isPresent } from "../../edits/scene-order.ts";
 import type { GraphObject } from "../../graph-object.ts";
 
+const listAlive = <T extends object>(objects: readonly WeakRef<T>[]) => objects.flatMap((object) => object.deref() ?? []);
+
 const listWeakly = <T extends object>(objects: readonly T[]) => objects.map((object) => new WeakRef(object));
 
 /**
- * Objects, cut nodes and transforms that were copied in this window. The system's clipboard isn't used. Only what is still in the
- * scene can be pasted, so the references are weak: an object of a game would keep all of that in memory.
+ * Objects, cut nodes and transforms that were copied in this window. The system's clipboard isn't used. References are weak: an
+ * object of a game would keep all of that in memory.
  */
 export class NodeClipboard {
 	private _copied: WeakRef<GraphObject>[] = [];
+	/** Removed nodes don't know theirs any more. */
+	private _parents = new WeakMap<GraphObject, Node>();
 	private _cut: WeakRef<GraphObject>[] = [];
 	private _transformSource: WeakRef<Node>[] = [];
 
@@ -31,6 +35,7 @@ export class NodeClipboard {
 
 	copy(objects: GraphObject[]): void {
 		this._copied = listWeakly(objects);
+		this._parents = new WeakMap(objects.flatMap((object) => (isNode(object) && object.parent ? [[object, object.parent]] : [])));
 		this._cut = [];
 	}
 
@@ -48,11 +53,16 @@ export class NodeClipboard {
 	 * target, cut nodes go to the top level and stay where they are seen, and clones are added beside their sources.
 	 */
 	paste(target: Node | null, keepWorldTransform: boolean): void {
-		const [cut, copied] = [this._listPresent(this._cut), this._listPresent(this._copied)];
+		const isThere = (object: GraphObject) => this._isPresent(object) || this._isRemovedAlone(object);
+		const [cut, copied] = [this._listPresent(this._cut), listAlive(this._copied).filter(isThere)];
 		if (cut.length > 0) {
 			pasteCutNodes(this._editor, cut.filter(isNode), target, keepWorldTransform || !target);
 		} else if (copied.length > 0) {
-			pasteCopies(this._editor, copied, target, keepWorldTransform);
+			const parentOf = (object: GraphObject) => {
+				const parent = this._isPresent(object) ? undefined : this._parents.get(object);
+				return parent && this._isPresent(parent) ? parent : null;
+			};
+			pasteCopies(this._editor, copied, target, keepWorldTransform, parentOf);
 		} else if (!this.isEmpty) {
 			toast.warning("Nothing was pasted: what you copied or cut is not in this scene any more.");
 		}
@@ -67,8 +77,18 @@ export class NodeClipboard {
 
 	/** Between copying and pasting, objects may have been removed, or another scene opened. */
 	private _listPresent<T extends GraphObject>(objects: readonly WeakRef<T>[]): T[] {
-		return objects
-			.flatMap((object) => object.deref() ?? [])
-			.filter((object) => (isNode(object) ? isPresent(this._editor, object) : !isDisposed(object)));
+		return listAlive(objects).filter((object) => this._isPresent(object));
+	}
+
+	private _isPresent(object: GraphObject): boolean {
+		return isNode(object) ? isPresent(this._editor, object) : !isDisposed(object);
+	}
+
+	/** Lights, cameras and groups can be copied though they were removed. Copies of meshes would need what went with these. */
+	private _isRemovedAlone(object: GraphObject): boolean {
+		const { scene } = this._editor.layout.preview;
+		return (
+			isNode(object) && !object.isDisposed() && object.getScene() === scene && ![object, ...object.getDescendants()].some(isAbstractMesh)
+		);
 	}
 }

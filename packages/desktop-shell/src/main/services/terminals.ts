@@ -7,6 +7,7 @@ import { drainTerminal } from "./drain-terminal.ts";
 import { findProgram } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { startWithoutTerminal, type TerminalProcess } from "./plain-terminal.ts";
+import { wouldStopOutput } from "./stop-key.ts";
 import { TerminalOutput } from "./terminal-output.ts";
 
 interface TerminalRequest {
@@ -36,6 +37,7 @@ class Terminal implements PageResource {
 	constructor(
 		private readonly reaper: ProcessReaper,
 		private readonly pty: TerminalProcess,
+		private readonly isShell: boolean,
 	) {
 		if (pty.pid > 0) {
 			reaper.watch(pty.pid);
@@ -48,7 +50,9 @@ class Terminal implements PageResource {
 	}
 
 	write(text: string): void {
-		this.pty.write(text);
+		if (!this.isShell || !wouldStopOutput(this.pty, text)) {
+			this.pty.write(text);
+		}
 	}
 
 	resize(columns: number, rows: number): void {
@@ -147,7 +151,7 @@ export function createTerminals(reaper: ProcessReaper): HandlersOf<"terminals"> 
 			}
 			// Of a program that is missing, the module for terminals says nothing that a user understands.
 			const pty = startProgram(file && !found ? undefined : spawn, program, { ...request, cwd });
-			const terminal = page.own(id, new Terminal(reaper, pty));
+			const terminal = page.own(id, new Terminal(reaper, pty, interactive && !file));
 			// The first output is sent after the answer to this request.
 			const output = page.own(id, new TerminalOutput(page, id, pty));
 			pty.onExit(({ exitCode }) => {
