@@ -5,6 +5,7 @@ import { isClusteredLightContainer } from "../tools/guards/nodes.ts";
 import { canBeClustered, findLightCluster, getAllLights } from "../tools/light/cluster.ts";
 import { updatePointLightShadowMapRenderListPredicate } from "../tools/light/shadows.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
+import { keepSize } from "../tools/node/parent-space.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
@@ -44,6 +45,7 @@ function configureAddedLight<T extends Light>(light: T, parent?: Node): T {
 		parent.addLight(light);
 	} else {
 		light.parent = parent ?? null;
+		keepSize(light);
 	}
 	return light;
 }

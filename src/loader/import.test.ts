@@ -319,3 +319,15 @@ test("a sun and a sky that were taken along as files light the scene to which th
 	expect(scene.materials.map(({ uniqueId }) => uniqueId)).toEqual([material.uniqueId]);
 	expect(meshes[0]!.material).toBe(scene.materials[0]);
 });
+
+test("cameras of a model see as far in centimetres as their file says in metres", async () => {
+	const { editor, scene } = createSceneEditor();
+	const cameras = [
+		{ type: "perspective", perspective: { yfov: 0.7, znear: 0.1, zfar: 50 } },
+		{ type: "orthographic", orthographic: { xmag: 2, ymag: 1, znear: 0, zfar: 9 } },
+	];
+	const views = { asset: { version: "2.0" }, scene: 0, scenes: [{ nodes: [0, 1] }], nodes: [{ camera: 0 }, { camera: 1 }], cameras };
+	writeFileSync(inProject("views.gltf"), JSON.stringify(views));
+	const [near, flat] = (await loadImportedSceneFile(scene, inProject("views.gltf"), editor))!.cameras;
+	expect([near!.minZ, near!.maxZ, near!.orthoLeft, flat!.maxZ, flat!.orthoLeft, flat!.orthoTop]).toEqual([10, 5000, null, 900, -200, 100]);
+});

@@ -38,6 +38,9 @@ import { readModel } from "./read-model.ts";
 /** Centimetres, the editor's unit, in a metre. */
 const unitsPerMeter = 100;
 
+/** What a camera measures in the world, whatever its parent's scale is. */
+const cameraLengths = ["minZ", "maxZ", "orthoLeft", "orthoRight", "orthoBottom", "orthoTop"] as const;
+
 /** Resolves with null when the scene is disposed first: its loads never settle. */
 function untilSceneEnds<T>(scene: Scene, work: Promise<T>): Promise<T | null> {
 	return new Promise((resolve, reject) => {
@@ -126,6 +129,11 @@ async function load(scene: Scene, path: string, editor: EditorWindow, onMissing?
 	if (root) {
 		root.scaling.scaleInPlace(unitsPerMeter);
 		root.name = paths.basename(path);
+		for (const camera of loaded.cameras) {
+			for (const length of cameraLengths.filter((length) => camera[length] !== null)) {
+				camera[length]! *= unitsPerMeter;
+			}
+		}
 	}
 	if (extension === ".glb" || extension === ".gltf") {
 		convertGltfToLeftHanded(loaded);

@@ -4,6 +4,7 @@ import { NodeParticleSystemSetMesh } from "../../kinds/particles/node-particle-s
 import { readNumberedFile } from "../../project/numbered-files.ts";
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
+import { keepSize } from "../../tools/node/parent-space.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
@@ -15,6 +16,7 @@ import { expectArrival } from "./late-arrival.ts";
 export async function loadImportedParticleSystemFile(scene: Scene, target: AbstractMesh, path: string): Promise<NodeParticleSystemSetMesh> {
 	const record = await readNumberedFile(path);
 	const mesh = giveNewIds(new NodeParticleSystemSetMesh(paths.basename(path, paths.extname(path)), scene, target));
+	keepSize(mesh);
 	try {
 		await mesh.buildNodeParticleSystemSet(record);
 		return mesh;

@@ -43,12 +43,16 @@ test("a lamp of a model in metres casts the shadows of what stands within its ra
 	Object.assign(light, { parent: root, range: 10, unitsPerMeter: 1 });
 	const map = new ShadowGenerator(64, light).getShadowMap()!;
 	limitShadowsByRange(scene);
-	const casts = [900, 1100].map((distance) => {
-		const box = MeshBuilder.CreateBox("box", {}, scene);
-		box.position.x = distance;
+	const casts = [
+		[900, 1],
+		[1100, 1],
+		[1100, 300],
+	].map(([distance, size]) => {
+		const box = MeshBuilder.CreateBox("box", { size: size! }, scene);
+		box.position.x = distance!;
 		return map.renderListPredicate?.(box);
 	});
-	expect(casts).toEqual([true, false]);
+	expect(casts).toEqual([true, false, true]);
 });
 
 test("the inspector lets go of what an undo has taken away, whatever it is", () => {

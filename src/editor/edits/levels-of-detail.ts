@@ -18,6 +18,10 @@ const copyLevels = (mesh: Mesh): LevelOfDetail[] => mesh.getLODLevels().map((lev
 function setLevels(mesh: Mesh, levels: readonly LevelOfDetail[]): void {
 	for (const level of copyLevels(mesh)) {
 		mesh.removeLODLevel(level.mesh);
+		if (level.mesh && !levels.some((other) => other.mesh === level.mesh)) {
+			// On its own again, it stays where it was drawn.
+			applyNodeParentingConfiguration(level.mesh, getNodeParentingConfiguration(mesh));
+		}
 	}
 	for (const level of levels) {
 		if (!level.mesh?.isDisposed()) {

@@ -52,7 +52,10 @@ test("dropped meshes become levels by their detail, at even distances, and undo 
 	];
 	expect(describeLevels(fine)).toEqual(levels);
 	expect([middle.parent, middle.position.x]).toEqual([null, 0]);
+	fine.parent = book;
+	fine.position.x = 7;
 	removeLevel(fine, coarse);
+	expect([coarse.parent, coarse.position.x]).toEqual([book, 7]);
 	expect(describeLevels(fine)).toEqual([
 		[null, 1400],
 		["middle", 700],

@@ -1,6 +1,6 @@
 import type { Node, Quaternion, Vector3 } from "korvale";
 import { isArcRotateCamera, isMesh } from "../../tools/guards/nodes.ts";
-import { inParentSpace, writeInSpaceOf } from "../../tools/node/parent-space.ts";
+import { getWorldScale, inParentSpace, writeInSpaceOf } from "../../tools/node/parent-space.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
 import { rotateByEulerAngles } from "../timeline/animated-value.ts";
 import { runEdit } from "./edit.ts";
@@ -15,8 +15,6 @@ type Transform = { [K in (typeof vectors)[number]]?: Vector3 } & { rotationQuate
 const isOtherOrder = (a: number, b: number): boolean => Math.max(a, b) > 10 * Math.min(a, b);
 
 const hasShape = (node: Node): boolean => isMesh(node) && node.geometry !== null;
-
-const scaleOf = (parent: Node | null): number => Math.cbrt(Math.abs(parent?.getWorldMatrix().determinant() ?? 1));
 
 /**
  * Copies the transform of one node to another, as far as both kinds have its members. Models measure in metres, below a node that
@@ -35,7 +33,11 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 		}
 	};
 	const place = () => {
-		copy("position", "rotation", "direction");
+		copy("position");
+		if (isArcRotateCamera(target)) {
+			return; // it goes on looking at its target
+		}
+		copy("rotation", "direction");
 		// A node with a quaternion ignores its Euler angles.
 		const rotation = source.rotationQuaternion ?? (target.rotationQuaternion && source.rotation?.toQuaternion());
 		if (rotation && target.rotationQuaternion !== undefined) {
@@ -49,7 +51,7 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 		putBack = rememberTransform(target);
 		const [from, to] = [source.scaling?.length(), target.scaling?.length()];
 		const keepsSize = from && to && isOtherOrder(from, to) && !(hasShape(source) && hasShape(target));
-		if (isOtherOrder(scaleOf(source.parent), scaleOf(target.parent)) && !source.isDescendantOf(target)) {
+		if (isOtherOrder(getWorldScale(source.parent), getWorldScale(target.parent)) && !source.isDescendantOf(target)) {
 			writeInSpaceOf(source.parent, target, place);
 		} else {
 			place();

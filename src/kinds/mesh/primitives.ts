@@ -2,6 +2,7 @@ import { Mesh, MeshBuilder, type Node, type PlainRecord, type Scene } from "korv
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { addCaster } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
+import { keepSize } from "../../tools/node/parent-space.ts";
 import type { AddCommand } from "../kind.ts";
 import { createShapeRecord, type ShapeType } from "./shapes.ts";
 
@@ -36,6 +37,7 @@ function configureAddedMesh(mesh: Mesh, parent?: Node): Mesh {
 	mesh.receiveShadows = true;
 	giveNewIds(mesh);
 	mesh.parent = parent ?? null;
+	keepSize(mesh);
 	if (mesh.geometry) {
 		giveNewIds(mesh.geometry);
 		addCaster(mesh);

@@ -14,8 +14,10 @@ import {
 	type ObjectLists,
 	Quaternion,
 	type Skeleton,
+	type TargetCamera,
 	type TransformNode,
 	Vector3,
+	writeRotation,
 } from "korvale";
 import { isAbstractMesh, isAnyTransformNode, isCamera, isLight } from "../../tools/guards/nodes.ts";
 import { axisNames, getRootMirror, type Mirror } from "./mirror.ts";
@@ -245,10 +247,6 @@ function rememberView(camera: Camera): () => void {
 		) as [Vector3, Vector3];
 		const rotation = Quaternion.FromRotationMatrix(Matrix.LookAt(Vector3.Zero(), forward, up).inverse());
 		camera.position = Vector3.TransformPoint(transform.getTranslation(), toParent);
-		if ("rotationQuaternion" in camera && camera.rotationQuaternion) {
-			camera.rotationQuaternion = rotation;
-		} else {
-			camera.rotation = rotation.toEulerAngles();
-		}
+		writeRotation(camera as TargetCamera, rotation); // it has a rotation
 	};
 }

@@ -205,6 +205,17 @@ test("a model of several parts, or on a node without a form, is placed whole", a
 		expect.objectContaining({ editorSourceAsset: "assets/house.obj" }),
 	]);
 	expect([body!.name, body!.position.z, body!.parent]).toEqual(["body", 0, root]);
+
+	const town = new TransformNode("town", scene);
+	town.scaling.set(100, 100, 100);
+	loaded.transformNodes = [];
+	loaded.meshes = ["walls", "roof"].map((name) => MeshBuilder.CreateBox(name, {}, scene));
+	loaded.meshes[1]!.position.y = 300;
+	await call("instantiate_mesh_asset", { path: "assets/house.obj", parentName: "town", position: [7, 0, 0] });
+	expect(loaded.meshes.map(({ position, scaling }) => [position.asArray(), scaling.x])).toEqual([
+		[[7, 0, 0], 0.01],
+		[[7, 3, 0], 0.01],
+	]);
 });
 
 test("an animation of a node plays in a group of its own, whatever order its keys have", async () => {

@@ -3,6 +3,7 @@ import { type AbstractMesh, type AssetContainer, type Node, type Scene, type Tra
 import { reloadAsset } from "../../assets/reload.ts";
 import { listNamedFiles } from "../../loader/named-files.ts";
 import { linkToSourceAsset, listFollowedModels } from "../../project/reload/meshes.ts";
+import { keepSize } from "../../tools/node/parent-space.ts";
 import { type assetsTools, assetTypes } from "../descriptions/assets.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
 import { checkIsThere, resolveOptionalParent, toNodeSummary } from "../objects.ts";
@@ -71,9 +72,13 @@ const preview: MCPToolHandler = async (_scene, { path }) => {
 const listImported = ({ meshes, transformNodes, lights }: AssetContainer): Node[] => [...meshes, ...transformNodes, ...lights];
 
 /** A model of several parts stays together. */
-function moveTogether(roots: readonly Node[], parent: Node | null, offset?: Vector3): void {
+function moveTogether(roots: readonly Node[], parent: Node | null, { position }: TransformNode, target: Vector3 | null): void {
 	for (const root of roots) {
 		root.parent = parent;
+		keepSize(root);
+	}
+	const offset = target?.subtract(position);
+	for (const root of roots) {
 		if (offset && "position" in root && root.position instanceof Vector3) {
 			root.position.addInPlace(offset);
 		}
@@ -103,7 +108,7 @@ const instantiate: MCPToolHandler = async (scene, { path, name, position, ...nam
 			linkToSourceAsset(root, paths.relative(getProjectFolder(), absolute));
 		}
 		root.name = name || root.name;
-		moveTogether(roots, parent, target?.subtract(root.position));
+		moveTogether(roots, parent, root, target);
 		showChanged(editor, root);
 	}
 	return { rootNodeId: root?.id ?? null, createdNodes: nodes.map(toNodeSummary), ...(missing.length > 0 && { missing }) };

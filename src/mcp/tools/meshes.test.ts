@@ -134,6 +134,9 @@ test("a mesh is measured below a scaled parent, and together with its children",
 	new TransformNode("big", window.scene).scaling.set(2, 2, 2);
 	call("create_primitive_mesh", { type: "box", name: "box", parentName: "big" });
 	call("create_primitive_mesh", { type: "box", parentName: "box", position: [100, 0, 0] });
+	for (const { scaling } of window.scene.meshes) {
+		scaling.set(1, 1, 1);
+	}
 	expect(call("get_mesh_bounding_info", { nodeName: "box" })).toEqual({
 		local: { min: [-50, -50, -50], max: [50, 50, 50], center: [0, 0, 0], size: [100, 100, 100] },
 		world: { min: [-100, -100, -100], max: [100, 100, 100], center: [0, 0, 0], size: [200, 200, 200] },

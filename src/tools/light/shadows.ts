@@ -10,7 +10,13 @@ export function updatePointLightShadowMapRenderListPredicate(light: Light): void
 	}
 	shadowMap.renderListPredicate = (mesh) => {
 		const isSplat: boolean = isAnyGaussianSplattingMesh(mesh);
-		return !isSplat && Vector3.Distance(mesh.getAbsolutePosition(), light.getAbsolutePosition()) <= light.worldRange;
+		if (isSplat) {
+			return false;
+		}
+		const { minimumWorld, maximumWorld } = mesh.getBoundingInfo().boundingBox;
+		const position = light.getAbsolutePosition();
+		const nearest = Vector3.Minimize(Vector3.Maximize(position, minimumWorld), maximumWorld);
+		return Vector3.Distance(nearest, position) <= light.worldRange;
 	};
 }
 

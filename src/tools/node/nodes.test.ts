@@ -12,6 +12,7 @@ import {
 	Vector3,
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
+import { rotateByEulerAngles } from "../../editor/timeline/animated-value.ts";
 import { isLight } from "../guards/nodes.ts";
 import { isNodeLocked, isNodeSerializable, setNodeSerializable } from "./metadata.ts";
 import { carry } from "./parent-space.ts";
@@ -78,6 +79,9 @@ test("a node keeps its place in the world under a new parent, and goes back", ()
 		applyNodeParentingConfiguration(node, before);
 		expectNear(node.getWorldMatrix().asArray(), world);
 		expectNear(aimOf(node), aim);
+		rotateByEulerAngles(node, "rotation.y");
+		applyNodeParentingConfiguration(node, before);
+		expectNear(node.getWorldMatrix().asArray(), world);
 		carry(node, null);
 		expect(node.parent).toBeNull();
 	}

@@ -8,6 +8,8 @@ import { getAngles } from "../../editor/layout/inspector/euler-angles.ts";
 import type { DropPoint } from "../../editor/layout/preview/drops/drops.ts";
 import { dropRows } from "../../editor/layout/preview/drops/rows.ts";
 import type { Editor } from "../../editor/main.tsx";
+import { addPointLight } from "../../kinds/light.ts";
+import { addBoxMesh } from "../../kinds/mesh/primitives.ts";
 import { sceneHandlers } from "../../mcp/tools/scene.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { clearUndoRedo, redo, undo } from "../undoredo.ts";
@@ -167,4 +169,25 @@ test("a move to another parent is taken back to the right place, wherever an age
 	expect([positionOf(box), box.parent]).toEqual([before, yard]);
 	undo();
 	expect([positionOf(box), box.parent]).toEqual([before, null]);
+});
+
+test("what is added below an imported model has the size and offset in the world that it has elsewhere", () => {
+	const model = new TransformNode("model", window.scene);
+	model.scaling.set(100, 100, 100);
+	model.rotation.set(1, 2, 3);
+	const box = addBoxMesh(window.editor, model);
+	const lamp = addPointLight(window.editor, model);
+	expect([box.scaling, lamp.position].map((value) => value.asArray())).toEqual([
+		[0.01, 0.01, 0.01],
+		[1, 1, 1],
+	]);
+});
+
+test("an orbiting camera goes on looking at its target when it is given the place of an imported part", () => {
+	const camera = makeOrbit();
+	const part = makeModel();
+	part.rotationQuaternion.set(1, 0, 0, 0);
+	pasteTransform(part, camera);
+	expect([positionOf(camera), camera.rotationQuaternion]).toEqual([[0, 0, 0], null]);
+	expect(look(camera)).toEqual(round(camera.target.clone().normalize()));
 });

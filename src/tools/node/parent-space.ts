@@ -1,4 +1,4 @@
-import { Matrix, type Node, Quaternion, Vector3 } from "korvale";
+import { Matrix, type Node, Quaternion, Vector3, writeRotation } from "korvale";
 import { toast } from "../../ui/toaster.tsx";
 import { isAbstractMesh, isAnyTransformNode, isArcRotateCamera, isNode } from "../guards/nodes.ts";
 import { findShownNode, getSiblings } from "../scene/contents.ts";
@@ -106,8 +106,7 @@ export function carry(node: Node, parent: Node | null): void {
 		Vector3.TransformDirection(direction, matrix, direction).normalize().scaleInPlace(length);
 	}
 	if (rotation) {
-		const turned = turn(rotationQuaternion ?? rotation.toQuaternion(), matrix);
-		rotationQuaternion ? rotationQuaternion.copyFrom(turned) : turned.toEulerAnglesToRef(rotation);
+		writeRotation({ rotation, rotationQuaternion }, turn(rotationQuaternion ?? rotation.toQuaternion(), matrix));
 	}
 }
 
@@ -119,6 +118,20 @@ function turn(rotation: Quaternion, matrix: Matrix): Quaternion {
 }
 
 const worldOf = (node: Node | null): Matrix => node?.getWorldMatrix() ?? new Matrix();
+
+/** How large a unit of a node's space is in the world: 100 below an imported model, which counts metres. Never 0. */
+export function getWorldScale(node: Node | null): number {
+	const scale = Math.cbrt(Math.abs(worldOf(node).determinant())) || 1;
+	return Number(scale.toPrecision(9)); // rotations leave traces in the last digits, which would come into files
+}
+
+/** For new nodes that were just given a parent: their size and offset in the world are as they would be without it. */
+export function keepSize(node: Node): void {
+	const { position, scaling } = node as Placed;
+	for (const size of [position, scaling]) {
+		size?.scaleInPlace(1 / getWorldScale(node.parent));
+	}
+}
 
 /** From the space of the previous parent into that of the new one. */
 function changeParent(node: Node, parent: Node | null): Matrix {

@@ -1,4 +1,4 @@
-import type { Node, Quaternion, TransformNode, Vector3 } from "korvale";
+import { type Node, type Quaternion, type TransformNode, type Vector3, writeRotation } from "korvale";
 import { isArcRotateCamera } from "../guards/nodes.ts";
 
 /** The parent of a node, and its transform relative to that. Members that its kind doesn't have are missing here, too. */
@@ -27,16 +27,18 @@ export function getNodeParentingConfiguration(node: Node): NodeParentingConfigur
 }
 
 export function applyNodeParentingConfiguration(node: Node, configuration: NodeParentingConfiguration): void {
-	node.parent = configuration.parent;
+	const { parent, position, target, rotation, rotationQuaternion = rotation } = configuration;
+	node.parent = parent;
 	const placed = node as Placed;
-	for (const member of members) {
+	for (const member of ["position", "scaling", "direction"] as const) {
 		const stored = configuration[member];
 		if (stored) {
-			// Both sides hold the same kind of value under one name.
-			(placed[member] as Vector3 | undefined)?.copyFrom(stored as Vector3);
+			placed[member]?.copyFrom(stored);
 		}
 	}
-	const { position, target } = configuration;
+	if (rotationQuaternion && placed.rotation) {
+		writeRotation(placed as TransformNode, rotationQuaternion);
+	}
 	if (isArcRotateCamera(node) && position && target) {
 		node.setTarget(target);
 		node.setPosition(position);

@@ -115,6 +115,19 @@ describe("a free camera", () => {
 		expect(camera.position.x).toBeCloseTo(100, 0);
 		expect(camera.rotation.y).toBeCloseTo(1, 2);
 	});
+
+	test("flies as far in the world below a model in metres", () => {
+		const model = new TransformNode("model", scene);
+		model.scaling.set(100, 100, 100);
+		const camera = new FreeCamera("camera", Vector3.Zero(), scene);
+		camera.parent = model;
+		scene.useConstantAnimationDeltaTime = true;
+		camera.cameraDirection.x = 100;
+		for (let frame = 0; frame < 200; frame++) {
+			scene.render();
+		}
+		expect(camera.globalPosition.x).toBeCloseTo(100, 0);
+	});
 });
 
 describe("an orbiting camera", () => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { MeshBuilder, NullEngine, Scene, TransformNode, Vector3 } from "../index.ts";
+import { Mesh, MeshBuilder, NullEngine, Scene, TransformNode, Vector3 } from "../index.ts";
 
 function makeRoom() {
 	const scene = new Scene(new NullEngine());
@@ -77,4 +77,12 @@ test("a shape that collides in place of its mesh only counts while that collides
 	expect(go()).toBe(85);
 	wall.checkCollisions = false;
 	expect(go()).toBe(400);
+});
+
+test("the root of a figure without geometry is as large as what hangs below it", () => {
+	const { scene, hero } = makeRoom();
+	const root = new Mesh("root", scene);
+	hero.parent = root;
+	root.moveWithCollisions(new Vector3(400, 0, 0));
+	expect(root.position.x).toBeCloseTo(65, 0);
 });

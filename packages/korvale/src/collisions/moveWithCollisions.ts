@@ -15,10 +15,11 @@ const nearest = new Vector3();
 
 /**
  * Moves a mesh in world space until it collides with a mesh with `checkCollisions`, and slides along surfaces that it meets at an
- * angle. Its shape is the ellipsoid that fills its bounding box.
+ * angle. Its shape is the ellipsoid that fills its bounding box, or that of all below it if it has no geometry.
  */
 export function moveWithCollisions(mover: AbstractMesh, offset: Vector3): void {
-	const { minimumWorld: low, maximumWorld: high } = mover.getBoundingInfo().boundingBox;
+	// The root of an imported figure has no shape of its own.
+	const { min: low, max: high } = mover.getHierarchyBoundingVectors(mover.getTotalVertices() === 0);
 	const radii = high.subtract(low).scale(0.5);
 	radii.set(Math.max(radii.x, minRadius), Math.max(radii.y, minRadius), Math.max(radii.z, minRadius));
 	const start = Vector3.Lerp(low, high, 0.5);

@@ -20,6 +20,7 @@ import {
 	Vector3,
 } from "../index.ts";
 import { getPhysicsBodies } from "./physicsBody.ts";
+import { BodyCopy } from "./simulation/bodyCopy.ts";
 import { getPhysicsLibrary } from "./simulation/library.ts";
 
 let scene: Scene;
@@ -512,4 +513,21 @@ test("a lift that grows while it rises carries its passenger", () => {
 		lift.scaling.x += 0.005;
 	});
 	expect(box.position.x).toBeGreaterThan(60);
+});
+
+test("a body becomes larger with its parent, and goes on as it is while that rotates", () => {
+	addGround();
+	const group = new TransformNode("group", scene);
+	const box = addBox();
+	box.parent = group;
+	box.position.y = 150;
+	new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 });
+	run(1);
+	expect(box.getAbsolutePosition().y).toBeCloseTo(50, 0);
+	group.scaling.set(2, 2, 2);
+	run(1);
+	expect(box.getAbsolutePosition().y).toBeCloseTo(100, 0);
+	const build = vi.spyOn(BodyCopy.prototype as unknown as { build(): void }, "build"); // private
+	run(0.1, 60, () => void (group.rotation.y += 0.1));
+	expect(build).not.toHaveBeenCalled();
 });

@@ -9,5 +9,6 @@ export { readPointerPosition } from "./scenePointer.ts";
 export type { MeshPredicate, TrianglePredicate } from "./services.ts";
 export { readTransformRecord, TransformNode } from "./transformNode.ts";
 export type { DefaultEnvironmentOptions, DefaultSkyboxOptions } from "./viewerHelpers.ts";
+export { writeRotation } from "./writeRotation.ts";
 
 import "./viewerHelpers.ts";

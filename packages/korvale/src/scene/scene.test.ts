@@ -176,6 +176,9 @@ describe("world matrices", () => {
 		expectNear(box.getAbsolutePosition(), 7, 8, 9);
 		box.lookAt(new Vector3(7, 8, 20));
 		expectNear(box.forward, 0, 0, 1);
+		crane.scaling.x = -2;
+		box.lookAt(box.getAbsolutePosition().add(new Vector3(0, 0, 9)));
+		expectNear(box.forward, 0, 0, 1);
 	});
 
 	test.each<{ name: string; change: (box: TransformNode) => void }>([

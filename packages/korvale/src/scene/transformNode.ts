@@ -10,6 +10,7 @@ import { links, Node } from "./node.ts";
 import { readNodeRecord } from "./nodeRecord.ts";
 import type { ListName } from "./objectLists.ts";
 import type { Scene } from "./scene.ts";
+import { writeRotation } from "./writeRotation.ts";
 
 const scratchRotation = new Quaternion();
 const local = new Matrix();
@@ -227,24 +228,17 @@ export class TransformNode extends Node {
 		const own = before ? before.matrix.inverse().multiply(before.isPivot ? wanted.multiply(before.matrix) : wanted) : wanted;
 		const rotation = new Quaternion();
 		own.decompose(this.scaling, rotation);
-		if (this.rotationQuaternion) {
-			this.rotationQuaternion.copyFrom(rotation);
-		} else {
-			rotation.toEulerAnglesToRef(this.rotation);
-		}
+		writeRotation(this, rotation);
 		this._setOrigin(wanted.getTranslation());
 	}
 
 	/** Rotates the node so that its forward axis points to a point in world space. */
 	lookAt(target: Vector3): void {
-		const worldRotation = Quaternion.FromRotationMatrix(Matrix.LookAt(this.getAbsolutePosition(), target, Vector3.Up()).inverse());
-		const parentRotation = this.parent ? Quaternion.FromRotationMatrix(this.parent.getWorldMatrix()) : Quaternion.Identity();
-		const rotation = parentRotation.inverse().multiply(worldRotation);
-		if (this.rotationQuaternion) {
-			this.rotationQuaternion.copyFrom(rotation);
-		} else {
-			rotation.toEulerAnglesToRef(this.rotation);
-		}
+		// In the space of the parent, which may be mirrored.
+		const toParent = (this.parent?.getWorldMatrix() ?? new Matrix()).inverse();
+		const [eye, point] = [this.getAbsolutePosition(), target].map((place) => Vector3.TransformPoint(place, toParent)) as [Vector3, Vector3];
+		const up = Vector3.TransformDirection(Vector3.Up(), toParent);
+		writeRotation(this, Quaternion.FromRotationMatrix(Matrix.LookAt(eye, point, up).inverse()));
 	}
 
 	override dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {

@@ -1,4 +1,5 @@
 import type { Node, Vector3 } from "korvale";
+import { getWorldScale } from "../../../tools/node/parent-space.ts";
 import { onNodeModifiedObservable } from "../../../tools/observables.ts";
 import { on, type Row } from "../../fields/row-kinds.ts";
 import { getAngles, type Turning } from "./euler-angles.ts";
@@ -19,10 +20,7 @@ export const typeRow: Row<Node> = { kind: "info", label: "Type", text: (node) =>
 export const lengthStep = 1;
 
 /** About a centimetre in the world: parts of imported models count metres. */
-function getPositionStep({ parent }: { parent?: Node | null }): number {
-	const scale = Math.cbrt(Math.abs(parent?.getWorldMatrix().determinant() ?? 1)) || 1;
-	return 10 ** -Math.round(Math.log10(scale));
-}
+const getPositionStep = ({ parent }: { parent?: Node | null }): number => 10 ** -Math.round(Math.log10(getWorldScale(parent ?? null)));
 
 export const positionRow: Row<{ position: Vector3; parent?: Node | null }> = {
 	kind: "vector",

@@ -1,4 +1,4 @@
-import type { TargetCamera, TransformNode, Vector3 } from "korvale";
+import { type TargetCamera, type TransformNode, type Vector3, writeRotation } from "korvale";
 import { makeAxes } from "./axes.ts";
 import { keepWhileCurrent } from "./stand-in.ts";
 
@@ -19,7 +19,7 @@ class EulerAngles {
 			(axis, value) => {
 				angles[axis] = value;
 				// Restores the exact original value, so that the next save has nothing to write.
-				node.rotationQuaternion?.copyFrom(angles.equals(firstAngles) ? first : angles.toQuaternion());
+				writeRotation(node, angles.equals(firstAngles) ? first : angles);
 			},
 		);
 	}

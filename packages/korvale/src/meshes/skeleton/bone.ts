@@ -3,6 +3,7 @@ import { Quaternion } from "../../maths/quaternion.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import { links, Node } from "../../scene/node.ts";
 import type { TransformNode } from "../../scene/transformNode.ts";
+import { writeRotation } from "../../scene/writeRotation.ts";
 import type { Skeleton } from "./skeleton.ts";
 
 const inner = Symbol("bone");
@@ -200,8 +201,8 @@ export class Bone extends Node {
 	applyLocalMatrix(matrix: Matrix): void {
 		const { node } = this[inner];
 		if (node) {
-			node.rotationQuaternion ??= new Quaternion();
-			matrix.decompose(node.scaling, node.rotationQuaternion, node.position);
+			matrix.decompose(node.scaling, scratchRotation, node.position);
+			writeRotation(node, scratchRotation);
 		}
 		this.setLocalMatrix(matrix);
 	}

@@ -3,6 +3,7 @@ import { Animation } from "../../animations/animation.ts";
 import { AnimationGroup } from "../../animations/animationGroup.ts";
 import { NullEngine } from "../../engine/nullEngine.ts";
 import { Matrix } from "../../maths/matrix.ts";
+import { Quaternion } from "../../maths/quaternion.ts";
 import type { Vector3 } from "../../maths/vector3.ts";
 import { Scene } from "../../scene/scene.ts";
 import { TransformNode } from "../../scene/transformNode.ts";
@@ -145,6 +146,13 @@ test("a range of an imported skeleton plays what a group does with its joints", 
 	skeleton.createAnimationRange("Walk", 0, 30);
 	skeleton.beginAnimation("Walk", true)!.goToFrame(20);
 	expect(joint.position.y).toBeCloseTo(20);
+});
+
+test("a joint that is rotated by its angles keeps them when a ragdoll moves it", () => {
+	const joint = new TransformNode("joint", scene);
+	lower.linkTransformNode(joint);
+	lower.applyLocalMatrix(Quaternion.FromEulerAngles(0, 0, 0.5).toRotationMatrix());
+	expect([joint.rotation.z, joint.rotationQuaternion]).toEqual([expect.closeTo(0.5), null]);
 });
 
 test("a clone has bones of its own", () => {

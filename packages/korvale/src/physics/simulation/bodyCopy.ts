@@ -23,6 +23,8 @@ const leapSpeed = 5000;
 const rollingDamping = 0.3;
 const round: readonly PhysicsShapeType[] = [PhysicsShapeType.SPHERE, PhysicsShapeType.CAPSULE, PhysicsShapeType.CYLINDER];
 
+const unscaled = Vector3.One();
+
 /** The world rotation of a node, without the skew of scaled parents. */
 function getWorldRotation(node: TransformNode, parentRotation: Quaternion | null): Quaternion {
 	const own = node.rotationQuaternion ?? node.rotation.toQuaternion();
@@ -74,6 +76,7 @@ export class BodyCopy implements SimulatedBody {
 	private geometry: Geometry | null = null;
 	private geometryVersion = -1;
 	private readonly scaling = new Vector3();
+	private readonly parentScaling = new Vector3();
 	private mass: PhysicsMassProperties | null = null;
 	/** Where an animation had it in the last step, and how fast. */
 	private readonly carried = new Vector3();
@@ -210,6 +213,11 @@ export class BodyCopy implements SimulatedBody {
 		this.geometry = (shape?.parameters.mesh ?? (node as { geometry?: Geometry | null })).geometry ?? null;
 		this.geometryVersion = this.geometry?.version ?? -1;
 		this.scaling.copyFrom(node.scaling);
+		this.parentScaling.copyFrom(this.getParentScaling());
+	}
+
+	private getParentScaling(): Vector3 {
+		return this.simulation.getFrame(this.node.parent)?.scaling ?? unscaled;
 	}
 
 	private isOutdated(): boolean {
@@ -239,7 +247,7 @@ export class BodyCopy implements SimulatedBody {
 
 	/** Creates the Jolt body again if its configuration has changed. It keeps its velocity. */
 	private renew(): boolean {
-		const isResized = !this.node.scaling.equals(this.scaling);
+		const isResized = !this.node.scaling.equals(this.scaling) || !isAlike(this.getParentScaling(), this.parentScaling);
 		const isDynamic = this.motion === PhysicsMotionType.DYNAMIC;
 		if (!this.isOutdated() && !(isResized && isDynamic)) {
 			if (isResized) {
@@ -444,6 +452,9 @@ export class BodyCopy implements SimulatedBody {
 		this.body._simulated = null;
 	}
 }
+
+/** While a parent rotates, the computed scaling differs in the last digits. */
+const isAlike = (a: Vector3, b: Vector3) => Vector3.Distance(a, b) <= 1e-3 * b.length();
 
 function isSameMass(a: PhysicsMassProperties | null, b: PhysicsMassProperties): boolean {
 	return (

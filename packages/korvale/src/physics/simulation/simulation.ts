@@ -25,6 +25,7 @@ interface ParentFrame {
 	inverse: Matrix;
 	rotation: Quaternion;
 	inverseRotation: Quaternion;
+	scaling: Vector3;
 }
 
 /** Jolt's world for one scene. Jolt doesn't free memory by itself, so `dispose` destroys everything that is created here. */
@@ -133,7 +134,9 @@ export class Simulation {
 		const version = parent.worldVersion;
 		if (frame?.version !== version) {
 			const rotation = Quaternion.FromRotationMatrix(world);
-			frame = { version, inverse: world.inverse(), rotation, inverseRotation: rotation.inverse() };
+			const scaling = new Vector3();
+			world.decompose(scaling);
+			frame = { version, inverse: world.inverse(), rotation, inverseRotation: rotation.inverse(), scaling };
 			this.frames.set(parent, frame);
 		}
 		return frame;

@@ -1,5 +1,6 @@
-import { ArcRotateCamera, DirectionalLight, NullEngine, Scene, TransformNode, Vector3 } from "korvale";
+import { ArcRotateCamera, DirectionalLight, NullEngine, Quaternion, Scene, TransformNode, Vector3 } from "korvale";
 import { expect, test } from "vitest";
+import { rotateByEulerAngles } from "../../../timeline/animated-value.ts";
 import { TransformDrag, writeValue } from "./drag.ts";
 
 test.each([0.3, 1.9])("undo and redo of a dragged orbiting camera bring back its angles to the last digit: %d", (alpha) => {
@@ -38,4 +39,17 @@ test("a light is turned by its direction, and undo aims it as before", () => {
 	expect(sun.direction.asArray()).toEqual([-1, -2, -1]);
 	writeValue(sun, "rotation", after);
 	expect(sun.direction.asArray()).toEqual([0, -1, 0]);
+});
+
+test("undo turns an imported part back that an agent has given angles since", () => {
+	const part = new TransformNode("part", new Scene(new NullEngine()));
+	part.rotationQuaternion = Quaternion.Identity();
+	const drag = new TransformDrag(part, "rotation");
+	part.rotationQuaternion = Quaternion.FromEulerAngles(0, 1, 0);
+	const { before, after } = drag.finish()!;
+	rotateByEulerAngles(part, "rotation.y");
+	writeValue(part, "rotation", before);
+	expect(part.rotation.y).toBeCloseTo(0);
+	writeValue(part, "rotation", after);
+	expect(part.rotation.y).toBeCloseTo(1);
 });

@@ -1,4 +1,4 @@
-import { type Node, Quaternion, type Sprite, Vector3 } from "korvale";
+import { type Node, type Quaternion, type Sprite, type TransformNode, Vector3, writeRotation } from "korvale";
 import { isQuaternion, isVector3 } from "../../../../tools/guards/math.ts";
 import { isArcRotateCamera } from "../../../../tools/guards/nodes.ts";
 import { isSprite } from "../../../../tools/guards/sprites.ts";
@@ -56,10 +56,12 @@ export function writeValue(object: Dragged, property: DraggedProperty, value: Va
 		value.apply();
 		return;
 	}
+	if (property === "rotation" && "rotation" in object) {
+		writeRotation(object as TransformNode, value); // it was read from there
+		return;
+	}
 	const target = findHolder(object, property);
 	if (target instanceof Vector3 && value instanceof Vector3) {
-		target.copyFrom(value);
-	} else if (target instanceof Quaternion && value instanceof Quaternion) {
 		target.copyFrom(value);
 	}
 }

@@ -242,7 +242,8 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 		const rotation = new Vector3(nearestAngle(x, present.x), nearestAngle(y, present.y), nearestAngle(z, present.z));
 		steerView(camera);
 		Tween.killTweensOf(camera);
-		void Tween.create(camera, 0.35, { ...pose, rotation });
+		const turn = camera.rotationQuaternion ? { rotationQuaternion: rotation.toQuaternion() } : { rotation };
+		void Tween.create(camera, 0.35, { position: pose.position, ...turn });
 	}
 }
 
