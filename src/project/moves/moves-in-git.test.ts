@@ -251,3 +251,13 @@ test("a picture renamed by its capitals has the new ones in git, too, where that
 	await tellGitCapitals(project(), new Map([["assets/art/wood.png", "assets/art/Wood.png"]]));
 	expect(git("diff", "--cached", "--name-status", "-M")).toBe("R100\tassets/art/wood.png\tassets/art/Wood.png");
 });
+
+test("a picture is found whose name a Mac has written into a scene with two characters for one", async () => {
+	git("init", "-q", "-b", "main");
+	const name = "assets/T\u00fcr.png";
+	await write(name, "An image");
+	await write("assets/wall.material", JSON.stringify({ name: name.normalize("NFD") }));
+	commit();
+	await recordMovesInGit(project());
+	expect(await findMovedPaths(project())).toEqual([[name.normalize("NFD"), name]]);
+});

@@ -112,7 +112,9 @@ export async function findMovesInGit(projectFolder: string, tips?: string): Prom
 	const followFolder = (path: string): string =>
 		folders.get(path) ?? (path.includes("/") ? paths.join(followFolder(paths.dirname(path)), paths.basename(path)) : path);
 	const added = [...former].filter((path) => followFolder(path) !== path && !renames.has(path));
-	const all = [...renames, ...added.map((path): MovedPath => [path, path])];
+	// Macs write "ü" as two characters where git has one.
+	const decomposed = [...former].map((path): MovedPath => [path.normalize("NFD"), path]).filter(([written, path]) => written !== path);
+	const all = [...renames, ...added.map((path): MovedPath => [path, path]), ...decomposed];
 	const isPresent = await findPresent(projectFolder, [...all.flat(), ...all.map(([, path]) => followFolder(path))]);
 	// Git leaves empty folders behind, and those with what it doesn't track.
 	const inUse = new Set(all.flatMap(([path]) => (isPresent(path) ? paths.dirname(path) : [])));

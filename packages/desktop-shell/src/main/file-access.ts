@@ -9,6 +9,15 @@ import { promisify } from "node:util";
 export const slashes = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
 
 /**
+ * The Finder writes "ü" as two characters. Git, and with it all other systems, have one: what a scene names by two is missing there.
+ * Pages get all paths as those have them, unless the disk only knows the other.
+ */
+export function composePath(path: string): string {
+	const composed = process.platform === "darwin" ? path.normalize("NFC") : path;
+	return composed === path || existsSync(composed) || !existsSync(path) ? composed : path;
+}
+
+/**
  * Node.js has two kinds of real path, which differ where a folder has two names. Whoever compares paths needs one kind: on Windows, the
  * one that keeps mapped drives and short names such as "JOHNSM~1"; elsewhere the system's own, which knows upper and lower case.
  */

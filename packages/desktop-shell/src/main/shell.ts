@@ -6,7 +6,7 @@ import { type Area, Browser, endLeftOverBrowser, isSandboxRestricted } from "./b
 import { DebuggingPort } from "./browser/debugging-port.ts";
 import type { DevtoolsEvent } from "./browser/devtools.ts";
 import { findBrowsers } from "./browser/find-browser.ts";
-import { awaitFirstPage } from "./browser/start-failure.ts";
+import { awaitFirstPage, requireOwnProfile } from "./browser/start-failure.ts";
 import { isForUser, toOpenForUser } from "./browser/users-browser.ts";
 import { Events } from "./events.ts";
 import { isBelow, slashes } from "./file-access.ts";
@@ -199,6 +199,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		]);
 		if (!this.headless) {
 			await awaitFirstPage(this.browser.devtools, this.firstPage);
+			requireOwnProfile(program, profileFolder);
 		}
 	}
 

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { openShell } from "../../testing/open-shell.ts";
-import { awaitFirstPage, explainFailure } from "./start-failure.ts";
+import { awaitFirstPage, explainFailure, requireOwnProfile } from "./start-failure.ts";
 
 afterEach(() => {
 	vi.unstubAllEnvs();
@@ -42,6 +42,22 @@ test("pages that a policy hides are asked for, and the refusal is heard", async 
 	send.mockClear();
 	await awaitFirstPage(devtools, Promise.resolve(), 1);
 	expect(send).not.toHaveBeenCalled();
+});
+
+test("a profile that a policy has replaced is noticed on Windows, and no other", () => {
+	const folder = mkdtempSync(join(tmpdir(), "shared-profile-"));
+	onTestFinished(() => rmSync(folder, { recursive: true }));
+	const answer = (code: string) =>
+		writeFileSync(join(folder, "reg"), `#!/bin/sh\ncase "$2" in ${code} exit 0;; esac\nexit 1\n`, { mode: 0o755 });
+	vi.stubEnv("PATH", `${folder}${delimiter}${process.env.PATH}`);
+	const check = (program = "chrome.exe") => requireOwnProfile(program, folder);
+	answer("HKCU*Chrome)");
+	expect(check).not.toThrow();
+	vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+	expect(check).toThrow("UserDataDir");
+	expect(() => check("msedge.exe")).not.toThrow();
+	writeFileSync(join(folder, "lockfile"), "");
+	expect(check).not.toThrow();
 });
 
 test("other failures are told in the browser's own last words", () => {

@@ -1,4 +1,6 @@
-import { readFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import type { Devtools } from "./devtools.ts";
 import { isSnap } from "./find-browser.ts";
@@ -26,6 +28,23 @@ export async function awaitFirstPage(devtools: Pick<Devtools, "send">, firstPage
 		if (page) {
 			await devtools.send("Target.attachToTarget", { targetId: page.targetId, flatten: true });
 		}
+	}
+}
+
+/**
+ * On Windows, a policy can replace the profile's folder by the user's own. Pages that he opens would then close with the application.
+ * Fails in that case.
+ */
+export function requireOwnProfile(program: string, profileFolder: string): void {
+	if (process.platform !== "win32" || existsSync(join(profileFolder, "lockfile"))) {
+		return;
+	}
+	const maker = /edge/i.test(program) ? "Microsoft\\Edge" : "Google\\Chrome";
+	const isSet = (root: string) => spawnSync("reg", ["query", `${root}\\SOFTWARE\\Policies\\${maker}`, "/v", "UserDataDir"]).status === 0;
+	if (isSet("HKLM") || isSet("HKCU")) {
+		throw new Error(
+			'The administrator of this computer has it share one profile (policy "UserDataDir"), and this application needs its own.',
+		);
 	}
 }
 

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { dirname, isAbsolute, join } from "node:path";
 import type { DialogOptions } from "../../messages.ts";
-import { slashes } from "../file-access.ts";
+import { composePath, slashes } from "../file-access.ts";
 import type { Sender } from "../http/server.ts";
 import type { MessageBoxOptions } from "../message-box.ts";
 import type { ProcessReaper } from "../process-reaper.ts";
@@ -58,7 +58,7 @@ async function askForFiles(
 	}
 	const paths = stdout.split(/\r?\n/).filter(Boolean);
 	// The path of a chosen folder may end with a separator.
-	const chosen = code === 0 ? paths.map((path) => slashes(path).replace(/(?<=[^:/])\/+$/, "")) : [];
+	const chosen = code === 0 ? paths.map((path) => slashes(composePath(path)).replace(/(?<=[^:/])\/+$/, "")) : [];
 	if (chosen[0] && options.title && process.platform === "linux") {
 		lastFolders.set(options.title, dirname(chosen[0]));
 	}

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { constants, type Dirent, promises as fs, type Stats } from "node:fs";
+import { constants, promises as fs, type Stats } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import type { FileStat, LargeFile, SeenFile } from "../../messages.ts";
 import { largeFile } from "../../urls.ts";
-import { type FileAccess, isBelow, realPath, slashes } from "../file-access.ts";
+import { composePath, type FileAccess, isBelow, realPath, slashes } from "../file-access.ts";
 import { toFileTag } from "../http/file-tag.ts";
 import type { PageResource } from "../windows/page.ts";
 import { findHidden } from "./find-hidden.ts";
@@ -14,6 +14,7 @@ import { listFolders } from "./list-folders.ts";
 import { listTree, statAll } from "./list-tree.ts";
 import { patiently } from "./patiently.ts";
 import { takeQuickSteps } from "./quick-steps.ts";
+import { correctEntries, type FolderEntry } from "./read-folder.ts";
 import { noFile, readRegularFile, readRegularText, readSmallFileNow, requireRegularFile } from "./regular-file.ts";
 import { copyContent, copyFile, writeFile } from "./write-file.ts";
 
@@ -225,8 +226,8 @@ export const files: HandlersOf<"files"> = {
 	},
 	"files.list": async ({ window: { fileAccess } }, folder, limit) => {
 		await fileAccess.mayRead(folder);
-		const entries = (await fs.readdir(folder, { withFileTypes: true })).slice(0, limit);
-		const leadsToFolder = ({ name }: Dirent) =>
+		const entries = await correctEntries(folder, (await fs.readdir(folder, { withFileTypes: true })).slice(0, limit));
+		const leadsToFolder = ({ name }: FolderEntry) =>
 			fs.stat(join(folder, name)).then(
 				(stats) => stats.isDirectory(),
 				() => false,
@@ -289,7 +290,7 @@ export const files: HandlersOf<"files"> = {
 	},
 	"files.removeTree": ({ window: { fileAccess } }, path, root) => removeTree(fileAccess, path, root),
 	"files.glob": (_, patterns, options) => findByPattern(patterns, options),
-	"files.realPath": async (_, path) => slashes(await realPath(path)),
+	"files.realPath": async (_, path) => slashes(composePath(await realPath(path))),
 	"files.openWrite": async ({ page, window: { fileAccess } }, id, path) => {
 		page.own(id, new FileWriter(await openToWrite(await fileAccess.resolveToWrite(path))));
 	},

@@ -1,7 +1,7 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { correctLinks, type FolderEntry, readFolder } from "./read-folder.ts";
+import { correctEntries, type FolderEntry, readFolder } from "./read-folder.ts";
 
 /** Milliseconds for which the main process may work for one window before it serves the others. */
 const maxSlice = 8;
@@ -24,7 +24,7 @@ export async function listFolders(root: string, excludedExtensions: readonly str
 		const start = performance.now();
 		const entries = readdirSync(folder, { withFileTypes: true });
 		isQuick = performance.now() - start < maxSlice;
-		return correctLinks(folder, entries);
+		return correctEntries(folder, entries);
 	};
 	const isListed = ({ name }: FolderEntry) => {
 		const lower = name.toLowerCase();

@@ -1,13 +1,19 @@
 import { type Dirent, promises as fs } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
+import { composePath } from "../file-access.ts";
 
 export type FolderEntry = Pick<Dirent, "name" | "isFile" | "isDirectory" | "isSymbolicLink">;
 
 /**
- * On Windows, Node.js can take the files and folders that OneDrive or Dropbox synchronize for links, which searches don't follow. Real
+ * Entries as all systems know them: see `composePath`. On Windows, Node.js can take the files and folders that OneDrive or Dropbox synchronize for links, which searches don't follow. Real
  * links stay links.
  */
-export async function correctLinks(folder: string, entries: Dirent[]): Promise<FolderEntry[]> {
+export async function correctEntries(folder: string, entries: Dirent[]): Promise<FolderEntry[]> {
+	if (process.platform === "darwin") {
+		for (const entry of entries) {
+			entry.name = basename(composePath(join(folder, entry.name)));
+		}
+	}
 	if (process.platform !== "win32") {
 		return entries;
 	}
@@ -19,7 +25,7 @@ export async function correctLinks(folder: string, entries: Dirent[]): Promise<F
 }
 
 export const readFolder = async (folder: string): Promise<FolderEntry[]> =>
-	correctLinks(folder, await fs.readdir(folder, { withFileTypes: true }));
+	correctEntries(folder, await fs.readdir(folder, { withFileTypes: true }));
 
 /** The relative paths of all files below a folder, with slashes. */
 export async function listFiles(root: string): Promise<string[]> {

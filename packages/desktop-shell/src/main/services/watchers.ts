@@ -1,7 +1,7 @@
 import { watch as watchEntries } from "node:fs";
 import { isAbsolute, join, relative } from "node:path";
 import type { WatchEventKind, WatchOptions } from "../../messages.ts";
-import { slashes } from "../file-access.ts";
+import { composePath, slashes } from "../file-access.ts";
 import type { PageResource } from "../windows/page.ts";
 import type { HandlersOf } from "./handlers.ts";
 
@@ -35,7 +35,7 @@ async function startWatcher(
 	leadsOut?: (path: string) => boolean,
 ): Promise<{ watcher: Watcher; ready: Promise<void> }> {
 	if (entriesOnly) {
-		const watcher = watchEntries(path, (_, name) => onEvent("change", slashes(join(path, name ?? ""))));
+		const watcher = watchEntries(path, (_, name) => onEvent("change", slashes(composePath(join(path, name ?? "")))));
 		watcher.on("error", onError);
 		return { watcher: new Watcher(watcher), ready: Promise.resolve() };
 	}
@@ -51,7 +51,7 @@ async function startWatcher(
 	const wanted = new Set<string>(events ?? ["add", "addDir", "change", "unlink", "unlinkDir"]);
 	watcher.on("all", (kind, changed) => {
 		if (wanted.has(kind)) {
-			onEvent(kind as WatchEventKind, slashes(changed));
+			onEvent(kind as WatchEventKind, slashes(composePath(changed)));
 		}
 	});
 	watcher.on("error", (error) => onError(error instanceof Error ? error : new Error(String(error))));
