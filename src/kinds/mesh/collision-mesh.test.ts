@@ -68,3 +68,10 @@ test("nothing unfinished stands in the scene while a copy is simplified, nor aft
 	expect(names()).toEqual(["Source", "Left", "Right", "Collider", "Collider", "Collider"]);
 	expect(source.instances.map((instance) => instance.getChildren().length)).toEqual([1, 1]);
 });
+
+test("a capsule is as wide as its mesh, not as high", async () => {
+	source = MeshBuilder.CreateBox("Post", { width: 1, height: 50, depth: 2 }, scene);
+	const { minimum, maximum } = (await createCollider("capsule")).getBoundingInfo().boundingBox;
+	const size = maximum.subtract(minimum);
+	expect([size.x, size.y]).toEqual([expect.closeTo(2, 1), expect.closeTo(50)]);
+});

@@ -164,15 +164,11 @@ export class CollisionMesh extends Mesh {
 const shapes: Record<"cube" | "sphere" | "capsule", (bounds: BoundingInfo) => VertexData> = {
 	cube: () => CreateBoxVertexData({ size: 1 }),
 	sphere: () => CreateSphereVertexData({ diameter: 1, segments: 16 }),
-	capsule: ({ boundingBox, boundingSphere }) =>
-		CreateCapsuleVertexData({
-			height: Math.abs(boundingBox.maximum.y - boundingBox.minimum.y),
-			radius: boundingSphere.radius,
-			subdivisions: 16,
-			tessellation: 16,
-			capSubdivisions: 12,
-			topCapSubdivisions: 12,
-		}),
+	capsule({ boundingBox }) {
+		const { x: width, y: height, z: depth } = boundingBox.maximum.subtract(boundingBox.minimum);
+		const radius = Math.max(width, depth) / 2;
+		return CreateCapsuleVertexData({ height, radius, subdivisions: 16, tessellation: 16, capSubdivisions: 12, topCapSubdivisions: 12 });
+	},
 };
 
 function measure(mesh: AbstractMesh): BoundingInfo {

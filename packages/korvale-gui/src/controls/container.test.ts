@@ -104,3 +104,35 @@ test("a photo in a column is as high as it shows, and never larger than its file
 	expect(load).toHaveBeenCalledTimes(2);
 	vi.unstubAllGlobals();
 });
+
+test.each([
+	["Press Start 2P", '"Press Start 2P"'],
+	["Arial, Exo 2,  sans-serif", 'Arial,"Exo 2",sans-serif'],
+	['"Exo 2", serif', '"Exo 2",serif'],
+	["Open Sans", "Open Sans"],
+	[" ", "sans-serif"],
+])("the canvas understands the font %s", (fontFamily, expected) => {
+	const fonts: string[] = [];
+	const canvas = {
+		measureText: () => ({ width: 1 }),
+		set font(font: string) {
+			fonts.push(font);
+		},
+	} as unknown as CanvasContext;
+	Object.assign(new Text("", "a"), { fontFamily }).getSize(canvas, { width: 100, height: 100 });
+	expect(fonts).toEqual([`normal 18px ${expected}`]);
+});
+
+test("a border without width isn't painted", () => {
+	const stroke = vi.fn();
+	const canvas = new Proxy({ stroke } as object, {
+		get: (_, name) => (name === "stroke" ? stroke : () => ({ width: 0 })),
+		set: () => true,
+	});
+	const panel = Object.assign(new Column(), { borderColor: "red", borderWidth: 0, width: 10, height: 10 });
+	panel.draw(canvas as unknown as CanvasContext, { left: 0, top: 0, width: 10, height: 10 });
+	expect(stroke).not.toHaveBeenCalled();
+	panel.borderWidth = 1;
+	panel.draw(canvas as unknown as CanvasContext, { left: 0, top: 0, width: 10, height: 10 });
+	expect(stroke).toHaveBeenCalledOnce();
+});

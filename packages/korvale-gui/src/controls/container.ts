@@ -64,15 +64,16 @@ export class Container extends Control {
 	}
 
 	protected override paint(context: CanvasContext, box: Box): void {
-		if (this.background || this.borderColor) {
-			const inset = this.borderColor ? this.borderWidth / 2 : 0;
+		const hasBorder = this.borderColor && this.borderWidth > 0;
+		if (this.background || hasBorder) {
+			const inset = hasBorder ? this.borderWidth / 2 : 0;
 			context.beginPath();
 			context.roundRect(box.left + inset, box.top + inset, box.width - 2 * inset, box.height - 2 * inset, this.cornerRadius);
 			if (this.background) {
 				context.fillStyle = this.background;
 				context.fill();
 			}
-			if (this.borderColor) {
+			if (hasBorder) {
 				context.strokeStyle = this.borderColor;
 				context.lineWidth = this.borderWidth;
 				context.stroke();

@@ -25,6 +25,14 @@ function splitWord(word: string): string[] {
 	return parts;
 }
 
+/** Names of fonts as the canvas takes them. It refuses words that begin with a digit, unless they are in quotes. */
+function toFontList(names: string): string {
+	const isPlain = (name: string) =>
+		/^(["']).*\1$/.test(name) || name.split(/\s+/).every((word) => /^-?[\p{L}_][\p{L}\p{N}_-]*$/u.test(word));
+	const list = names.split(",").flatMap((name) => name.trim() || []);
+	return list.map((name) => (isPlain(name) ? name : JSON.stringify(name))).join() || "sans-serif";
+}
+
 /** Lines of text. Those that are too long for the width are wrapped. */
 export class Text extends Control {
 	static override fields: typeof Control.fields = {
@@ -57,7 +65,7 @@ export class Text extends Control {
 	}
 
 	private _breakLines(context: CanvasContext, width: number): string[] {
-		context.font = `${this.fontWeight} ${this.fontSize}px ${this.fontFamily}`;
+		context.font = `${this.fontWeight} ${this.fontSize}px ${toFontList(this.fontFamily)}`;
 		return this.text.split("\n").flatMap((line) => {
 			const lines: string[] = [];
 			let current = "";

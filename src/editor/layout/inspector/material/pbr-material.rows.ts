@@ -22,6 +22,7 @@ import {
 	transparencyModeRow,
 } from "./common-rows.ts";
 import { TextureMerges } from "./merge/merges.tsx";
+import { RoughnessChannel } from "./roughness-channel.ts";
 import { subSurfaceRows } from "./sub-surface-rows.ts";
 
 /** A metallic texture replaces the textures and values of the specular workflow. */
@@ -68,7 +69,20 @@ const textureRows: Row<PBRMaterial>[] = [
 		property: "metallicTexture",
 		rows: [
 			{ kind: "switch", label: "Use Roughness from alpha", property: "useRoughnessFromMetallicTextureAlpha" },
-			{ kind: "switch", label: "Use Roughness from green", property: "useRoughnessFromMetallicTextureGreen" },
+			on(
+				(material: PBRMaterial) => new RoughnessChannel(material),
+				[
+					{
+						kind: "switch",
+						label: "Use Roughness from green",
+						property: "channels",
+						convert: (roughness) => ({
+							show: ({ useRoughnessFromMetallicTextureGreen: isUsed }: RoughnessChannel["channels"]) => isUsed,
+							store: (isUsed: boolean) => roughness.withGreen(isUsed),
+						}),
+					},
+				],
+			),
 			{ kind: "switch", label: "Use Metallness From Blue", property: "useMetallnessFromMetallicTextureBlue" },
 			{ kind: "switch", label: "Use Ambient From Red", property: "useAmbientOcclusionFromMetallicTextureRed" },
 			{

@@ -6,12 +6,14 @@ import {
 	CylinderDirectedParticleEmitter,
 	CylinderParticleEmitter,
 	HemisphericParticleEmitter,
+	type ParticleEmitter,
 	PointParticleEmitter,
 	SphereDirectedParticleEmitter,
 	SphereParticleEmitter,
 } from "korvale";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import { lengthStep } from "../common-rows.ts";
+import { Emission } from "./emission.ts";
 
 type AnyEmitter = Record<string, unknown>;
 
@@ -43,7 +45,7 @@ const cylinder = [
 const sphere = [length("Radius", "radius"), number("Radius Range", "radiusRange"), number("Direction Randomizer", "directionRandomizer")];
 
 /** Class name → what the list calls it, the class, and its fields. */
-const emitters: Record<string, { text: string; type: new () => object; rows: Row<AnyEmitter>[] }> = {
+const emitters: Record<string, { text: string; type: new () => ParticleEmitter; rows: Row<AnyEmitter>[] }> = {
 	BoxParticleEmitter: {
 		text: "Box",
 		type: BoxParticleEmitter,
@@ -59,21 +61,26 @@ const emitters: Record<string, { text: string; type: new () => object; rows: Row
 	HemisphericParticleEmitter: { text: "Hemispheric", type: HemisphericParticleEmitter, rows: sphere },
 };
 
-/** Another type creates an emitter with default values; undo restores the previous emitter. */
+/** Another type creates a new emitter; undo restores the previous one. */
 export const emitterSection: Row<BaseParticleSystem> = {
 	kind: "section",
 	title: "Emitter",
 	rows: [
-		{
-			kind: "list",
-			label: "Type",
-			property: "particleEmitterType",
-			items: Object.entries(emitters).map(([value, { text }]) => ({ text, value })),
-			convert: {
-				show: (emitter: { getClassName(): string }) => emitter.getClassName(),
-				store: (name: string) => new emitters[name]!.type(), // one of the items
-			},
-		},
+		on(
+			(system: BaseParticleSystem) => new Emission(system),
+			[
+				{
+					kind: "list",
+					label: "Type",
+					property: "source",
+					items: Object.entries(emitters).map(([value, { text }]) => ({ text, value })),
+					convert: (emission) => ({
+						show: ({ particleEmitterType }: Emission["source"]) => particleEmitterType.getClassName(),
+						store: (name: string) => emission.withEmitter(new emitters[name]!.type()), // one of the items
+					}),
+				},
+			],
+		),
 		...Object.entries(emitters).map(([name, { rows }]) =>
 			on(
 				({ particleEmitterType }: BaseParticleSystem) =>
