@@ -14,8 +14,8 @@ interface Inner {
 	layer: Layer;
 	/** Null: the view's own size, whatever it is at the moment. */
 	fixedSize: Size | null;
-	/** What was drawn last. */
-	drawn: string;
+	/** The values that were drawn last. */
+	drawn: unknown[];
 	/** What the file says beside the controls and this version doesn't know: a later one wrote it. */
 	unread: PlainRecord;
 	stop(): void;
@@ -42,7 +42,7 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		this[inner] = {
 			layer,
 			fixedSize: null,
-			drawn: "",
+			drawn: [],
 			unread: {},
 			stop: () => void scene.onBeforeRenderObservable.remove(beforeRender),
 		};
@@ -79,9 +79,9 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		}
 		const fineness = own.fixedSize ? 1 : (engine.interfaceScale ?? 1 / engine.hardwareScalingLevel);
 		const { width, height } = own.fixedSize ?? { width: engine.getRenderWidth(), height: engine.getRenderHeight() };
-		const versions = [...this.root.walk()].reduce((sum, control) => sum + control.version, 0);
-		const wanted = JSON.stringify([width, height, fineness, versions, this.root.serialize()]);
-		if (wanted === own.drawn) {
+		const wanted: unknown[] = [width, height, fineness];
+		this.root.listShown(wanted);
+		if (wanted.length === own.drawn.length && wanted.every((value, index) => Object.is(value, own.drawn[index]))) {
 			return;
 		}
 		own.drawn = wanted;
@@ -121,8 +121,6 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		}
 		this.root.dispose();
 		this.root = root;
-		// Equal controls are drawn anew as well: only then do they know where they lie.
-		this[inner].drawn = "";
 		this.designSize = { width: width ?? this.designSize.width, height: height ?? this.designSize.height };
 		this[inner].unread = unread;
 	}

@@ -105,6 +105,14 @@ export class Container extends Control {
 		}
 	}
 
+	override listShown(values: unknown[]): void {
+		super.listShown(values);
+		values.push(this.children.length);
+		for (const child of this.children) {
+			child.listShown(values);
+		}
+	}
+
 	override serialize(): PlainRecord {
 		return { ...super.serialize(), children: this.children.map((child) => child.serialize()) };
 	}

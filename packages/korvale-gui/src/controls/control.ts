@@ -38,6 +38,9 @@ function resolve(length: Length, available: number, natural: () => number): numb
 /** Where a part lies within the available space: 0 at the beginning, 1 at the end. */
 const shares: Record<string, number> = { left: 0, top: 0, center: 0.5, right: 1, bottom: 1 };
 
+/** With those of the classes above. */
+const fieldsByClass = new WeakMap<object, Readonly<Record<string, FieldMeaning>>>();
+
 /** One element of a user interface. All values may be changed at any time; the next frame shows them. */
 export class Control {
 	/** The fields that files hold, besides those of the classes above. */
@@ -151,12 +154,24 @@ export class Control {
 	}
 
 	/** The fields that files hold, by name, with what each means. */
-	getFields(): Record<string, FieldMeaning> {
-		let fields = {};
-		for (let type = this.constructor as typeof Control; type.fields; type = Object.getPrototypeOf(type)) {
-			fields = { ...(Object.hasOwn(type, "fields") && type.fields), ...fields };
+	getFields(): Readonly<Record<string, FieldMeaning>> {
+		let fields = fieldsByClass.get(this.constructor);
+		if (!fields) {
+			fields = {};
+			for (let type = this.constructor as typeof Control; type.fields; type = Object.getPrototypeOf(type)) {
+				fields = { ...(Object.hasOwn(type, "fields") && type.fields), ...fields };
+			}
+			fieldsByClass.set(this.constructor, fields);
 		}
 		return fields;
+	}
+
+	/** Adds everything on which its picture depends. A game asks in each frame. */
+	listShown(values: unknown[]): void {
+		values.push(this, this.version);
+		for (const name in this.getFields()) {
+			values.push((this as PlainRecord)[name]);
+		}
 	}
 
 	serialize(): PlainRecord {
