@@ -1,5 +1,6 @@
 import { AnimationGroup, type PlainRecord, type Scene } from "korvale";
 import { listShown } from "../tools/scene/contents.ts";
+import { getObjectKey } from "../ui/object-key.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
@@ -19,8 +20,8 @@ export function readAnimationGroup(record: PlainRecord, scene: Scene): Animation
 	return group;
 }
 
-function writeAnimationGroup(group: AnimationGroup): PlainRecord {
-	const record = group.serialize();
+function writeAnimationGroup(group: AnimationGroup, describeRecording?: Parameters<AnimationGroup["serialize"]>[0]): PlainRecord {
+	const record = group.serialize(describeRecording);
 	record.uniqueId = group.uniqueId;
 	if (group.doNotSerialize) {
 		record.doNotSerialize = true;
@@ -67,7 +68,8 @@ export const animationGroup: ObjectKind<AnimationGroup> = {
 		folder: "animationGroups",
 		words: "animation group",
 		read: (record, { scene }) => readAnimationGroup(record, scene),
-		write: writeAnimationGroup,
+		write: (group) => writeAnimationGroup(group),
+		summarize: (group) => JSON.stringify(writeAnimationGroup(group, getObjectKey)),
 		getEntry,
 		isDense: true,
 	}),

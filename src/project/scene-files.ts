@@ -15,6 +15,8 @@ const materialsStart = ',\n    "materials": [';
 export class SceneFiles implements SceneMemory {
 	/** Digests of the files' contents as this window has last read or written them. An object with another content was edited here. */
 	readonly digests = new Map<string, number>();
+	/** For long files: what stood for the last text that was made, and the digest of that. */
+	readonly summaries = new Map<string, { summary: string; digest: number }>();
 	/** The same contents, as UTF-8 to save memory. */
 	private readonly _texts = new Map<string, Uint8Array>();
 	/** Assets that were moved since then, in a list for each move. */
@@ -88,7 +90,7 @@ export class SceneFiles implements SceneMemory {
 
 	/** The object of this file was removed from the scene. */
 	forget(name: string): void {
-		for (const known of [this.digests, this._texts, this.own, this.theirs]) {
+		for (const known of [this.digests, this.summaries, this._texts, this.own, this.theirs]) {
 			known.delete(name);
 		}
 	}

@@ -27,6 +27,8 @@ interface FileForEach<T extends StoredObject> {
 	getEntry?(object: T): string;
 	/** What the file holds, when it isn't just the object's own record. */
 	write?(object: T): PlainRecord;
+	/** A short text that differs whenever the file would: for objects of which the whole text is long. */
+	summarize?(object: T): string;
 	/** What messages call this one, when `words` and its name say too little. */
 	describe?(object: T): string;
 	/** One line for the whole record: long lists of numbers tell a reader nothing. */
@@ -73,7 +75,7 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 					const hasLists = Object.keys(record).some((key) => mergeRules.unordered.has(key) && record[key]?.length > 1);
 					return toText(hasLists ? keepOrder(saving.getFormer(`${folder}/${entry}`), record) : record);
 				};
-				await saving.save(folder, entry, failure, getText);
+				await saving.save(folder, entry, failure, getText, { summarize: kind.summarize && (() => kind.summarize!(object)) });
 			},
 		}),
 	};

@@ -112,6 +112,12 @@ export type FileText = string | [start: string, end: Uint8Array];
 /** Declares that a file refers to data in another one: if that can't be written, the file keeps its previous version. */
 export type Need = (data: Promise<void>) => void;
 
+export interface SaveOptions {
+	complete?: CompleteFile;
+	/** If this gives the same as for the last text of the file, the text isn't made again. */
+	summarize?: (() => string) | undefined;
+}
+
 /** What a kind gets to write its files. */
 export interface SceneSaving {
 	/** The scene folder, as seen from the project. */
@@ -120,7 +126,7 @@ export interface SceneSaving {
 	/** The records in all assets of the project with this extension. */
 	readAssets(extension: string): Promise<AssetRecords>;
 	/** Takes the present state of an object and writes it, if its file differs, while the caller goes on. */
-	save(folder: string, entry: string, failure: string, getText: (need: Need) => FileText, complete?: CompleteFile): Promise<void>;
+	save(folder: string, entry: string, failure: string, getText: (need: Need) => FileText, options?: SaveOptions): Promise<void>;
 	/** What the files of meshes say of a material: others may have changed it, too. */
 	mergeMaterial(record: PlainRecord): PlainRecord;
 	/** Writes the data of an object, which other files need, unless the folder has this version of them. */

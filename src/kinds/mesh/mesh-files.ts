@@ -86,9 +86,9 @@ class MeshSaver implements ObjectSaver<Mesh> {
 			const text = toFileText(lods.length > 0 ? { ...file, lods } : file);
 			return isCollisionMesh(master) ? text : appendEnd(text, this._getEnd(master.material));
 		};
-		await this._writer.save("meshes", `${master.id}.json`, failure, getText, (merged, theirs) =>
-			this._addMaterials(master, merged, theirs),
-		);
+		await this._writer.save("meshes", `${master.id}.json`, failure, getText, {
+			complete: (merged, theirs) => this._addMaterials(master, merged, theirs),
+		});
 	}
 
 	/** A mesh with all that it needs, in the form of a scene of its own. */

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { digests } from "desktop-shell/page";
-import { MeshBuilder, PBRMaterial, Texture, TransformNode } from "korvale";
+import { Animation, AnimationGroup, MeshBuilder, PBRMaterial, Texture, TransformNode } from "korvale";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
@@ -20,9 +20,11 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { wait } from "../../tools/tools.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { loadProject } from "../load/project.ts";
+import { loadScene } from "../load/scene.ts";
 import { toMaterialText } from "../material-files.ts";
 import { hasUnsavedSettings } from "./project-file.ts";
 import { saveProject } from "./save.ts";
+import { saveScene } from "./scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -71,6 +73,35 @@ test("a save waits for the images of a model that has just arrived, which would 
 	await saveProject(editor);
 	const holds = Object.values(await readFolder()).map((text) => [text.includes("editor-generated_slow.png"), text.includes("AQID")]);
 	expect([holds.some(([name]) => name), holds.some(([, image]) => image)]).toEqual([true, false]);
+});
+
+test("a recording is turned into text again only when it has changed", async () => {
+	await createScene();
+	const first = createSceneEditor();
+	const group = new AnimationGroup("walk", first.scene);
+	const recording = new Animation("x", "position.x", 60, Animation.ANIMATIONTYPE_FLOAT);
+	recording.setKeys(Array.from({ length: 100 }, (_, frame) => ({ frame, value: frame })));
+	group.addTargetedAnimation(recording, new TransformNode("figure", first.scene));
+	await saveScene(first.editor, project(), scenePath());
+
+	const { editor, scene } = createSceneEditor();
+	await loadScene(editor, project(), scenePath());
+	const serialize = vi.spyOn(AnimationGroup.prototype, "serialize");
+	const countTexts = async () => {
+		serialize.mockClear();
+		expect(await saveScene(editor, project(), scenePath())).toBe(true);
+		return serialize.mock.calls.filter(([describeRecording]) => !describeRecording).length;
+	};
+	await countTexts();
+	expect(await countTexts()).toBe(0);
+	const opened = scene.getAnimationGroupByName("walk")!;
+	opened.name = "run";
+	expect(await countTexts()).toBe(1);
+	opened.targetedAnimations[0]!.animation.getKeys()[50]!.value = 7;
+	expect(await countTexts()).toBe(1);
+	const files = await readFolder();
+	expect(Object.values(files).filter((text) => text.includes('{"frame":50,"value":7}'))).toHaveLength(1);
+	serialize.mockRestore();
 });
 
 /** Of the same kind, and different. */

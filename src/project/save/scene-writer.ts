@@ -2,7 +2,15 @@ import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { listDataNames } from "../../kinds/files/merge/data-digests.ts";
-import type { AssetRecords, CompleteFile, FileText, Need, SceneSaving, StoredData } from "../../kinds/files/scene-file-kind.ts";
+import type {
+	AssetRecords,
+	CompleteFile,
+	FileText,
+	Need,
+	SaveOptions,
+	SceneSaving,
+	StoredData,
+} from "../../kinds/files/scene-file-kind.ts";
 import { digestBytes, digestFile, digestText } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { Yielder } from "../../tools/yielder.ts";
@@ -153,15 +161,24 @@ export class SceneWriter implements SceneSaving {
 		entry: string,
 		failure: string,
 		getText: (need: Need) => FileText,
-		complete?: CompleteFile,
+		{ complete, summarize }: SaveOptions = {},
 	): Promise<void> {
 		await this.yielder.yieldIfDue();
 		try {
 			const name = folder ? this.getName(folder, entry) : entry;
 			this.savedFiles.add(name);
+			const { summaries, digests, hasMoves } = this.files;
+			const summary = summarize?.();
+			const last = summaries.get(name);
+			if (last && last.summary === summary && last.digest === digests.get(name) && this.isStored(name) && !hasMoves) {
+				return;
+			}
 			const data: Promise<void>[] = [];
 			const text = getText((needed) => data.push(needed));
 			const digest = digestPieces(text);
+			if (summary !== undefined) {
+				summaries.set(name, { summary, digest });
+			}
 			if (this.files.digests.get(name) === digest && this.isStored(name) && !this._others.isConcerned(name, text)) {
 				if (this.files.hasMoves) {
 					this._saved.set(name, { text, digest, onDisk: digest, contested: null });

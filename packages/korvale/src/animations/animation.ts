@@ -219,7 +219,8 @@ export class Animation {
 		return clone;
 	}
 
-	serialize(): PlainRecord {
+	/** `describeRecording`: what stands for long lists of keys that nobody can have changed since they were read. */
+	serialize(describeRecording?: (keys: readonly AnimationKey[]) => unknown): PlainRecord {
 		const write = (value: unknown) => (value === null || value === undefined ? value : kindOf(this.dataType).toData(value));
 		const record: PlainRecord = {
 			name: this.name,
@@ -227,7 +228,7 @@ export class Animation {
 			framePerSecond: this.framePerSecond,
 			dataType: this.dataType,
 			loopMode: this.loopMode,
-			keys: this._keys.map((key) => mapKey(key, write)),
+			keys: (this._isShared && describeRecording?.(this._keys)) || this._keys.map((key) => mapKey(key, write)),
 		};
 		if (this.enableBlending) {
 			record.enableBlending = true;

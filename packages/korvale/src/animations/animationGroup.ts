@@ -248,7 +248,8 @@ export class AnimationGroup {
 		return clone;
 	}
 
-	serialize(): PlainRecord {
+	/** `describeRecording`: as for `Animation.serialize`. */
+	serialize(describeRecording?: Parameters<Animation["serialize"]>[0]): PlainRecord {
 		const record: PlainRecord = {
 			name: this.name,
 			id: this.id,
@@ -259,7 +260,7 @@ export class AnimationGroup {
 			loopAnimation: this._loopAnimation,
 			targetedAnimations: this.targetedAnimations.map(({ animation, target }) => ({
 				targetId: (target as { id?: string }).id, // a target without an id couldn't be found again
-				animation: animation.serialize(),
+				animation: animation.serialize(describeRecording),
 			})),
 		};
 		if (this._weight !== null) {
@@ -280,12 +281,7 @@ export class AnimationGroup {
 	/** Finds the targets by id, and leaves out animations whose targets are missing. */
 	static Parse(record: PlainRecord, scene: Scene): AnimationGroup {
 		const group = new AnimationGroup(String(record.name ?? ""), scene);
-		const targets = new Map<string, object>();
-		for (const object of scene._searched.flatMap((lists) => [...possibleTargets(lists)])) {
-			if (object.id !== undefined && !targets.has(object.id)) {
-				targets.set(object.id, object);
-			}
-		}
+		const targets = findTargets(scene, new Set(record.targetedAnimations.map(({ targetId }: PlainRecord) => targetId)));
 		for (const { targetId, animation } of record.targetedAnimations) {
 			const target = targets.get(targetId);
 			if (target) {
@@ -317,22 +313,32 @@ function groupByTarget(all: TargetedAnimation[]): Map<object, TargetedAnimation[
 	return groups;
 }
 
-function* possibleTargets(lists: ObjectLists): Generator<{ id?: string }> {
-	yield* lists.meshes;
-	yield* lists.transformNodes;
-	yield* lists.lights;
-	yield* lists.cameras;
-	for (const skeleton of lists.skeletons) {
-		yield* skeleton.bones;
-	}
-	for (const manager of lists.morphTargetManagers) {
-		for (let index = 0; index < manager.numTargets; index++) {
-			yield manager.getTarget(index);
+/** The first object with each of these ids. A table of all objects, made for each of a thousand groups, would take most of a load. */
+function findTargets(scene: Scene, wanted: Set<unknown>): ReadonlyMap<unknown, object> {
+	const targets = new Map<unknown, object>();
+	for (const listObjects of scene._searched.flatMap(listPossibleTargets)) {
+		for (const object of listObjects()) {
+			if (object.id !== undefined && wanted.delete(object.id)) {
+				targets.set(object.id, object);
+				if (wanted.size === 0) {
+					return targets;
+				}
+			}
 		}
 	}
-	yield* lists.materials;
-	yield* lists.multiMaterials;
-	yield* lists.particleSystems;
+	return targets;
 }
+
+const listPossibleTargets = (lists: ObjectLists): (() => readonly { id?: string }[])[] => [
+	() => lists.meshes,
+	() => lists.transformNodes,
+	() => lists.lights,
+	() => lists.cameras,
+	() => lists.skeletons.flatMap(({ bones }) => bones),
+	() => lists.morphTargetManagers.flatMap((shapes) => Array.from({ length: shapes.numTargets }, (_, index) => shapes.getTarget(index))),
+	() => lists.materials,
+	() => lists.multiMaterials,
+	() => lists.particleSystems,
+];
 
 RegisterClass("KORVALE.AnimationGroup", AnimationGroup);
