@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { UniqueNumber } from "../tools/tools.ts";
+import type { StoredMaterials } from "./material-files.ts";
 import { findAllMovedPaths, nameByPresentPaths } from "./moves/asset-moves.ts";
 import { readNote, writeNote } from "./notes.ts";
 import type { Numbers } from "./renumber-scene.ts";
@@ -33,7 +34,7 @@ export async function findKeptLooks(
 	editor: EditorWindow,
 	projectPath: string,
 	scenePath: string,
-	present: ReadonlyMap<number, { name?: string }>,
+	present: StoredMaterials,
 ): Promise<Numbers> {
 	const kept = (await read(projectPath))[paths.relative(projectPath, scenePath)] ?? [];
 	const returned = kept.filter((number) => present.has(number));

@@ -11,7 +11,7 @@ import { readWithoutPreview } from "../tools/scene/animation-preview.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
 import { noteKeptLooks } from "./kept-looks.ts";
 import type { MovedPath } from "./moves/rewrite/replace-paths.ts";
-import { listFormerNumbers, readNumberedFiles, whileNumberedFilesRest } from "./numbered-files.ts";
+import { listFormerNumbers, readAnew, readNumberedFiles, whileNumberedFilesRest } from "./numbered-files.ts";
 import { replaceFile, replaceOthers } from "./replace-others.ts";
 import { describeNews, type FileNews, reportNews } from "./report-external-changes.ts";
 import { getSceneFiles } from "./scene-files.ts";
@@ -26,19 +26,25 @@ export function withOwnNames({ mirroredMeshes: _, ...look }: PlainRecord, { id, 
 	return { ...look, id, uniqueId, ...(mirroredMeshes && { mirroredMeshes }) };
 }
 
-/** The materials in the project's files, by their `uniqueId`. Damaged files are skipped; the next save reports them. */
+/** What the files of materials hold, by `uniqueId`. */
+export type StoredMaterials = Pick<ReadonlyMap<number, PlainRecord>, "get" | "has">;
+
+/** The materials in the project's files. Damaged files are skipped; the next save reports them. */
 export async function findStoredMaterials(
 	projectPath: string,
 	moves: MovedPath[],
 	onRead = (_text: string, _moves: MovedPath[]) => {},
-): Promise<ReadonlyMap<number, PlainRecord>> {
-	const originals = [...(await readNumberedFiles(projectPath, extension, moves)).values()].map(([file]) => file!); // each number has one
-	const records = originals.map(({ text, record }) => {
-		onRead(text, moves);
-		return record;
-	});
-	// Without a type, the file only contains an id, and the scene has the material itself.
-	return new Map(records.filter(({ customType }) => customType).map((record) => [record.uniqueId, record]));
+): Promise<StoredMaterials> {
+	const present = await readNumberedFiles(projectPath, extension, moves);
+	for (const [file] of moves.length > 0 ? present.values() : []) {
+		onRead(file!.text, moves); // each number has one
+	}
+	const get = (uniqueId: number) => {
+		const record = present.get(uniqueId)?.[0]?.record;
+		// Without a type, the file only contains an id, and the scene has the material itself.
+		return record?.customType ? record : undefined;
+	};
+	return { get, has: (uniqueId) => get(uniqueId) !== undefined };
 }
 
 /** Of those that have a file. */
@@ -60,7 +66,7 @@ export const listMaterials = (scene: Scene): Material[] =>
 	listOwnMaterials(scene).filter((material) => !(material instanceof UnreadMaterial));
 
 /** Remembers the materials' present state, so that saves can tell which ones were edited. */
-export function rememberMaterials(scene: Scene, stored: ReadonlyMap<number, PlainRecord>): void {
+export function rememberMaterials(scene: Scene, stored: StoredMaterials): void {
 	for (const material of listMaterials(scene)) {
 		const record = stored.get(material.uniqueId);
 		if (record) {
@@ -88,11 +94,11 @@ export function rememberMaterial(material: Material, stored: PlainRecord): void 
 /** Writes the files of the scene's materials again as this window has last read or written them, if `isTakenBack` says so. */
 export async function rewriteMaterialFiles(scene: Scene, projectPath: string, isTakenBack: (name: string) => boolean): Promise<void> {
 	const { materials } = getSceneFiles(scene);
-	for (const [file] of (await readNumberedFiles(projectPath, extension, [])).values()) {
-		const { path, record } = file!; // each number has one
-		const stored = materials.get(record.uniqueId)?.stored;
-		if (stored && !isSame(record, stored) && isTakenBack(paths.relative(projectPath, path))) {
-			await replaceFile(path, toTextAsRead(stored, "\t"));
+	const present = await readNumberedFiles(projectPath, extension, []);
+	for (const [uniqueId, { stored }] of materials) {
+		const [file] = present.get(uniqueId) ?? [];
+		if (file && isTakenBack(paths.relative(projectPath, file.path)) && !isSame((await readAnew(file)).record, stored)) {
+			await replaceFile(file.path, toTextAsRead(stored, "\t"));
 		}
 	}
 }
@@ -111,18 +117,18 @@ async function writeEditedMaterials(editor: EditorWindow, scene: Scene, projectP
 	const tellUnread = (path: string, error: unknown) =>
 		console.error(`"${path}" can't be read as a material, and stays as it is: ${reasonOf(error)}`);
 	const present = await readNumberedFiles(projectPath, extension, [], tellUnread);
-	for (const [file] of present.values()) {
-		const { path, text, record } = file!; // each number has one
-		const { uniqueId } = record;
-		const material = materials.get(uniqueId);
-		const ours = material && describeMaterial(material);
+	for (const [uniqueId, material] of materials) {
+		const [file] = present.get(uniqueId) ?? [];
+		const ours = file && describeMaterial(material);
 		// Others may have made the file while this scene was open.
 		const before = known.get(uniqueId)?.ours ?? assetCopies.get(uniqueId)?.ours;
 		if (!ours || isSame(before, ours)) {
 			continue; // it wasn't edited here
 		}
+		const { path } = file;
 		const name = paths.relative(projectPath, path);
 		try {
+			const { text, record } = await readAnew(file);
 			const { value, conflicts } = merge({ before, theirs: record, ours });
 			const stored = value as PlainRecord; // merging records gives a record
 			const content = toTextAsRead(stored, "\t");

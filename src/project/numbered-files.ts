@@ -17,6 +17,8 @@ import { replaceFile } from "./replace-others.ts";
 // Scenes know materials, menus and effects by a number in their files. A file that was copied by hand has that of its original, until it
 // is used or saved itself.
 
+const getNumberKey = (extension: string) => findAssetFacts(`*${extension}`)?.foundBy ?? "uniqueId";
+
 /** Folders without files of the user: installed packages, build output and scenes. */
 const ignored = ["**/node_modules/**", "dist/**", "out/**", "build/**", "public/scene/**", "**/*.scene/**"];
 
@@ -31,12 +33,64 @@ export async function listAssetsFirst(projectPath: string, extension: string): P
 	return [...names.filter(isAsset), ...names.filter((name) => !isAsset(name))];
 }
 
-export interface NumberedFile {
-	path: string;
-	text: string;
-	/** With the present paths of moved assets. */
-	record: PlainRecord;
+export class NumberedFile {
+	private _record: PlainRecord | undefined;
+
+	constructor(
+		readonly path: string,
+		readonly text: string,
+		private readonly _moves: MovedPath[],
+	) {}
+
+	/** With the present paths of moved assets. Of thousands of files, few are asked for it. */
+	get record(): PlainRecord {
+		this._record ??= parseJson(replaceMovedPaths(chooseFirstVersion(this.text), this._moves)) as PlainRecord; // its number was read
+		return this._record;
+	}
 }
+
+/** What a file holds, or why it can't be read. */
+interface Reading {
+	tag: string | null;
+	text: string;
+	number?: unknown;
+	error?: unknown;
+}
+
+/** The last one of each file, by its path. */
+const readings = new Map<string, Reading>();
+
+/** By the list of files: the paths of those that were the only ones with their number when all were last looked at. */
+const singles = new Map<string, ReadonlyMap<string, unknown>>();
+
+const getListName = (projectPath: string, extension: string) => paths.join(projectPath, `*${extension}`);
+
+function findNumber(text: string, key: string): unknown {
+	const record: unknown = parseJson(chooseFirstVersion(text));
+	const number = isRecord(record) && record[key];
+	return number && typeof number !== "object" ? number : undefined;
+}
+
+/** Only reads files that have changed since the last call. */
+async function readChanged(projectPath: string, names: string[], key: string): Promise<[path: string, Reading][]> {
+	const toPath = (name: string) => paths.join(projectPath, name);
+	const tags = new Map((await files.getTags(names.map(toPath))).map((tag, index) => [names[index]!, tag])); // one for each
+	const changed = names.filter((name) => !tags.get(name) || readings.get(toPath(name))?.tag !== tags.get(name));
+	for await (const { name, content } of readFiles(projectPath, changed)) {
+		const reading: Reading = { tag: tags.get(name) ?? null, text: "" };
+		try {
+			reading.text = decodeText(content);
+			reading.number = findNumber(reading.text, key);
+		} catch (error) {
+			reading.error = error;
+		}
+		readings.set(toPath(name), reading);
+	}
+	return names.map((name) => [toPath(name), readings.get(toPath(name))!]); // each was read once
+}
+
+/** As it is now: others may have written it with the same size and date. Ask for each file that you are about to write. */
+export const readAnew = async ({ path }: NumberedFile): Promise<NumberedFile> => new NumberedFile(path, await files.readText(path), []);
 
 /** By number: the name of the file that had it when this copy of the project was last read, also if that is gone. */
 type Originals = Record<string, string>;
@@ -76,26 +130,20 @@ export async function readNumberedFiles(
 	fail = (_path: string, _error: unknown) => {},
 ): Promise<ReadonlyMap<unknown, NumberedFile[]>> {
 	const filesByNumber = new Map<unknown, NumberedFile[]>();
-	const isInAssets = ({ path }: NumberedFile) => paths.isInside(paths.join(projectPath, "assets"), path);
-	const { foundBy = "uniqueId" } = findAssetFacts(`*${extension}`) ?? {};
-	for await (const { name, content } of readFiles(projectPath, await listAssetsFirst(projectPath, extension))) {
-		const path = paths.join(projectPath, name);
-		try {
-			const text = decodeText(content);
-			const record = parseJson(replaceMovedPaths(chooseFirstVersion(text), moves));
-			const number = isRecord(record) && record[foundBy];
-			if (!isRecord(record) || !number || typeof number === "object") {
-				continue;
-			}
-			const copies = filesByNumber.get(number) ?? [];
-			// What lies beside the assets may be a backup of them.
-			if (!copies.some(isInAssets) || name.startsWith("assets/")) {
-				filesByNumber.set(number, [...copies, { path, text, record }]);
-			}
-		} catch (error) {
+	const assets = paths.join(projectPath, "assets/");
+	const isInAssets = ({ path }: Pick<NumberedFile, "path">) => path.startsWith(assets);
+	const names = await listAssetsFirst(projectPath, extension);
+	for (const [path, { text, number, error }] of await readChanged(projectPath, names, getNumberKey(extension))) {
+		const copies = filesByNumber.get(number) ?? [];
+		if (error !== undefined) {
 			fail(path, error);
+			// What lies beside the assets may be a backup of them.
+		} else if (number !== undefined && (!copies.some(isInAssets) || isInAssets({ path }))) {
+			filesByNumber.set(number, [...copies, new NumberedFile(path, text, moves)]);
 		}
 	}
+	const alone = [...filesByNumber].flatMap(([number, copies]) => (copies.length === 1 ? [[copies[0]!.path, number] as const] : []));
+	singles.set(getListName(projectPath, extension), new Map(alone));
 	if (filesByNumber.size > 0) {
 		const several = [...filesByNumber.values()].filter(({ length }) => length > 1);
 		const originals = await readOriginals(projectPath, extension);
@@ -120,8 +168,12 @@ export const whileNumberedFilesRest = <T>(projectPath: string, work: () => Promi
 
 /** If the file was copied by hand, it becomes one of its own now. Returns its new record, or null if it needs none. */
 async function separateCopy(projectPath: string, path: string, record: PlainRecord, moves: MovedPath[]): Promise<PlainRecord | null> {
-	const number = record[findAssetFacts(path)?.foundBy ?? "uniqueId"];
-	const [original] = (number && (await readNumberedFiles(projectPath, getExtension(path), moves)).get(number)) || [];
+	const number = record[getNumberKey(getExtension(path))];
+	// Of hundreds that come at once, only the first asks for all others.
+	if (!number || singles.get(getListName(projectPath, getExtension(path)))?.get(path) === number) {
+		return null;
+	}
+	const [original] = (await readNumberedFiles(projectPath, getExtension(path), moves)).get(number) ?? [];
 	return original && original.path !== path ? separate({ path, record }) : null;
 }
 

@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
-import type { PlainRecord } from "korvale";
 import type { ReadFile } from "../../kinds/files/scene-file-kind.ts";
+import type { StoredMaterials } from "../material-files.ts";
 import { readFiles } from "./read-files.ts";
 
 /** Scenes that are only linked once needn't stay in memory. */
@@ -14,10 +14,10 @@ export class LinkedReads {
 	/** The oldest first. */
 	private readonly _contents = new Map<string, Uint8Array>();
 	private _bytes = 0;
-	private _materials: Promise<ReadonlyMap<number, PlainRecord>> | undefined;
+	private _materials: Promise<StoredMaterials> | undefined;
 
 	/** Those in the project's material files. */
-	readMaterials(read: () => Promise<ReadonlyMap<number, PlainRecord>>): Promise<ReadonlyMap<number, PlainRecord>> {
+	readMaterials(read: () => Promise<StoredMaterials>): Promise<StoredMaterials> {
 		this._materials ??= read();
 		return this._materials;
 	}

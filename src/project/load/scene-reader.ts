@@ -11,7 +11,7 @@ import { Yielder } from "../../tools/yielder.ts";
 import { toState } from "../export/file-states.ts";
 import { mergeMaterials } from "../git/material-history.ts";
 import { isShared, restoreShared } from "../git/restore-shared.ts";
-import { withOwnNames } from "../material-files.ts";
+import { type StoredMaterials, withOwnNames } from "../material-files.ts";
 import { listNamedMoves, type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import type { LoadSceneProgressComponent } from "../progress.tsx";
 import { readAssets } from "../read-assets.ts";
@@ -84,7 +84,7 @@ export class SceneReader implements SceneLoading {
 	readonly copies = new Map<string, string[]>();
 	readonly splats = new Map<string, PlainRecord>();
 	/** The records in the project's material files, by `uniqueId`. */
-	materials: ReadonlyMap<number, PlainRecord> = new Map();
+	materials: StoredMaterials = new Map();
 	/** Moved assets that the project's files may still refer to by their old paths. */
 	moves: MovedPath[] = [];
 	/** Those of them that some file names. */

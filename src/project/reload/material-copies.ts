@@ -2,7 +2,7 @@ import { type AssetContainer, Material, type PlainRecord, type Scene } from "kor
 import { isNode } from "../../tools/guards/nodes.ts";
 import { readWithoutPreview } from "../../tools/scene/animation-preview.ts";
 import { listShown } from "../../tools/scene/contents.ts";
-import { listMaterials } from "../material-files.ts";
+import { listMaterials, type StoredMaterials } from "../material-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { changeLook, completeLook } from "./replace-material.ts";
 
@@ -19,7 +19,7 @@ interface Source {
 const sources = new WeakMap<Material, Source>();
 
 /** Remembers from which files the materials of a new link come. Call it before these get new ids. */
-export function noteMaterialFiles({ materials, scene }: AssetContainer, files: ReadonlyMap<number, PlainRecord>): void {
+export function noteMaterialFiles({ materials, scene }: AssetContainer, files: StoredMaterials): void {
 	const known = getSceneFiles(scene).materials;
 	for (const material of materials) {
 		const { uniqueId } = material;

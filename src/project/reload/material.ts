@@ -3,7 +3,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isSame, merge } from "../../kinds/files/merge/merge.ts";
 import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
 import { findOwn } from "../../tools/scene/contents.ts";
-import { describeMaterial, isKnownMaterial, rememberMaterial } from "../material-files.ts";
+import { describeMaterial, isKnownMaterial, rememberMaterial, type StoredMaterials } from "../material-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { applyFileLook, followMaterials, listCopies } from "./material-copies.ts";
 import { changeLook, completeLook, replaceGraph, replaceMaterial } from "./replace-material.ts";
@@ -43,9 +43,9 @@ export function reloadMaterial(editor: EditorWindow, data: PlainRecord): number 
 }
 
 /** Shows what others have changed in these files of materials; what was edited here stays. Returns the number of changed files. */
-export function followMaterialFiles(editor: EditorWindow, scene: Scene, stored: ReadonlyMap<number, PlainRecord>): number {
+export function followMaterialFiles(editor: EditorWindow, scene: Scene, stored: StoredMaterials): number {
 	const known = getSceneFiles(scene).materials;
-	const changed = [...stored.values()].filter((record) => known.has(record.uniqueId) && !isKnownMaterial(scene, record));
+	const changed = [...known.keys()].flatMap((uniqueId) => stored.get(uniqueId) ?? []).filter((record) => !isKnownMaterial(scene, record));
 	for (const record of changed) {
 		const own = findOwn(scene, "materials", "uniqueId", record.uniqueId);
 		try {

@@ -29,6 +29,8 @@ export class AssistantAssetsWatcher {
 	private _refresh: ReturnType<typeof setTimeout> | undefined;
 	private _look: ReturnType<typeof setTimeout> | undefined;
 	private readonly _reloads = new Map<string, ReturnType<typeof setTimeout>>();
+	/** One file after the other: a pull may change hundreds. */
+	private _running = Promise.resolve();
 	/** Digests of the contents that the scene shows, as far as they are known; null for models whose file is missing. */
 	private readonly _digests = new Map<string, string | null>();
 
@@ -102,9 +104,9 @@ export class AssistantAssetsWatcher {
 				path,
 				setTimeout(() => {
 					this._reloads.delete(path);
-					this._reload(path, kind === "add").catch((error) =>
-						this._editor.layout.console.error(`AI assistant: failed to reload ${path}: ${reasonOf(error)}`),
-					);
+					this._running = this._running
+						.then(() => this._reload(path, kind === "add"))
+						.catch((error) => this._editor.layout.console.error(`AI assistant: failed to reload ${path}: ${reasonOf(error)}`));
 				}, reloadDelay),
 			);
 		}
