@@ -226,6 +226,32 @@ test("a history that git can't search in time holds up one save, not each", asyn
 	vi.restoreAllMocks();
 });
 
+test("of a long history, only new commits are read, and all of it on another branch", async () => {
+	git("init", "-q", "-b", "main");
+	await write("assets/wood.png", "An image");
+	await write("assets/wall.material", '{"name":"assets/wood.png"}');
+	commit();
+	git("branch", "other");
+	await move("assets/wood.png", "assets/oak.png");
+	commit();
+	await recordMovesInGit(project());
+	const first = git("rev-parse", "HEAD");
+	await move("assets/oak.png", "assets/old oak.png");
+	commit();
+	const search = vi.spyOn(processes, "run");
+	await recordMovesInGit(project());
+	const logs = search.mock.calls.map(([, args]) => args.join(" ")).filter((args) => args.includes(" log "));
+	expect(logs).toEqual([expect.stringContaining(`${git("rev-parse", "HEAD")} --not ${first} --`)]);
+	expect(await findMovedPaths(project())).toEqual([["assets/wood.png", "assets/old oak.png"]]);
+	vi.restoreAllMocks();
+
+	git("checkout", "-q", "-f", "other");
+	await move("assets/wood.png", "assets/ash.png");
+	commit();
+	await recordMovesInGit(project());
+	expect(await findMovedPaths(project())).toEqual([["assets/wood.png", "assets/ash.png"]]);
+});
+
 test("what can't be recorded for a moment is found by the next save", async () => {
 	await meet();
 	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});

@@ -74,11 +74,30 @@ function findEditedScene(deleted: Change[], others: Change[]): [string, string][
 /** Branches are rarely apart for more than a year. Only equal files count as renamed: other content could be another asset. */
 const logOptions = "--since=1.year.ago --topo-order --reverse --format=tformat:commit --raw --diff-filter=ADR -M100% --relative".split(" ");
 
-/** Old paths → new ones, as the history tells, and all paths that assets have had. */
+/** What the history up to some commits tells: old paths → new ones, and all paths that assets have had. */
+interface ReadHistory {
+	commits: string[];
+	renames: [oldPath: string, path: string][];
+	former: string[];
+}
+
+/** What was read up to here before. Nothing after a change to another branch, or if the history was rewritten. */
+async function findReadHistory(projectFolder: string, commits: string[]): Promise<ReadHistory> {
+	const last = await readNote<ReadHistory>(projectFolder, "read-history");
+	const listLost = () => runGit(projectFolder, ["rev-list", "--max-count=1", ...last!.commits, "--not", ...commits]);
+	const isPart = last && (String(last.commits) === String(commits) || (await listLost().catch(() => "unknown")) === "");
+	return isPart ? last : { commits: [], renames: [], former: [] };
+}
+
+/** Only reads commits that are new. */
 async function readRenames(projectFolder: string, commits: string[]) {
-	const log = await runGit(projectFolder, ["log", ...logOptions, ...commits, "--", "assets", "src"]);
-	const renames = new Map<string, string>();
-	const former = new Set<string>();
+	const last = await findReadHistory(projectFolder, commits);
+	const renames = new Map(last.renames);
+	const former = new Set(last.former);
+	if (String(last.commits) === String(commits)) {
+		return { renames, former };
+	}
+	const log = await runGit(projectFolder, ["log", ...logOptions, ...commits, "--not", ...last.commits, "--", "assets", "src"]);
 	for (const commit of log.split("commit\n")) {
 		const all = commit.split("\n").map(readChange);
 		const changes = all.filter(({ isDeleted }) => !isDeleted);
@@ -97,6 +116,8 @@ async function readRenames(projectFolder: string, commits: string[]) {
 			renames.set(from, to);
 		}
 	}
+	const history: ReadHistory = { commits, renames: [...renames], former: [...former] };
+	await writeNote(projectFolder, "read-history", history).catch(() => {}); // the disk may be read-only
 	return { renames, former };
 }
 
