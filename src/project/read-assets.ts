@@ -2,7 +2,7 @@ import { chooseFirstVersion, parseJsonFile } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { AssetRecords } from "../kinds/files/scene-file-kind.ts";
-import { listFiles } from "./list-files.ts";
+import { listAssets } from "./list-files.ts";
 import { type MovedPath, replaceMovedPaths } from "./moves/rewrite/replace-paths.ts";
 
 function parse(name: string, content: Uint8Array | Error, moves: MovedPath[]): PlainRecord | Error {
@@ -21,7 +21,7 @@ function parse(name: string, content: Uint8Array | Error, moves: MovedPath[]): P
 /** The records in all assets with this extension, by their paths below the assets folder. They name moved files by their new paths. */
 export async function readAssets(projectPath: string, extension: string, moves: MovedPath[]): Promise<AssetRecords> {
 	const folder = paths.join(projectPath, "assets");
-	const names = [...(await listFiles(folder)).keys()].filter((name) => name.toLowerCase().endsWith(extension));
+	const names = [...(await listAssets(folder)).keys()].filter((name) => name.toLowerCase().endsWith(extension));
 	const contents = await files.readMany(names.map((name) => paths.join(folder, name)));
 	return new Map(names.map((name, index) => [name, parse(name, contents[index]!, moves)]));
 }

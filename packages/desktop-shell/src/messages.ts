@@ -144,7 +144,7 @@ export interface ShellRequests {
 	"files.getTags"(paths: string[]): (string | null)[];
 	/** One string for thousands of entries: "+" before the name of a folder, "-" before others, "/" between them. */
 	"files.list"(folder: string, limit?: number): string;
-	"files.listTree"(folder: string, linkedFolders: readonly string[]): FileTree;
+	"files.listTree"(folder: string, linkedFolders: readonly string[], shallowExtensions: readonly string[]): FileTree;
 	/** Names relative to the folder, separated by "//". */
 	"files.listFolders"(folder: string, excludedExtensions: readonly string[]): string;
 	"files.findHidden"(folder: string, extensions: readonly string[]): string[];

@@ -58,8 +58,12 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 		stat: (path: string) => call("files.stat", path),
 		getTags: (paths: string[]) => call<(string | null)[]>("files.getTags", paths),
 		list: async (folder: string, most?: number) => readEntries(await call<string>("files.list", folder, most)),
-		listTree: async (folder: string, linkedFolders: string[] = [], onUnreadable?: (folder: string) => void) =>
-			readFileTree(await call<FileTree>("files.listTree", folder, linkedFolders), onUnreadable),
+		listTree: async (
+			folder: string,
+			linkedFolders: string[] = [],
+			onUnreadable?: (folder: string) => void,
+			shallowExtensions: string[] = [],
+		) => readFileTree(await call<FileTree>("files.listTree", folder, linkedFolders, shallowExtensions), onUnreadable),
 		listFolders: async (folder: string, excludedExtensions: string[] = []) =>
 			(await call<string>("files.listFolders", folder, excludedExtensions)).split("//").filter(Boolean),
 		findHidden: (folder: string, extensions: string[]) => call<string[]>("files.findHidden", folder, extensions),

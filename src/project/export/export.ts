@@ -138,7 +138,7 @@ async function exportOpenScene(
 	scenePath: string,
 	{ sceneOnly }: ExportOptions,
 ): Promise<boolean> {
-	const states = await new FileStates(projectFolder).read();
+	const states = await new FileStates(projectFolder).read(scenePath);
 	await reloadChangedAssets(editor, projectFolder);
 	const hadEdits = hasUnsavedEdits(); // they may be undone meanwhile
 	const isBehind = lacksOthersChanges(editor, !sceneOnly); // the save before this export has told

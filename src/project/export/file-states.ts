@@ -3,7 +3,7 @@ import type { PlainRecord } from "korvale";
 import { findAssetFacts, isAsset } from "../../assets/index.ts";
 import { buildNumber } from "../../tools/build-number.ts";
 import { digestText } from "../../tools/digest.ts";
-import { listFiles } from "../list-files.ts";
+import { listAssets, listFiles } from "../list-files.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
 import { replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import { listAssetsFirst } from "../numbered-files.ts";
@@ -33,18 +33,22 @@ function getAssetGroup(name: string): "shared" | "images" | "others" {
 
 /** What games are made of: the state of all files that count, by their paths in the project. */
 export class FileStates {
-	/** By the folder of a scene, or what `getAssetGroup` gives. */
+	/** By the folder of a scene, or what `getAssetGroup` gives. Scenes are listed once somebody asks for them. */
 	private readonly _groups = new Map<string, Map<string, string>>();
+	private readonly _scenes = new Map<string, Promise<void>>();
 
 	constructor(readonly projectFolder: string) {}
 
-	async read(): Promise<this> {
+	/** `scenePath`: its files, and those of its links, count as they are now. */
+	async read(scenePath?: string): Promise<this> {
 		const [assets, materials] = await Promise.all([
-			listFiles(paths.join(this.projectFolder, "assets")),
+			listAssets(paths.join(this.projectFolder, "assets")),
 			listAssetsFirst(this.projectFolder, ".material"),
 		]);
 		for (const [name, info] of assets) {
-			this.note(`assets/${name}`, info);
+			if (!/\.scene\//i.test(name)) {
+				this.note(`assets/${name}`, info);
+			}
 		}
 		// Scenes use material files wherever they lie in the project.
 		const noteOutside = async (name: string) => {
@@ -54,7 +58,14 @@ export class FileStates {
 			}
 		};
 		await Promise.all(materials.filter((name) => !name.startsWith("assets/")).map(noteOutside));
+		scenePath && (await this.findParts(scenePath));
 		return this;
+	}
+
+	private async _readScene(name: string): Promise<void> {
+		for (const [file, info] of await listFiles(paths.join(this.projectFolder, name))) {
+			this.note(`${name}/${file}`, info);
+		}
 	}
 
 	note(name: string, info: FileInfo): void {
@@ -90,6 +101,9 @@ export class FileStates {
 		const parts = new Set([paths.relative(this.projectFolder, scenePath)]);
 		// This also iterates over the scenes that are added during the loop.
 		for (const part of parts) {
+			const reading = this._scenes.get(part) ?? this._readScene(part);
+			this._scenes.set(part, reading);
+			await reading;
 			const links = this._list(part).filter(([file]) => file.startsWith("sceneLinks/"));
 			const records = await Promise.all(links.map(([file]) => readRecord<PlainRecord>(paths.join(this.projectFolder, part, file))));
 			for (const link of records) {

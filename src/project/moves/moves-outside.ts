@@ -2,7 +2,7 @@ import { type FileInfo, files, paths } from "desktop-shell/page";
 import { findPackage } from "../../assets/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { toState } from "../export/file-states.ts";
-import { listProjectFiles } from "../list-files.ts";
+import { listAssets, listProjectFiles } from "../list-files.ts";
 import { readNote, writeNote } from "../notes.ts";
 import { recordMoves } from "./asset-moves.ts";
 import type { Moves } from "./follow.ts";
@@ -15,9 +15,9 @@ const noteName = "assets";
 const describe = (name: string, info: FileInfo): string => `${paths.extname(name)} ${toState(info)}`;
 
 /** Ending, size and date, by the path in the project. A scene is known by its settings. */
-async function listAssets(projectFolder: string): Promise<Record<string, string>> {
+async function describeAssets(projectFolder: string): Promise<Record<string, string>> {
 	const found: Record<string, string> = {};
-	for (const [path, info] of await listProjectFiles(projectFolder)) {
+	for (const [path, info] of await listProjectFiles(projectFolder, listAssets)) {
 		const name = findPackage(path) ?? path;
 		if (name === path || path === `${name}/config.json`) {
 			found[name] = describe(name, info);
@@ -56,7 +56,7 @@ function findMoves(gone: State[], added: State[]): MovedPath[] {
 export async function recordMovesOutside(projectFolder: string, savedScene = ""): Promise<MovedPath[]> {
 	try {
 		const last = (await readNote<Record<string, string>>(projectFolder, noteName)) ?? {};
-		const present = await listAssets(projectFolder);
+		const present = await describeAssets(projectFolder);
 		const saved = paths.relative(projectFolder, savedScene);
 		const gone = Object.entries(last).filter(([name]) => !Object.hasOwn(present, name) && name !== saved);
 		const added = Object.entries(present).filter(([name]) => !Object.hasOwn(last, name));

@@ -107,7 +107,7 @@ export async function packScene(
 	const { preview } = window.layout;
 	const scene = preview.scene!;
 	try {
-		const states = await new FileStates(projectFolder).read();
+		const states = await new FileStates(projectFolder).read(scenePath);
 		await fillScene(window, new SceneReader(window, scene, projectFolder, scenePath, noProgress));
 		preview.loadedScenePath = scenePath;
 		if (options.mergeDecals) {

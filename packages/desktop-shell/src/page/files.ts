@@ -145,13 +145,16 @@ export const files = {
 	list: (folder: string, limit?: number): Promise<FolderEntry[]> => request("files.list", folder, limit).then(readEntries),
 	/**
 	 * All files below a folder: relative path → size and time. Leaves out hidden files and folders. Links to folders are only
-	 * followed directly in the folder, and only if they are in `linkedFolders`.
+	 * followed directly in the folder, and only if they are in `linkedFolders`. Below folders with one of `shallowExtensions` (lower case),
+	 * subfolders are left out.
 	 */
 	listTree: async (
 		folder: string,
 		linkedFolders: readonly string[] = [],
 		onUnreadable?: (folder: string) => void,
-	): Promise<Map<string, FileInfo>> => readFileTree(await requestOverHttp("files.listTree", folder, linkedFolders), onUnreadable),
+		shallowExtensions: readonly string[] = [],
+	): Promise<Map<string, FileInfo>> =>
+		readFileTree(await requestOverHttp("files.listTree", folder, linkedFolders, shallowExtensions), onUnreadable),
 	/**
 	 * The relative paths of all folders below a folder, parents first. Leaves out hidden folders and those with one of
 	 * `excludedExtensions` (lower case), including everything below them.

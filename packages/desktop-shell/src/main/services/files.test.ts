@@ -13,7 +13,7 @@ import {
 	writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { createFiles, fileAccess } from "../../node.ts";
 import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
@@ -96,6 +96,16 @@ test("a folder's files are listed with their sizes, links only where they are as
 		["top", 3],
 	]);
 	expect(found.find(([name]) => name === "top")![1].modified).toBe(statSync(join(folder, "top")).mtimeMs);
+});
+
+test("of folders with some endings, only the files directly in them are listed", async () => {
+	const folder = join(root, "shallow");
+	for (const name of ["a/Large.Scene/config.json", "a/Large.Scene/meshes/box.json", "a/parts/box.json"]) {
+		mkdirSync(dirname(join(folder, name)), { recursive: true });
+		writeFileSync(join(folder, name), "");
+	}
+	const found = await page.run(async ({ files }, folder) => [...(await files.listTree(folder, [], undefined, [".scene"])).keys()], folder);
+	expect(found.sort()).toEqual(["a/Large.Scene/config.json", "a/parts/box.json"]);
 });
 
 test("a folder that can't be opened, such as one with a name in Latin-1, is left out or refused, and costs nothing else", async () => {

@@ -237,11 +237,12 @@ export const files: HandlersOf<"files"> = {
 		const linkedFolders = new Set(links.filter((_, index) => answers[index]));
 		return entries.map((entry) => `${entry.isDirectory() || linkedFolders.has(entry) ? "+" : "-"}${entry.name}`).join("/");
 	},
-	"files.listTree": async ({ window: { fileAccess } }, folder, linkedFolders) => {
+	"files.listTree": async ({ window: { fileAccess } }, folder, linkedFolders, shallowExtensions) => {
 		await fileAccess.mayRead(folder);
 		return listTree(
 			folder,
 			linkedFolders.filter((name) => !fileAccess.leadsOut(join(folder, name))),
+			shallowExtensions,
 			// Also reports the link.
 			(linkedFolder) => fileAccess.leadsOut(linkedFolder),
 		);

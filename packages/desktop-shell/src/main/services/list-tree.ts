@@ -28,6 +28,7 @@ export const statAll = (paths: string[]) =>
 export async function listTree(
 	root: string,
 	linkedFolders: readonly string[],
+	shallowExtensions: readonly string[] = [],
 	onLeftOut: (linkedFolder: string) => void = () => {},
 ): Promise<FileTree> {
 	const names: string[] = [];
@@ -42,7 +43,8 @@ export async function listTree(
 			unreadable.push(folder.slice(0, -1));
 			return [];
 		});
-		const entries = found.filter(({ name }) => !name.startsWith("."));
+		const isShallow = shallowExtensions.some((extension) => folder.toLowerCase().endsWith(`${extension}/`));
+		const entries = found.filter((entry) => !entry.name.startsWith(".") && !(isShallow && entry.isDirectory()));
 		const others = entries.filter((entry) => !entry.isDirectory());
 		const answers = await statAll(others.map(({ name }) => join(root, folder, name)));
 		const stats = new Map(others.map((entry, index) => [entry, answers[index]]));
