@@ -98,15 +98,15 @@ test("what was taken back before it was closed doesn't count as an edit once oth
 	expect(hasUnsavedEdits()).toBe(false);
 });
 
-test("only the 200 newest edits stay, and those that leave release nothing", () => {
+test("only the 200 newest edits stay, and those that leave release only what their undo would bring back", () => {
 	const log: string[] = [];
 	for (let count = 0; count <= 200; count++) {
-		registerUndoRedo(entry(log, String(count)));
+		registerUndoRedo({ ...entry(log, String(count)), onFinal: () => log.push(`${count} final`) });
 		undo();
 		redo();
 	}
 	expect(stack).toHaveLength(200);
-	expect(log.filter((line) => line.endsWith("lost"))).toEqual([]);
+	expect(log.filter((line) => /lost|final/.test(line))).toEqual(["0 final"]);
 	log.length = 0;
 	for (let count = 0; count < 201; count++) {
 		undo();

@@ -30,6 +30,8 @@ export interface UndoRedoConfiguration {
 	action?: () => void;
 	/** The entry is thrown away: release what only its redo could bring back. */
 	onLost?: () => void;
+	/** The edit can't be undone any more, as too many have followed it: release what only its undo could bring back. */
+	onFinal?: () => void;
 	/** Registering performs the edit. */
 	executeRedo?: boolean;
 	/** It comes by itself, when the user may have undone something: that can still be redone. */
@@ -169,12 +171,12 @@ function record(entry: UndoRedoConfiguration): void {
 		lost.onLost?.();
 	}
 	if (stack.length > maxHistory && countSteps() > maxHistory) {
-		// Their objects are in the scene, so they release nothing.
-		let oldest: UndoRedoConfiguration;
-		do {
-			oldest = stack.shift()!;
-			beginning = oldest.isAside ? beginning : oldest;
-		} while (isSameBatch(oldest, stack[0]));
+		const end = stack.findIndex((later) => later !== stack[0] && !isSameBatch(later, stack[0]));
+		const oldest = stack.splice(0, end);
+		beginning = oldest.findLast(({ isAside }) => !isAside) ?? beginning;
+		for (const final of oldest.filter((step) => !undone.has(step))) {
+			final.onFinal?.();
+		}
 	}
 	cursor = stack.indexOf(entry);
 }

@@ -29,7 +29,8 @@ function assign<T extends object>(owner: T, property: string, texture: BaseTextu
 	const write = (value: BaseTexture | null) => () => {
 		values[property] = value;
 	};
-	runEdit({ objects: [owner], redo: write(texture), undo: write(former), onLost: () => disposeUnused(texture) });
+	const end = { onLost: () => disposeUnused(texture), onFinal: () => former && disposeUnused(former) };
+	runEdit({ objects: [owner], kept: { former, texture }, redo: write(texture), undo: write(former), ...end });
 }
 
 function disposeUnused(texture: BaseTexture): void {

@@ -1,6 +1,6 @@
 import type { AbstractMesh, Material } from "korvale";
 import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
-import { disposeUnusedMaterial } from "../../tools/material/in-use.ts";
+import { disposeUnusedMaterials } from "../../tools/material/in-use.ts";
 import type { Edit } from "./edit.ts";
 
 /** The edit that gives something another material, by `write`. */
@@ -17,7 +17,8 @@ export function createAssignment(
 		kept,
 		redo: () => write(kept.after),
 		undo: () => write(kept.before),
-		onLost: () => disposeUnusedMaterial(kept.after),
+		onLost: () => disposeUnusedMaterials([kept.after]),
+		onFinal: () => kept.before && disposeUnusedMaterials([kept.before]),
 	};
 }
 

@@ -88,8 +88,8 @@ function leaveOthers(editor: EditorWindow, brought: ReadonlySet<Node>): () => vo
 	};
 }
 
-/** Includes materials, textures and skeletons that came along: a model can bring many. */
-function disposeAll({ layout: { preview } }: EditorWindow, objects: readonly GraphObject[]) {
+/** For what no step can bring back. Includes materials, textures and skeletons that came along: a model can bring many. */
+export function disposeAll({ layout: { preview } }: EditorWindow, objects: readonly GraphObject[]) {
 	const nodes = withDescendants(objects);
 	const belongings = new NodeDependencies(new Set(nodes), nodes.filter(isAbstractMesh));
 	for (const object of objects) {

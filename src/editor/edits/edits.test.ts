@@ -140,6 +140,32 @@ test("a removed mesh takes along what serves it alone, and undo brings all of it
 	expect(body.instances).toEqual([instance]);
 });
 
+test("what was removed is gone from memory once its undo has left the history, without what something else uses", () => {
+	const { scene, editor } = window;
+	const shared = new StandardMaterial("shared", scene);
+	createBox("other").material = shared;
+	const count = () => [scene.meshes, scene.geometries, scene.materials, scene.textures].map(({ length }) => length);
+	const before = count();
+	const boxes = Array.from({ length: 20 }, (_, index) => createBox(`box ${index}`));
+	for (const box of boxes) {
+		const material = new StandardMaterial("own", scene);
+		material.diffuseTexture = new Texture(null, scene);
+		box.material = material;
+		createBox("part", box).material = shared;
+		window.select(box);
+		removeNodes(editor);
+	}
+	for (let step = 0; step < 199; step++) {
+		renameObject(shared, `${step}`);
+	}
+	undo();
+	expect(boxes.filter((box) => box.isDisposed())).toHaveLength(19);
+	renameObject(shared, "once");
+	renameObject(shared, "twice");
+	expect(count()).toEqual(before);
+	expect(boxes.every((box) => box.isDisposed())).toBe(true);
+});
+
 test("after removing a mesh, users are told that its instances elsewhere were removed, too", () => {
 	const info = vi.spyOn(toast, "info");
 	onTestFinished(() => info.mockRestore());

@@ -2,9 +2,11 @@ import type { InstancedMesh } from "korvale";
 import { getKind } from "../../kinds/index.ts";
 import { isMesh, isNode } from "../../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
+import { listUsedByUndone } from "../../tools/scene/contents.ts";
 import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
+import { disposeAll } from "./create-objects.ts";
 import { type Edit, runEdit } from "./edit.ts";
 import { takeOut } from "./take-out.ts";
 import { listChosen, listUppermost } from "./uppermost.ts";
@@ -46,6 +48,13 @@ export function removeObjects(
 			putBack = takeOut(editor, objects, taken);
 		},
 		undo: () => putBack(),
+		onFinal() {
+			const usedByUndone = listUsedByUndone();
+			disposeAll(
+				editor,
+				taken.filter((object): object is GraphObject => !usedByUndone.has(object)),
+			);
+		},
 		isFromElsewhere,
 		batch,
 		action: () => {

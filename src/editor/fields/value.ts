@@ -35,13 +35,13 @@ export function writeValue({ object, property, follow }: EditedValue, value: unk
 	follow?.();
 }
 
-/** Records an undo step for an edit that was already written. `onLost` runs when nothing can restore the new value any more. */
+/** Records an undo step for an edit that was already written. `release` gets the old or new value when the step can't restore it any more. */
 export function recordEdit<T>(
 	edited: EditedValue,
 	oldValue: T,
 	newValue: T,
 	write = (value: T) => writeValue(edited, value),
-	onLost?: () => void,
+	release?: (value: T) => void,
 ): void {
 	const { object, noUndoRedo, isAside, source, settle } = edited;
 	if (!noUndoRedo) {
@@ -52,7 +52,8 @@ export function recordEdit<T>(
 				inPlace(() => write(kept[which]));
 			}
 		};
-		const steps = { undo: apply("oldValue"), redo: apply("newValue"), action: settle, onLost };
+		const end = { onLost: () => release?.(kept.newValue), onFinal: () => release?.(kept.oldValue) };
+		const steps = { undo: apply("oldValue"), redo: apply("newValue"), action: settle, ...end };
 		registerUndoRedo({ objects: [object], kept, ...steps, isAside, source });
 	}
 	settle?.();

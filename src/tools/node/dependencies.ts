@@ -1,7 +1,6 @@
 import type { AbstractMesh, Material, MorphTargetManager, MultiMaterial, Node, Scene, Skeleton } from "korvale";
-import { isMaterialUsed } from "../material/in-use.ts";
+import { disposeUnusedMaterials } from "../material/in-use.ts";
 import { listShown, listUsedByUndone } from "../scene/contents.ts";
-import { isTextureUsed } from "../texture/in-use.ts";
 
 type Deformer = Skeleton | MorphTargetManager;
 
@@ -19,7 +18,6 @@ export class NodeDependencies {
 	readonly deformers: Set<Deformer>;
 	/** What animations can move: the nodes, their bones and morph targets. */
 	readonly targets: Set<unknown>;
-	private readonly _textures;
 	private readonly _groups;
 
 	constructor(nodes: ReadonlySet<Node>, meshes: readonly AbstractMesh[]) {
@@ -28,7 +26,6 @@ export class NodeDependencies {
 		const owners = meshes.filter(({ isAnInstance }) => !isAnInstance);
 		const materials = owners.flatMap(({ material }) => [material, ...((material as MultiMaterial | null)?.subMaterials ?? [])]);
 		this.materials = [...new Set(materials)].filter((material) => material !== null);
-		this._textures = new Set(this.materials.flatMap((material) => material.getActiveTextures()));
 		this.deformers = new Set(owners.flatMap(({ skeleton, morphTargetManager }) => [skeleton ?? [], morphTargetManager ?? []].flat()));
 		this.targets = new Set<unknown>([...nodes, ...[...this.deformers].flatMap(listTargets)]);
 		this._groups = (scene ? listShown(scene, "animationGroups") : []).filter(
@@ -53,16 +50,6 @@ export class NodeDependencies {
 				deformer.dispose();
 			}
 		}
-		// Owners come before what they own.
-		for (const material of this.materials.toSorted((a, b) => Number("subMaterials" in b) - Number("subMaterials" in a))) {
-			if (!isMaterialUsed(material, usedByUndone)) {
-				material.dispose();
-			}
-		}
-		for (const texture of this._textures) {
-			if (!isTextureUsed(texture, usedByUndone)) {
-				texture.dispose();
-			}
-		}
+		disposeUnusedMaterials(this.materials, usedByUndone);
 	}
 }

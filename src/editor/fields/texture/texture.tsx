@@ -67,7 +67,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 			write(texture);
 		};
 		writeWithGlow(next);
-		recordEdit(edited, former, next as unknown, writeWithGlow, () => next && !isTextureUsed(next) && next.dispose());
+		recordEdit(edited, former, next as unknown, writeWithGlow, (gone) => isKnownTexture(gone) && !isTextureUsed(gone) && gone.dispose());
 	};
 	const take = useTextureReader(
 		() => scene ?? findScene(edited.object),
