@@ -11,7 +11,11 @@ export function createInstances(editor: EditorWindow, source: Node, count: numbe
 	if (isModel(source)) {
 		return copyNode(editor, source, count);
 	}
-	return Array.from({ length: count }, () => createMeshInstance(source as Mesh)); // nothing else can be repeated
+	const instances = Array.from({ length: count }, () => createMeshInstance(source as Mesh)); // nothing else can be repeated
+	for (const { sourceMesh } of instances.slice(0, 1)) {
+		getCollisionMeshFor(sourceMesh)?.addMissingInstances(sourceMesh); // measures the mesh, so once for all
+	}
+	return instances;
 }
 
 /** Casts shadows, collides and falls as the mesh does. */
@@ -27,8 +31,6 @@ function createMeshInstance(mesh: Mesh): InstancedMesh {
 	instance.isVisible = mesh.isVisible;
 	instance.setEnabled(mesh.isEnabled(false));
 	mesh.physicsAggregate?.clone(instance);
-
-	getCollisionMeshFor(instance.sourceMesh)?.addMissingInstances(instance.sourceMesh);
 
 	for (const casters of getOwnShadowLists(mesh.getScene()).filter((casters) => casters.includes(mesh))) {
 		casters.push(instance);

@@ -74,7 +74,8 @@ export async function createSceneRecord(scene: Scene, projectFolder: string, geo
 		const gui = menu as AdvancedDynamicTexture; // by its class name
 		return { name: gui.name, uniqueId: gui.uniqueId, content: gui.serializeContent() };
 	});
-	writeBaseSizes(record, await measureTextures(scene, projectFolder));
+	const { animationGroups: _, ...withTextures } = record; // a million keys have none
+	writeBaseSizes(withTextures, await measureTextures(scene, projectFolder));
 	sortNamed(record, links);
 	ShareAnimationKeys(record);
 	return record;

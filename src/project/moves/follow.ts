@@ -1,4 +1,4 @@
-import { type BaseTexture, type ListName, listNames, type Scene } from "korvale";
+import { Animation, type BaseTexture, type ListName, listNames, type Scene } from "korvale";
 import { isPackage } from "../../assets/index.ts";
 import { getHeldBack } from "../../kinds/files/missing-references.ts";
 import { listContents, listShown, listUndone } from "../../tools/scene/contents.ts";
@@ -15,9 +15,12 @@ interface ScriptAttachment {
 
 const sources = "src/";
 
-/** Long lists of numbers contain no paths, and an element of the page refers to the whole page. */
+/** Long lists of numbers and of animation keys contain no paths, and an element of the page refers to the whole page. */
 const isPassed = (value: object) =>
-	ArrayBuffer.isView(value) || value instanceof EventTarget || (Array.isArray(value) && typeof value[0] === "number");
+	ArrayBuffer.isView(value) ||
+	value instanceof EventTarget ||
+	value instanceof Animation ||
+	(Array.isArray(value) && typeof value[0] === "number");
 
 /** Calls `replace` with every text in the objects, at any depth, and stores the result. Scripts are passed as paths in the project. */
 function replaceTexts(roots: Iterable<object>, replace: (text: string) => string): void {

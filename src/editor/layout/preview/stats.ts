@@ -24,11 +24,12 @@ export class Stats {
 		this._scene.capturePhysicsTime = true;
 		this._scene.captureAnimationsTime = true;
 		this._engine = new EngineInstrumentation(_editor.layout.preview.engine!);
-		this._engine.captureGPUFrameTime = true;
 		this._update();
 		this._timer = window.setInterval(() => {
+			const { showStatsValues } = _editor.layout.preview.state;
+			this._engine.captureGPUFrameTime = showStatsValues;
 			// Only computed when it is visible: in a scene with thousands of meshes, this takes as long as a frame.
-			if (_editor.layout.preview.state.showStatsValues) {
+			if (showStatsValues) {
 				this._update();
 			}
 		}, 150);
