@@ -29,10 +29,11 @@ export class SceneRenderer implements SceneContext {
 		isClipped: false,
 		isWireframe: false,
 		hasLogarithmicDepth: false,
-		hasLightMasks: false,
 		lightFlags: new ShaderVariant(),
 		shadowFlags: new ShaderVariant(),
 	};
+	/** All that lights and shadows have asked of surfaces so far. */
+	private readonly askedFlags = new ShaderVariant();
 	readonly lights = new SceneLights();
 	readonly meshes: MeshCopies;
 	/** As it was brought up to date last. */
@@ -155,6 +156,13 @@ export class SceneRenderer implements SceneContext {
 		this.uniforms.update(scene, this.look);
 		for (const step of this.steps) {
 			step.prepare?.(view);
+		}
+		if (!scene.keepsShadowsCurrent) {
+			// Games would halt for new shaders, and a flash would be over before they are there.
+			const { lightFlags, shadowFlags } = this.look;
+			this.askedFlags.addFlags(lightFlags);
+			this.askedFlags.addFlags(shadowFlags);
+			lightFlags.addFlags(this.askedFlags);
 		}
 		return view;
 	}

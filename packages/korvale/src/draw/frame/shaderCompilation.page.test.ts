@@ -33,3 +33,16 @@ test("a scene that was waited for is whole in its first frame", async () => {
 	}
 	await page.close();
 });
+
+test("lamps and effects that a game switches on are there in the next frame, without a new shader", async () => {
+	const page = await openTestPage<typeof import("./shaderCompilation.page.ts")>(
+		"packages/korvale/src/draw/frame/shaderCompilation.page.ts",
+	);
+	const seen = await page.call("switchInGame");
+	expect(Object.entries(seen).filter(([, { built }]) => built > 0)).toEqual([]);
+	const { brightness } = seen["nothing"]!;
+	for (const [name, look] of Object.entries(seen)) {
+		expect(look.brightness > brightness, name).toBe(!/^no/.test(name));
+	}
+	await page.close();
+});

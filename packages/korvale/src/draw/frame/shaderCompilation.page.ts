@@ -2,11 +2,18 @@
 
 import {
 	type AbstractMesh,
+	ClusteredLightContainer,
+	DirectionalLight,
 	FreeCamera,
+	HemisphericLight,
 	MeshBuilder,
 	MotionBlurPostProcess,
+	ParticleSystem,
+	PointLight,
 	RawTexture,
 	Scene,
+	ShadowGenerator,
+	SpotLight,
 	StandardMaterial,
 	Vector3,
 } from "../../index.ts";
@@ -140,6 +147,77 @@ export async function addWhileRunning(withEffect: boolean, isSlow: boolean): Pro
 	await drawUntil(() => seen.previous.length > 1);
 	gpu.isBusy = false;
 	await drawUntil(() => seen.come.length > 1);
+	scene.dispose();
+	return seen;
+}
+
+/**
+ * What scripts of a game switch on and off again, and make anew: how many shaders are built for it, and how bright the wall is in the
+ * very next frame.
+ */
+export async function switchInGame(): Promise<Record<string, { built: number; brightness: number }>> {
+	const scene = new Scene(testEngine.engine);
+	scene.clearColor.set(0, 0, 0, 1);
+	new FreeCamera("camera", new Vector3(0, 0, -5), scene);
+	new HemisphericLight("sky", Vector3.Up(), scene).intensity = 0.1;
+	const sun = new DirectionalLight("sun", new Vector3(0, 0, 1), scene);
+	sun.intensity = 0.1;
+	const wall = MeshBuilder.CreateBox("wall", { size: 4 }, scene);
+	wall.position.z = 3;
+	wall.material = new StandardMaterial("wall", scene);
+	wall.receiveShadows = true;
+	const torch = new SpotLight("torch", new Vector3(0, 0, -5), Vector3.Forward(), 1, 1, scene);
+	for (const light of [sun, torch]) {
+		new ShadowGenerator(64, light).addShadowCaster(wall);
+	}
+	const lamps = new ClusteredLightContainer("lamps", [new PointLight("lamp", new Vector3(0, 0, -3), scene)], scene);
+	const makeSparks = () =>
+		Object.assign(new ParticleSystem("sparks", 10, scene), {
+			minSize: 4,
+			maxSize: 4,
+			minLifeTime: 0.05,
+			maxLifeTime: 0.05,
+			emitRate: 1000,
+		});
+	let sparks = makeSparks();
+	for (const object of [torch, lamps]) {
+		object.setEnabled(false);
+	}
+	let built = 0;
+	const { linkProgram } = WebGL2RenderingContext.prototype;
+	WebGL2RenderingContext.prototype.linkProgram = function (program) {
+		built++;
+		linkProgram.call(this, program);
+	};
+	const draw = async () => {
+		testEngine.engine.beginFrame();
+		const pixels = await testEngine.read(scene);
+		testEngine.engine.endFrame();
+		await new Promise((resolve) => requestAnimationFrame(resolve));
+		return pixels[((height / 2) * width + width / 2) * 4]!;
+	};
+	await scene.whenReadyAsync();
+	for (let frame = 0; frame < 20; frame++) {
+		await draw();
+	}
+	const seen: Record<string, { built: number; brightness: number }> = {};
+	const look = async (name: string, change: () => void) => {
+		built = 0;
+		change();
+		await draw();
+		seen[name] = { built, brightness: await draw() };
+	};
+	await look("nothing", () => {});
+	await look("torch", () => torch.setEnabled(true));
+	await look("no torch", () => torch.setEnabled(false));
+	await look("lamps", () => lamps.setEnabled(true));
+	await look("no lamps", () => lamps.setEnabled(false));
+	await look("sparks", () => sparks.start());
+	sparks.dispose();
+	await look("no sparks", () => {});
+	sparks = makeSparks();
+	await look("new sparks", () => sparks.start());
+	WebGL2RenderingContext.prototype.linkProgram = linkProgram;
 	scene.dispose();
 	return seen;
 }

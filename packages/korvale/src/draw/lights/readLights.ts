@@ -34,7 +34,7 @@ export function enabledLights(scene: Scene): Light[] {
 const drawnClasses = ["HemisphericLight", "DirectionalLight", "PointLight", "SpotLight"];
 
 /** Containers only hold others, which are read on their own. */
-function isDrawn(light: Light): boolean {
+export function isDrawn(light: Light): boolean {
 	const name = light.getClassName();
 	const isKnown = drawnClasses.includes(name);
 	if (!isKnown && name !== "ClusteredLightContainer") {
@@ -52,6 +52,10 @@ export function findClustered(scene: Scene): ClusteredLightContainer | null {
 		light.getClassName() === "ClusteredLightContainer" && light.isEnabled() && (light as ClusteredLightContainer).lights.length > 0;
 	return (scene.lights.find(isFull) as ClusteredLightContainer | undefined) ?? null; // told by its class name
 }
+
+/** Also those that are off. */
+export const listClustered = (scene: Scene): Light[] =>
+	scene.lights.flatMap((light) => (light.getClassName() === "ClusteredLightContainer" ? (light as ClusteredLightContainer).lights : [])); // told by its class name
 
 /** Lights in the container are in no list of the scene, so their transforms aren't updated elsewhere. */
 export function readClustered(container: ClusteredLightContainer, table: LightTable): Light[] {

@@ -8,12 +8,14 @@ import type { SceneLook } from "../surface/surfaceReader.ts";
 import { LightClusters } from "./lightClusters.ts";
 import { LightMasks } from "./lightMasks.ts";
 import { LightTable } from "./lightTable.ts";
-import { enabledLights, findClustered, flagLights, readClustered, readLights } from "./readLights.ts";
+import { enabledLights, findClustered, flagLights, isDrawn, listClustered, readClustered, readLights } from "./readLights.ts";
 
 /** All lights of a scene. */
 export class SceneLights {
 	/** Those that are on at present, in the order of the table. */
 	active: readonly Light[] = [];
+	/** Those for which surfaces need shaders. In games, lights that are off may come on at any moment. */
+	expected: readonly Light[] = [];
 	/** Clustered lights, which are only evaluated where they reach; they follow the others in the table. */
 	clustered: readonly Light[] = [];
 	readonly table = new LightTable();
@@ -33,14 +35,14 @@ export class SceneLights {
 		const clustered = this.container ? readClustered(this.container, this.table) : [];
 		this.clustered = clustered;
 		this.updateClusters(drawnCamera);
-		const hasFewer = (material: Material) => maxLights(material) < lights.length;
-		const areScarce = hasFewer(scene.defaultMaterial) || scene.materials.some(hasFewer);
+		const expectedClustered = scene.keepsShadowsCurrent ? clustered : listClustered(scene);
+		this.expected = scene.keepsShadowsCurrent ? lights : scene.lights.filter(isDrawn);
+		const maxCount = [scene.defaultMaterial, ...scene.materials].reduce((max, material) => Math.min(max, maxLights(material)), Infinity);
+		const areScarce = maxCount < lights.length;
 		this.masks.update(lights, areScarce);
-		look.hasLightMasks = areScarce || this.masks.hasRestrictions;
-		flagLights([...lights, ...clustered], look.lightFlags);
-		if (clustered.length > 0) {
-			look.lightFlags.set("clustered", true);
-		}
+		flagLights([...this.expected, ...expectedClustered], look.lightFlags);
+		look.lightFlags.set("lightMask", maxCount < this.expected.length || this.masks.hasRestrictions);
+		look.lightFlags.set("clustered", expectedClustered.length > 0);
 	}
 
 	/** Tells whether nothing has to be done while these values stay the same. */
@@ -70,6 +72,9 @@ export class SceneLights {
 		if (this.container) {
 			// drawn cameras are always one of these two
 			this.clusters.fill(this.container, this.clustered, this.active.length, drawnCamera as PerspectiveCamera);
+		} else {
+			// Surfaces may still ask for them.
+			this.clusters.dispose();
 		}
 	}
 

@@ -37,6 +37,8 @@ export class CpuParticles {
 	private readonly passes = new QuadPasses((look) => this.readQuad(look));
 	readonly drawn = this.passes.drawn;
 	readonly middle = this.passes.middle;
+	/** When the scene last had a system that looks so. */
+	lastListed = 0;
 	private taken: Taken[] = [];
 	private hasNewValues = false;
 
@@ -69,7 +71,8 @@ export class CpuParticles {
 		}
 		this.quads.count = lineCount * particlesInLine;
 		findMiddle(systems, this.passes.middle);
-		this.passes.show(this.quads.geometry, lineCount > 0, looks);
+		// Also without any particles: so the shader is there when they come.
+		this.passes.show(this.quads.geometry, true, looks);
 	}
 
 	private layOut(systems: readonly ParticleSystem[], counts: readonly number[], lineCount: number): void {

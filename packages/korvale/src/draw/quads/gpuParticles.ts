@@ -94,7 +94,7 @@ export class GpuParticles {
 		const { used } = system._slots;
 		this.quads.count = used;
 		findMiddle([system], this.passes.middle);
-		this.passes.show(this.quads.geometry, isShown && used > 0, looks);
+		this.passes.show(this.quads.geometry, isShown && (used > 0 || !system.getScene().keepsShadowsCurrent), looks);
 	}
 
 	private run({ seconds, spawned, drift }: ParticleStep): void {

@@ -28,8 +28,12 @@ const facings: Record<number, Facing> = {
 	[ParticleSystem.BILLBOARDMODE_STRETCHED_LOCAL]: "along",
 };
 
+/** Shaders are kept for so many milliseconds after the last system that needs them, as scripts often clone short effects. */
+const keptFor = 10_000;
+
 /** Systems that look alike. */
 interface Alike {
+	/** Those with particles. */
 	systems: ParticleSystem[];
 	looks: QuadLook[];
 	pointCount: number;
@@ -64,15 +68,24 @@ export class ParticleCopies implements Renderable {
 			if (system instanceof GPUParticleSystem) {
 				gpuSystems.add(system);
 				this.getOnGpu(system).update(isShown, this.getLooks(system, texture));
-			} else if (system instanceof ParticleSystem && isShown && system.isAlive) {
-				this.join(groups, system, texture);
+			} else if (system instanceof ParticleSystem && (!system.particleTexture || texture)) {
+				this.join(groups, system, texture, isShown && system.isAlive);
 			}
 		}
+		const now = performance.now();
 		for (const [key, { systems, looks, pointCount }] of groups) {
-			this.getOnCpu(key, pointCount).update(systems, looks);
+			// Games would halt while the shader is built for an effect that a script starts.
+			if (systems.length > 0 || !this.scene.keepsShadowsCurrent || this.onCpu.has(key)) {
+				const particles = this.getOnCpu(key, pointCount);
+				particles.update(systems, looks);
+				particles.lastListed = now;
+			}
 		}
-		this.forgetOthers(this.onGpu, gpuSystems);
-		this.forgetOthers(this.onCpu, groups);
+		for (const [key, particles] of this.onCpu) {
+			particles.drawn.visible = groups.has(key);
+		}
+		this.forgetOthers(this.onGpu, (system) => gpuSystems.has(system));
+		this.forgetOthers(this.onCpu, (_key, { lastListed }) => now - lastListed < keptFor);
 	}
 
 	isIdle({ scene }: RenderView, seen: SeenValues): boolean {
@@ -80,15 +93,14 @@ export class ParticleCopies implements Renderable {
 		return scene.particleSystems.length === 0 && this.onGpu.size === 0 && this.onCpu.size === 0;
 	}
 
-	private join(groups: Map<string, Alike>, system: ParticleSystem, texture: Texture | null): void {
+	private join(groups: Map<string, Alike>, system: ParticleSystem, texture: Texture | null, isShown: boolean): void {
 		const pointCount = getColorPoints(system).length;
 		const isLogarithmic = system.useLogarithmicDepth;
 		const key = `${system.blendMode} ${getFacing(system)} ${isLogarithmic} ${texture?.id ?? ""} ${pointCount}`;
-		const group = groups.get(key);
-		if (group) {
+		const group = groups.get(key) ?? { systems: [], looks: this.getLooks(system, texture), pointCount };
+		groups.set(key, group);
+		if (isShown) {
 			group.systems.push(system);
-		} else {
-			groups.set(key, { systems: [system], looks: this.getLooks(system, texture), pointCount });
 		}
 	}
 
@@ -125,9 +137,9 @@ export class ParticleCopies implements Renderable {
 		return particles;
 	}
 
-	private forgetOthers<K>(copies: Map<K, GpuParticles | CpuParticles>, kept: { has(key: K): boolean }): void {
+	private forgetOthers<K, P extends GpuParticles | CpuParticles>(copies: Map<K, P>, isKept: (key: K, copy: P) => boolean): void {
 		for (const [key, copy] of copies) {
-			if (!kept.has(key)) {
+			if (!isKept(key, copy)) {
 				this.drawn.remove(copy.drawn);
 				this.between.delete(copy.middle);
 				copy.dispose();
@@ -137,8 +149,8 @@ export class ParticleCopies implements Renderable {
 	}
 
 	dispose(): void {
-		this.forgetOthers(this.onGpu, new Set());
-		this.forgetOthers(this.onCpu, new Set());
+		this.forgetOthers(this.onGpu, () => false);
+		this.forgetOthers(this.onCpu, () => false);
 	}
 }
 

@@ -49,7 +49,7 @@ export function findMiddle(systems: readonly BaseParticleSystem[], middle: Vecto
 		const { x, y, z } = system.worldOffset;
 		middle.set(middle.x + m[12]! + x, middle.y + m[13]! + y, middle.z + m[14]! + z);
 	}
-	middle.scaleInPlace(1 / systems.length);
+	middle.scaleInPlace(1 / Math.max(systems.length, 1));
 }
 
 export function writeLook(system: BaseParticleSystem, write: (row: string, x: number, y: number, z: number, w: number) => void): void {

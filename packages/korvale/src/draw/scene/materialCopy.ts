@@ -176,7 +176,6 @@ export class MaterialCopy {
 		variant.set("points", material.pointsCloud);
 		this.isLit = variant.has("lit");
 		if (this.isLit) {
-			variant.set("lightMask", look.hasLightMasks);
 			variant.addFlags(look.lightFlags);
 			variant.addFlags(look.shadowFlags);
 		}

@@ -57,10 +57,12 @@ export class ShadowMaps implements RenderStep {
 	prepare({ scene, camera }: RenderView): void {
 		const shadows = new Map<ShadowGenerator, LightShadow>();
 		this.flags.clear();
-		for (const light of scene.shadowsEnabled ? this.lights.active : []) {
+		for (const light of scene.shadowsEnabled ? this.lights.expected : []) {
 			const generator = light.shadowEnabled ? (light.getShadowGenerator(camera) ?? light.getShadowGenerator()) : null;
 			if (generator?.getShadowMap() && light.getClassName() !== "HemisphericLight") {
-				shadows.set(generator, this.shadows.get(generator) ?? new LightShadow(generator));
+				if (this.lights.active.includes(light)) {
+					shadows.set(generator, this.shadows.get(generator) ?? new LightShadow(generator));
+				}
 				this.flags.set("shadows", true);
 				const flag = filterFlagOf(generator);
 				if (flag) {

@@ -25,8 +25,6 @@ export interface SceneLook {
 	isWireframe: boolean;
 	/** Depth is as exact far away as it is near. One material that asks for it is enough: all are compared with each other. */
 	hasLogarithmicDepth: boolean;
-	/** Some lights don't count for every mesh. */
-	hasLightMasks: boolean;
 	/** What the lights of the scene and their shadows ask of its surfaces. */
 	lightFlags: ShaderVariant;
 	shadowFlags: ShaderVariant;
@@ -73,7 +71,6 @@ export class SurfaceReader {
 		flags.set("fog", look.hasFog);
 		flags.set("clipped", look.isClipped);
 		flags.set("logarithmicDepth", look.hasLogarithmicDepth);
-		flags.set("lightMask", look.hasLightMasks);
 		const { seen } = this;
 		const { environment, isWireframe } = look;
 		const isSame = environment === seen.environment && isWireframe === seen.isWireframe && flags.equals(seen.flags);
