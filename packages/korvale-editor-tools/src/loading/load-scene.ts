@@ -66,6 +66,7 @@ export async function loadScene(
 	{ quality = "high", onProgress, controls }: LoadSceneOptions = {},
 ): Promise<void> {
 	sources.set(scene, { folder, scriptsMap, options: { quality } });
+	scene.clonesParticles = true;
 	if (!scene.isDisposed) {
 		preparePage(scene.getEngine());
 	}

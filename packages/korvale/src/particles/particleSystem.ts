@@ -204,6 +204,10 @@ export class ParticleSystem extends BaseParticleSystem {
 
 	// ── Files ──
 
+	override clone(...[name, emitter, sharesTexture]: Parameters<BaseParticleSystem["clone"]>): this {
+		return Object.assign(super.clone(name, emitter, sharesTexture), { onSizeAtCreation: this.onSizeAtCreation });
+	}
+
 	override serialize(includeTextures = true): PlainRecord {
 		const record = super.serialize(includeTextures);
 		record.angularSpeedGradients = serializeFactors(this._angularSpeedGradients);

@@ -27,6 +27,7 @@ export function placeClone(source: Node, clone: Node, parent: Node | null, doNot
 		if (isOutermost) {
 			JoinClones(clones);
 			CastSameShadows(source.getScene(), clones);
+			cloneParticles(source.getScene(), clones);
 		}
 	} finally {
 		current = isOutermost ? null : current;
@@ -37,6 +38,15 @@ export function placeClone(source: Node, clone: Node, parent: Node | null, doNot
 export function JoinClones(clones: Clones): void {
 	for (const [source, clone] of clones) {
 		(clone as Partial<Node>)._joinClones?.(source as Node, clones); // only nodes have the method
+	}
+}
+
+function cloneParticles(scene: Scene, clones: Clones): void {
+	for (const system of scene.clonesParticles ? scene.particleSystems.slice() : []) {
+		const emitter = clones.get(system.emitter!); // null is in no map
+		if (emitter) {
+			system.clone(system.name, emitter as AbstractMesh, true); // of the same class
+		}
 	}
 }
 

@@ -100,6 +100,8 @@ export class Scene extends SceneLists {
 	keepsShadowsCurrent = false;
 	renderTargetsEnabled = true;
 	particlesEnabled = true;
+	/** Clones of meshes burn and smoke as their sources do. Off where an editor copies the particle systems itself. */
+	clonesParticles = false;
 	animationsEnabled = true;
 
 	/** Events of taps include the object under the pointer. */

@@ -19,6 +19,10 @@ test("games run the effect of a mesh until it ends; a broken one costs only itse
 	const scale = { x: 1, y: 1 };
 	system!.onSizeAtCreation!(scale);
 	expect(scale.x).toBe(100);
+	scene.clonesParticles = true;
+	const clone = scene.meshes[1]!.clone("Fire 2", null)!;
+	expect(scene.particleSystems[1]).toMatchObject({ emitter: clone, isStarted: true, onSizeAtCreation: system!.onSizeAtCreation });
+	clone.dispose();
 	scene.meshes[1]!.dispose();
 	expect(scene.particleSystems).toEqual([]);
 	report.mockRestore();
