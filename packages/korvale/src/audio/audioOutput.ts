@@ -19,6 +19,7 @@ export class AudioOutput {
 	private _updates = new Set<() => void>();
 	private readonly _decoded = new Map<string, Promise<WeakRef<AudioBuffer> | undefined>>();
 	private readonly _waiting = new AbortController();
+	private readonly _end = new AbortController();
 
 	constructor(private readonly _engine: Engine) {
 		const frames = _engine.onEndFrameObservable.add(() => this._update());
@@ -26,6 +27,7 @@ export class AudioOutput {
 			_engine.onEndFrameObservable.remove(frames);
 			outputs.delete(_engine);
 			this._waiting.abort();
+			this._end.abort();
 			void this._context?.close().catch(() => {}); // already closed
 			this._context = null;
 		});
@@ -35,8 +37,15 @@ export class AudioOutput {
 		if (!this._context) {
 			this._context = new AudioContext();
 			this._awaitUser(this._context);
+			globalThis.document?.addEventListener("visibilitychange", () => this.wake(), { signal: this._end.signal });
 		}
 		return this._context;
+	}
+
+	/** Starts to sound, as soon as the page may. A game that stands still while nobody sees it is silent as well. */
+	wake(): void {
+		const isHidden = !this._engine.renderEvenInBackground && globalThis.document?.hidden === true;
+		void (isHidden ? this.context.suspend() : this.context.resume()).catch(() => {}); // closed meanwhile, or not allowed yet
 	}
 
 	/** Browsers mute a page until the user interacts with it. Sounds that are already playing would stay muted, so they start then. */

@@ -24,6 +24,9 @@ const findOutput = (scene: Scene): AudioOutput | null => (scene.isDisposed ? nul
  */
 export type SoundTime = number | null | undefined;
 
+/** In seconds. Longer ones may be music, which begins late rather than not at all. */
+const shortSound = 3;
+
 /** Seconds by which a sound may differ from its owner without being noticed. Smaller corrections would be audible. */
 const unnoticed = 0.05;
 
@@ -149,11 +152,17 @@ export class Sound {
 		if (!own.output || !own.gain || !this.buffer) {
 			return;
 		}
-		void own.output.context.resume().catch(() => {}); // the page may not be allowed to play sounds yet
+		own.output.wake();
 		const start = Math.min(Math.max(0, startOffset), this.buffer.duration);
 		own.end = Math.min(this.buffer.duration, start + (duration ?? Number.POSITIVE_INFINITY));
 		this._spatial?.begin(loop);
 		this._begin(start, duration, loop);
+		const length = own.end - start;
+		const { voice } = own;
+		if (!loop && length < shortSound) {
+			// Until the page may sound, the time of the audio stands still: with the first click, all steps and doors so far would be heard.
+			setTimeout(() => own.voice === voice && own.output!.context.state === "suspended" && this.stop(), length * 1000);
+		}
 	}
 
 	private _begin(start: number, duration?: number, loop = false): void {

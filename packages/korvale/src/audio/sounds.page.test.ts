@@ -33,14 +33,19 @@ test("sounds don't click when they get quieter or end", async () => {
 	expect(levels).toEqual([0.9, 0.27, 0].map((level) => expect.closeTo(level, 2)));
 });
 
-test("music that began with the page is heard as soon as the user does something", async () => {
+test("music that began with the page is heard as soon as the user does something, but nothing that was over, or while the page is hidden", async () => {
 	const page = await openTestPage<Sounds>("packages/korvale/src/audio/sounds.page.ts");
 	try {
 		await page.call("open");
 		await page.call("playAtStart");
 		expect(await page.call("isHeard")).toBe(false);
+		await expect.poll(() => page.call("readStep"), { timeout: 10_000 }).toBe(0);
 		await page.page.keyboard.press("w");
 		await expect.poll(() => page.call("isHeard")).toBe(true);
+		await page.call("hide", true);
+		await expect.poll(() => page.call("readState")).toBe("suspended");
+		await page.call("hide", false);
+		await expect.poll(() => page.call("readState")).toBe("running");
 	} finally {
 		await page.close();
 	}

@@ -159,9 +159,31 @@ export async function playAtStart(): Promise<void> {
 	await context.suspend();
 	const { resume } = context;
 	// Pages that are driven by a test may always sound.
-	context.resume = () => (globalThis.event?.type === "keydown" ? resume.call(context) : new Promise(() => {}));
+	let isAllowed = false;
+	context.resume = () => {
+		isAllowed ||= globalThis.event?.type === "keydown";
+		return isAllowed ? resume.call(context) : new Promise(() => {});
+	};
 	const sound = await Sound.CreateAsync("tone", makeTone(), scene);
 	sound.play({ loop: true });
+	step = await Sound.CreateAsync("step", makeTone(), scene);
+	step.play();
+}
+
+let step: Sound;
+/** Of a sound that was over before anything could be heard. */
+export const readStep = () => step.state;
+
+export const readState = () => context.state;
+
+/** The user goes to another page, and comes back. */
+export function hide(isHidden: boolean): void {
+	engine.renderEvenInBackground = false;
+	Object.defineProperty(document, "hidden", { value: isHidden, configurable: true });
+	document.dispatchEvent(new Event("visibilitychange"));
+	if (isHidden) {
+		step.play({ loop: true });
+	}
 }
 
 export const isHeard = async () => Math.max(...(await listen())) > 0.1;
