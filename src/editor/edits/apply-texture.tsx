@@ -1,15 +1,17 @@
 import { paths } from "desktop-shell/page";
 import type { BaseTexture, Material, Scene } from "korvale";
 import { isAsset } from "../../assets/index.ts";
-import { isPBRMaterial, isStandardMaterial } from "../../tools/guards/material.ts";
+import { isNodeMaterial, isPBRMaterial, isStandardMaterial } from "../../tools/guards/material.ts";
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
 import { isScene } from "../../tools/guards/scene.ts";
 import { onTextureAddedObservable } from "../../tools/observables.ts";
 import { getAssetPath } from "../../tools/project-configuration.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 import { isTextureUsed } from "../../tools/texture/in-use.ts";
 import { layInSlot } from "../../tools/texture/placement.ts";
 import { Button } from "../../ui/button.tsx";
 import { showDialog } from "../../ui/show-dialog.tsx";
+import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { readDroppedTexture } from "../fields/texture/drop.ts";
 import { showDropHint } from "./drop-hint.ts";
@@ -44,6 +46,9 @@ export function applyTextureToObject(_editor: EditorWindow, object: unknown, tex
 	if (isScene(object)) {
 		if (texture.isCube) {
 			assign(object, "environmentTexture", texture);
+			if (!listShown(object, "materials").some((material) => isPBRMaterial(material) || isNodeMaterial(material))) {
+				toast.info("Surroundings only light objects with a PBR material. There are none yet.");
+			}
 		}
 		return;
 	}

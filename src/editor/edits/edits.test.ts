@@ -532,6 +532,21 @@ test("a particle system leaves and returns with its emitter, and can be given to
 	expect(smoke.emitter).toBe(volcano);
 	undo();
 	expect(smoke.emitter).toBe(chimney);
+
+	// As the meshes of imported models.
+	volcano.scaling.set(100, 100, 100);
+	smoke.minEmitBox = new Vector3(-50, 0, 0);
+	const read = ({ minEmitBox, minEmitPower }: typeof smoke) => [minEmitBox.x, minEmitPower];
+	setNewParentForGraphSelectedNodes(editor, volcano, false);
+	expect(read(smoke)).toEqual([-0.5, 0.01]);
+	undo();
+	expect(read(smoke)).toEqual([-50, 1]);
+	pasteCopies(editor, [smoke], volcano, false);
+	expect(scene.particleSystems.map((system) => read(system as typeof smoke))).toEqual([
+		[-50, 1],
+		[-0.5, 0.01],
+	]);
+	undo();
 	removeNodes(editor);
 	expect([scene.particleSystems, scene.meshes]).toEqual([[], [chimney, volcano]]);
 });

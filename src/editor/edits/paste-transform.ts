@@ -12,7 +12,7 @@ const vectors = ["position", "rotation", "scaling", "direction"] as const;
 type Transform = { [K in (typeof vectors)[number]]?: Vector3 } & { rotationQuaternion?: Quaternion | null };
 
 /** Whether one is more than ten times as large as the other. */
-const isOtherOrder = (a: number, b: number): boolean => Math.max(a, b) > 10 * Math.min(a, b);
+export const isOtherOrder = (a: number, b: number): boolean => Math.max(a, b) > 10 * Math.min(a, b);
 
 const hasShape = (node: Node): boolean => isMesh(node) && node.geometry !== null;
 

@@ -11,6 +11,7 @@ import type { GraphObject } from "../graph-object.ts";
 import { createObjects } from "./create-objects.ts";
 import { runEdit } from "./edit.ts";
 import { createMove, isAround, runMove } from "./move-nodes.ts";
+import { fitParticles } from "./own-particles.ts";
 import { listChosen, listUppermost } from "./uppermost.ts";
 
 /** Moves cut nodes under the target, or to the top level. */
@@ -62,6 +63,7 @@ export function pasteCopies(
 				const clone = cloneWithChildren(editor, object, { roots, clones, copies });
 				if (owner && clone) {
 					(clone as PlainRecord)[owner.property] = target;
+					fitParticles(clone, (object as PlainRecord)[owner.property], target);
 				}
 				if (isNode(clone)) {
 					clone.parent = parentOf(object) ?? clone.parent;

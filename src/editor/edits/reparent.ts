@@ -5,6 +5,7 @@ import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { runEdit } from "./edit.ts";
 import { canMove, createMove, isAround } from "./move-nodes.ts";
+import { fitParticles } from "./own-particles.ts";
 import { listChosen } from "./uppermost.ts";
 
 let isShiftKnown = false;
@@ -31,18 +32,24 @@ export function setNewParentForGraphSelectedNodes(editor: EditorWindow, newParen
 		return;
 	}
 	const move = createMove(editor, nodes, newParent, keepWorldTransform);
+	let refit: (() => void)[] = [];
 	const readPlaces = () => nodes.map((node) => node.computeWorldMatrix(true).asArray().join());
 	const before = readPlaces().join();
 	runEdit({
 		objects: [...nodes, ...owned.map(({ object }) => object)],
 		redo: () => {
 			move.redo();
-			for (const { object, property } of owned) {
+			refit = owned.map(({ object, property }) => {
+				const former = object[property];
 				object[property] = newParent;
-			}
+				return fitParticles(object, former, newParent as Node); // accepted as an owner
+			});
 		},
 		undo: () => {
 			move.undo();
+			for (const fitFormer of refit) {
+				fitFormer();
+			}
 			for (const [index, { object, property }] of owned.entries()) {
 				object[property] = owners[index];
 			}
