@@ -37,6 +37,7 @@ const listFolder = () => readdirSync(folder()).sort();
 async function startVideo(entry: string, to: number, video: string): Promise<void> {
 	const { editor, tab } = cinematic;
 	await editor.click(tab.getByRole("menuitem", { name: "Render" }), entry);
+	await editor.sees(/^Camera: .*the viewport's own/);
 	await editor.type("End frame", String(to));
 	const asked = editor.application.dialogs.answerNext(video);
 	await editor.page.getByRole("alertdialog").getByRole("button", { name: "Render" }).click();
@@ -196,7 +197,7 @@ test("a video that ends early leaves the former file, the folder and the picture
 	await editor.sees(/No space left on device/);
 	await isUnchanged();
 
-	standIn(`[ "$1" = -version ] || exec sleep 60`);
+	standIn(`case "$*" in *-encoders) echo " libx264 ";; -version) ;; *) exec sleep 60;; esac`);
 	await startVideo("Render 720p", 2, video);
 	await editor.sees("Converting mp4...");
 	await page.getByRole("button", { name: "Cancel" }).click();

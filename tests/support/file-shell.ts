@@ -146,7 +146,7 @@ starter.on("message", ({ id, ...result }: RunResult & { id: number }) => {
 type ProgramOptions = RunOptions & { onOutput?(text: string, stream: "stdout" | "stderr"): void };
 
 export const processes = {
-	run: (program: string, args: string[], { input, env, onOutput, ...options }: ProgramOptions) => {
+	run: (program: string, args: string[], { input, env, onOutput, ...options }: ProgramOptions = {}) => {
 		const run = () =>
 			new Promise((resolve) => {
 				const id = ++startedPrograms;

@@ -1,5 +1,7 @@
-import { getLastCinematicFrame } from "korvale-editor-tools";
+import { Camera } from "korvale";
+import { getCinematicTarget, getLastCinematicFrame } from "korvale-editor-tools";
 import { TriangleAlert } from "lucide-react";
+import { isEditorCamera } from "../../../../tools/guards/nodes.ts";
 import { listSwitchedOff } from "../../../../tools/scene/view-switches.ts";
 import { AlertDialogAction, AlertDialogCancel } from "../../../../ui/alert-dialog.tsx";
 import { showAlert } from "../../../../ui/dialog.tsx";
@@ -30,12 +32,20 @@ export function openRenderDialog(session: CinematicSession, type: RenderType): v
 	const range = getTypedRange(session, last);
 	const lacking = listWithoutEffect(session.document);
 	const hidden = session.scene ? listSwitchedOff(session.scene) : [];
+	const camera = session.scene?.activeCamera ?? null;
+	const moved = session.cinematic.tracks.map(getCinematicTarget).filter((target) => target instanceof Camera);
+	const others = moved.includes(camera!) ? [] : [...new Set(moved.map(({ name }) => name))];
 	openLayer(({ close }) => ({
 		title: "Render cinematic",
 		asChild: true,
 		body: (
 			<div className="flex w-80 flex-col gap-1">
 				<Rows rows={getRows(last)} object={range} editor={null} />
+				<p className="text-muted-foreground">
+					Camera: {camera?.name}
+					{camera && isEditorCamera(camera) && ", the viewport's own. Choose another one there to film with it."}
+				</p>
+				<Warning text="The cinematic moves other cameras. They don't film:" items={others} />
 				<Warning text="The viewport's camera lacks what these tracks animate. The video comes without them:" items={lacking} />
 				<Warning text="This is switched off in the viewport. The video comes without it:" items={hidden} />
 			</div>

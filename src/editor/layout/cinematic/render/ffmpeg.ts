@@ -19,6 +19,21 @@ export async function findFfmpeg(applicationPath: string): Promise<string | null
 	}
 }
 
+const openH264 = ["-c:v", "libopenh264", "-b:v", "25M"];
+/** An old format, which FFmpeg would otherwise give far too few bits. */
+export const mpeg4 = ["-c:v", "mpeg4", "-q:v", "2"];
+
+/** Options for an encoder that this FFmpeg has. Some systems leave out x264, its usual one, or list the other without having it. */
+export async function chooseEncoder(ffmpeg: string): Promise<readonly string[]> {
+	const { stdout } = await processes.run(ffmpeg, ["-hide_banner", "-encoders"]).result;
+	if (stdout.includes(" libx264 ")) {
+		return [];
+	}
+	const frame = ["-f", "lavfi", "-i", "color=size=64x64:duration=0.1"];
+	const { code } = await processes.run(ffmpeg, [...frame, ...openH264, "-f", "null", "-"]).result;
+	return code === 0 ? openH264 : mpeg4;
+}
+
 interface Conversion {
 	/** The chunks, in their order. */
 	chunks: readonly string[];
@@ -27,6 +42,8 @@ interface Conversion {
 	/** The folder with the chunks, into which the video is written, too. */
 	folder: string;
 	framesPerSecond: number;
+	/** See `chooseEncoder`. */
+	encoder: readonly string[];
 	onProgress(share: number): void;
 	signal: AbortSignal;
 }
@@ -35,7 +52,7 @@ const quote = (path: string) => `'${path.replaceAll("'", "'\\''")}'`;
 
 /** Joins chunks into an MP4, and returns its path. What FFmpeg says goes to `log`. */
 export async function convertToMp4(ffmpeg: string, conversion: Conversion, log: (text: string) => void): Promise<string> {
-	const { chunks, framesCount, folder, framesPerSecond, onProgress, signal } = conversion;
+	const { chunks, framesCount, folder, framesPerSecond, encoder, onProgress, signal } = conversion;
 	const list = paths.join(folder, "chunks.txt");
 	const video = paths.join(folder, "video.mp4");
 	await files.write(list, chunks.map((chunk) => `file ${quote(chunk)}`).join("\n"));
@@ -46,7 +63,7 @@ export async function convertToMp4(ffmpeg: string, conversion: Conversion, log: 
 	const input = ["-xerror", "-y", "-nostats", "-progress", "pipe:1", "-f", "concat", "-safe", "0", "-i", list];
 	let said = "";
 	try {
-		await executeAsync(ffmpeg, [...input, "-vf", filter, "-an", ...colors, video], {
+		await executeAsync(ffmpeg, [...input, "-vf", filter, "-an", ...colors, ...encoder, video], {
 			signal,
 			onOutput(text, stream) {
 				const frame = /frame=\s*(\d+)/.exec(text)?.[1];

@@ -16,7 +16,7 @@ import { protectWork } from "../../../unsaved-work.ts";
 import type { CinematicSession } from "../session.ts";
 import { drawFrames, untilAborted } from "./draw.ts";
 import { VideoChunks } from "./encoder.ts";
-import { convertToMp4, findFfmpeg } from "./ffmpeg.ts";
+import { chooseEncoder, convertToMp4, findFfmpeg, mpeg4 } from "./ffmpeg.ts";
 import { putInPlace } from "./put-in-place.tsx";
 
 export type RenderType = "720p" | "1080p" | "4k";
@@ -57,8 +57,13 @@ export async function renderCinematic(session: CinematicSession, range: { from: 
 	if (!destination || !scene || isBlockedByGame()) {
 		return;
 	}
+	const encoder = await chooseEncoder(ffmpeg);
+	if (encoder === mpeg4) {
+		toast.warning("FFmpeg has no H.264 encoder on this computer. The video gets an older format, which browsers can't play.");
+	}
 	const video = makeVideo(session, scene, {
 		ffmpeg,
+		encoder,
 		destination,
 		...range,
 		rate: session.cinematic.outputFramesPerSecond || 60,
@@ -72,6 +77,7 @@ export async function renderCinematic(session: CinematicSession, range: { from: 
 
 interface Video {
 	ffmpeg: string;
+	encoder: readonly string[];
 	destination: string;
 	/** The first frame, and the one after the last. */
 	from: number;
@@ -143,7 +149,7 @@ async function draw(
 /** Returns where the video lies. */
 async function convert(
 	{ editor }: CinematicSession,
-	{ ffmpeg, from, to, rate }: Video,
+	{ ffmpeg, encoder, from, to, rate }: Video,
 	folder: TemporaryFolder,
 	chunks: readonly string[],
 	work: Work,
@@ -155,6 +161,7 @@ async function convert(
 		framesCount: ((to - from) * rate) / 60,
 		folder: folder.path,
 		framesPerSecond: rate,
+		encoder,
 		onProgress: (share: number) => work.show(share),
 		signal: work.signal,
 	};
