@@ -4,7 +4,7 @@ import { Input } from "../../ui/input.tsx";
 import { PopoverButton } from "../../ui/popover-button.tsx";
 import { useBoundValue } from "./bound-value.ts";
 import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
-import { leaveWithEnter } from "./leave-with-enter.ts";
+import { leaveWithEnter, takesBack } from "./leave-with-enter.ts";
 import type { EditorInspectorFieldOptions } from "./options.ts";
 
 /** Converts any CSS colour to hexadecimal, with two digits for each channel. */
@@ -59,7 +59,7 @@ export function EditorInspectorCssColorField({ label, tooltip, mayBeEmpty = fals
 					onBlur={() => (isValid ? color.commit() : color.cancel())}
 					onKeyDown={(event) => {
 						leaveWithEnter(event);
-						if (event.key === "Escape" && !event.nativeEvent.isComposing) {
+						if (takesBack(event)) {
 							color.cancel();
 							event.currentTarget.blur();
 						}

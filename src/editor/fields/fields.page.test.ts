@@ -167,7 +167,12 @@ test("arrow keys step, with Shift by ten; Escape forgets, leaving keeps", async 
 	await keyboard.press("ArrowUp");
 	await keyboard.press("Shift+ArrowUp");
 	expect(await read("fraction")).toBe(0.36);
+	// Otherwise, the window would deselect what is being edited.
+	await gallery.page.evaluate(() =>
+		addEventListener("keydown", ({ defaultPrevented }) => (document.title = defaultPrevented ? "taken" : "free"), { once: true }),
+	);
 	await keyboard.press("Escape");
+	expect(await gallery.page.title()).toBe("taken");
 	expect([await read("fraction"), await countEntries()]).toEqual([0.25, 0]);
 	await field("Fraction").click();
 	await keyboard.press("ArrowDown");

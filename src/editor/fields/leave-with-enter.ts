@@ -14,3 +14,12 @@ export function leaveWithEnter({ type, key, currentTarget, nativeEvent }: Keyboa
 		currentTarget.blur();
 	}
 }
+
+/** Escape takes back what was typed. The window doesn't get the key as well, or it would deselect what is being edited. */
+export function takesBack(event: KeyboardEvent<HTMLElement>): boolean {
+	const isMeant = event.key === "Escape" && !event.nativeEvent.isComposing;
+	if (isMeant) {
+		event.preventDefault();
+	}
+	return isMeant;
+}

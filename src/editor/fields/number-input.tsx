@@ -2,7 +2,7 @@ import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, u
 import { createPortal } from "react-dom";
 import { useRedraw } from "../../ui/use-redraw.ts";
 import { showDragged } from "./drag-layer.ts";
-import { leaveWithEnter } from "./leave-with-enter.ts";
+import { leaveWithEnter, takesBack } from "./leave-with-enter.ts";
 import { NumberEdit, type NumberOptions } from "./number-edit.ts";
 import { numberPainter } from "./paint-number.ts";
 import { followSidewaysDrag } from "./sideways-drag.ts";
@@ -69,7 +69,7 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 			event.preventDefault();
 			edit.stepBy(arrows[event.key]! * (event.shiftKey ? 10 : 1));
 			redraw();
-		} else if (event.key === "Escape") {
+		} else if (takesBack(event)) {
 			edit.cancel();
 			redraw();
 			event.currentTarget.blur();

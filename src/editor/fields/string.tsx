@@ -2,7 +2,7 @@ import { Input } from "../../ui/input.tsx";
 import { Textarea } from "../../ui/textarea.tsx";
 import { useBoundValue } from "./bound-value.ts";
 import { FieldRow, nameOf } from "./field-row.tsx";
-import { leaveWithEnter } from "./leave-with-enter.ts";
+import { leaveWithEnter, takesBack } from "./leave-with-enter.ts";
 import type { EditorInspectorFieldOptions } from "./options.ts";
 
 export interface EditorInspectorStringFieldProps extends EditorInspectorFieldOptions {
@@ -33,7 +33,7 @@ export function EditorInspectorStringField({ label, tooltip, multiline, onChange
 					data-takes-escape={text.isEdited || undefined}
 					onKeyDown={(event) => {
 						leaveWithEnter(event);
-						if (event.key === "Escape" && !event.nativeEvent.isComposing) {
+						if (takesBack(event)) {
 							if (text.isEdited) {
 								text.cancel();
 								onChange?.(text.value);
