@@ -7,7 +7,7 @@ import {
 	HDRCubeTexture,
 	type InstancedMesh,
 	type Material,
-	type Mesh,
+	Mesh,
 	MeshBuilder,
 	MorphTarget,
 	MorphTargetManager,
@@ -33,6 +33,7 @@ import { createScene, openScene, project, scenePath, startWithOpenProject } from
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { applyMaterialToObject } from "../editor/edits/apply-material.ts";
 import { cloneNode } from "../kinds/clone.ts";
+import { copyNode } from "../kinds/copy-node.ts";
 import { createBody } from "../kinds/mesh/body.ts";
 import { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { loadImportedSceneFile } from "../loader/import.ts";
@@ -308,6 +309,77 @@ test("a changed model takes nothing with it that only resembles its parts, also 
 	expect((await change("rope", "arm", "hook", "arm")).sort()).toEqual([...ofUser, "rope", "arm", "arm"].sort());
 	expect(scene.getTransformNodeByName("flag")!.position.y).toBeCloseTo(3);
 	expect(linked.isDisposed()).toBe(false);
+});
+
+/** A part is written as "name" or, if it has several materials, as "name: first, second". */
+async function writeHouse(size: number, scale: number, ...parts: string[]): Promise<string> {
+	const scene = new Scene(new NullEngine());
+	const house = new Mesh("house", scene); // as in files of the type .glb
+	const turning = new AnimationGroup("turning", scene);
+	for (const [name, below] of parts.map((part) => part.split(": "))) {
+		const [part, ...others] = below
+			? [new TransformNode(name!, scene), ...below.split(", ").map((name) => MeshBuilder.CreateBox(name, { size }, scene))]
+			: [MeshBuilder.CreateBox(name!, { size }, scene)];
+		for (const other of others) {
+			other.parent = part!;
+		}
+		part!.parent = house;
+		part!.scaling.set(scale, scale, scale);
+		turning.addTargetedAnimation(new Animation("turn", "rotation.y", 60 * size, Animation.ANIMATIONTYPE_FLOAT), part!);
+	}
+	return write("assets/house.korvale", await SceneSerializer.SerializeAsync(scene));
+}
+
+async function placeHouse(editor: EditorWindow, path: string): Promise<Mesh> {
+	const [root] = (await loadImportedSceneFile(editor.layout.preview.scene!, path, editor))!.meshes;
+	linkToSourceAsset(root!, "assets/house.korvale");
+	return root as Mesh;
+}
+
+test("pasted copies of a model follow its file, too, and go on showing the meshes of the first", async () => {
+	FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as ArrayBuffer;
+	const path = await writeHouse(1, 2, "wall", "door", "sign");
+	const { editor, scene } = await open();
+	const groupsBefore = scene.animationGroups.length;
+	const house = await placeHouse(editor, path);
+	const copies = copyNode(editor, house, 2) as InstancedMesh[];
+	copies[0]!.position.x = 1000;
+	const [, door] = copies[0]!.getChildMeshes();
+	door!.position.y = 5;
+	copies[1]!.getChildMeshes()[2]!.dispose();
+	const ids = [house, ...copies].map(({ id }) => id);
+
+	for (const _ of [1, 2]) {
+		await writeHouse(2, 1, "chimney", "wall", "door", "sign");
+		expect((await reloadAsset(editor, path)).reloaded).toBe(3);
+		const [first, ...others] = ids.map((id) => scene.getMeshById(id)!);
+		const sources = first!.getChildMeshes();
+		for (const [index, copy] of others.entries()) {
+			const shown = (copy!.getChildMeshes() as InstancedMesh[]).map(({ sourceMesh }) => sourceMesh);
+			expect(shown).toEqual(index === 0 ? sources : sources.slice(0, 3));
+			expect(copy!.getChildMeshes().every(({ scaling }) => scaling.x === 1)).toBe(true);
+		}
+		expect([others[0]!.position.x, others[0]!.getChildMeshes()[2]!.position.y]).toEqual([1000, 5]);
+		const groups = scene.animationGroups.slice(groupsBefore);
+		expect(groups.map(({ targetedAnimations: [first] }) => first!.animation.framePerSecond)).toEqual([120, 120, 120]);
+	}
+});
+
+test("copies of a part are still there when it gets a second material", async () => {
+	FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as ArrayBuffer;
+	const path = await writeHouse(1, 1, "wall");
+	const { editor, scene } = await open();
+	const house = await placeHouse(editor, path);
+	const [copy] = copyNode(editor, house.getChildMeshes()[0]!, 1) as [InstancedMesh];
+	copy.parent = null;
+	copy.position.x = 1000;
+	const lamp = new PointLight("lamp", Vector3.Zero(), scene);
+	lamp.parent = house.getChildMeshes()[0]!;
+	await writeHouse(2, 1, "wall: bricks, plaster");
+	expect((await reloadAsset(editor, path)).reloaded).toBe(1);
+	const now = scene.getTransformNodeById(copy.id)!;
+	expect([now.position.x, now.parent]).toEqual([1000, null]);
+	expect((now.getDescendants() as InstancedMesh[]).map(({ sourceMesh }) => sourceMesh.name)).toEqual(["bricks", "plaster"]);
 });
 
 test("a copy of a part stays with a changed model, wherever it hangs", async () => {

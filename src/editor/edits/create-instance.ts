@@ -1,10 +1,10 @@
 import type { InstancedMesh, Mesh, Node } from "korvale";
+import { copyNode } from "../../kinds/copy-node.ts";
 import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
 import { getOwnShadowLists } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { isModel } from "../../tools/node/models.ts";
 import type { EditorWindow } from "../editor-window.ts";
-import { copyNode } from "./paste.ts";
 
 /** Adds instances where the source stands: a mesh, or a whole model, whose root alone would show nothing. */
 export function createInstances(editor: EditorWindow, source: Node, count: number): Node[] {

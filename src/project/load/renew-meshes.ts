@@ -4,7 +4,7 @@ import { WaterMaterial } from "korvale-materials";
 import { listOwn, listShown } from "../../tools/scene/contents.ts";
 import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 
-/** When a link is read again, light scattering and water must refer to its new meshes. */
+/** When a link or a model is read again, light scattering and water must refer to its new meshes. */
 export function renewHeldMeshes(scene: Scene): void {
 	const renew = (mesh: AbstractMesh) => findByPath(listShown(scene, "meshes"), getObjectPath(mesh)) ?? mesh;
 	for (const camera of listOwn(scene, "cameras")) {

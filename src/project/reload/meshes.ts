@@ -5,7 +5,6 @@ import {
 	BaseTexture,
 	CastSameShadows,
 	type Material,
-	type Mesh,
 	type Node,
 	type PlainRecord,
 	type Scene,
@@ -13,15 +12,25 @@ import {
 	type TransformNode,
 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { copyNode } from "../../kinds/copy-node.ts";
 import { noteNewShape } from "../../kinds/mesh/new-shapes.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { digestText } from "../../tools/digest.ts";
-import { isAbstractMesh, isAnyTransformNode, isCollisionInstancedMesh, isCollisionMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
+import {
+	isAbstractMesh,
+	isAnyTransformNode,
+	isCollisionInstancedMesh,
+	isCollisionMesh,
+	isInstancedMesh,
+	isMesh,
+	isNode,
+} from "../../tools/guards/nodes.ts";
 import { listInnerTargets, NodeDependencies } from "../../tools/node/dependencies.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { carry } from "../../tools/node/parent-space.ts";
 import { readWithoutPreview } from "../../tools/scene/animation-preview.ts";
-import { listOwn } from "../../tools/scene/contents.ts";
+import { byAge, listOwn } from "../../tools/scene/contents.ts";
+import { renewHeldMeshes } from "../load/renew-meshes.ts";
 
 /** On the root of a model that follows its file: the file's path in the project. */
 export const sourceAssetMetadataKey = "editorSourceAsset";
@@ -38,18 +47,16 @@ const partKey = "editorSourceAssetPart";
  */
 const noteKey = "editorSourceAssetNote";
 
-/** On the root: the paths of all parts that the file had, by their numbers, and the names of its animation groups by theirs. */
-const contentKey = "editorSourceAssetContent";
-
-interface Content {
-	parts: string[];
-	groups: Record<string, string>;
-}
+/** On the root: the paths of all parts that the file had, by their numbers. */
+const pathsKey = "editorSourceAssetPaths";
 
 type Root = TransformNode & { metadata: PlainRecord | null };
 
-const getNote = ({ metadata }: Node): PlainRecord | undefined => metadata?.[noteKey];
-const getContent = ({ metadata }: Node): Content | undefined => metadata?.[contentKey];
+type Marked = Pick<Node, "metadata">;
+
+const getNumber = ({ metadata }: Marked): number => metadata?.[partKey];
+const getNote = ({ metadata }: Marked): PlainRecord | undefined => metadata?.[noteKey];
+const getPaths = ({ metadata }: Marked): string[] | undefined => metadata?.[pathsKey];
 const getFileName = (node: Node): string => getNote(node)?.name ?? node.name;
 
 /** Numbers and ids change with each load, and textures can be large. */
@@ -88,20 +95,23 @@ function listPaths(root: Node, parts: readonly Node[]): string[] {
 	});
 }
 
+/** What animations can move in these nodes. */
+const listTargets = (nodes: readonly Node[]): ReadonlySet<unknown> => new NodeDependencies(new Set(nodes), nodes.filter(isMesh)).targets;
+
 /** From now on the model follows its file. */
 export function linkToSourceAsset(root: Node, relativePath: string): void {
 	const parts = root.getDescendants();
-	const { targets } = new NodeDependencies(new Set(parts), parts.filter(isMesh));
+	const targets = listTargets(parts);
 	const groups = listOwn(root.getScene(), "animationGroups").filter((group) =>
 		group.targetedAnimations.some(({ target }) => targets.has(target)),
 	);
-	const content: Content = {
-		parts: listPaths(root, parts),
-		groups: Object.fromEntries(groups.map(({ uniqueId, name }) => [uniqueId, name])),
-	};
-	root.metadata = { ...root.metadata, [sourceAssetMetadataKey]: relativePath, [noteKey]: describePart(root), [contentKey]: content };
+	const note = { [noteKey]: describePart(root), [pathsKey]: listPaths(root, parts) };
+	root.metadata = { ...root.metadata, [sourceAssetMetadataKey]: relativePath, ...note };
 	for (const [index, node] of parts.entries()) {
 		node.metadata = { ...node.metadata, [partKey]: index + 1, [noteKey]: describePart(node) };
+	}
+	for (const [index, group] of groups.entries()) {
+		group.metadata = { ...group.metadata, [partKey]: index + 1, [noteKey]: { name: group.name } };
 	}
 }
 
@@ -154,22 +164,43 @@ export function reloadMeshes(editor: EditorWindow, relativePath: string, absolut
 	return reload;
 }
 
+/**
+ * The model whose meshes a pasted copy shows. Null if the copy has own ones, or parts that were taken out of the other model.
+ */
+function findOriginal(copy: Root, roots: readonly Root[]): Root | null {
+	const parts = [copy, ...listParts(copy)];
+	const sources = parts.filter(isInstancedMesh).map(({ sourceMesh }) => sourceMesh);
+	const original = roots.find((root) => root !== copy && sources.every((source) => source === root || source.isDescendantOf(root)));
+	return sources.length > 0 && !parts.some(isMesh) && original ? original : null;
+}
+
 async function replaceMeshes(editor: EditorWindow, relativePath: string, absolutePath: string): Promise<number> {
 	const { scene } = editor.layout.preview;
 	const isFollowing = (node: Node) => node.metadata?.[sourceAssetMetadataKey] === relativePath;
-	const roots = scene ? listPlaced(scene).filter(isFollowing) : [];
+	// Copies come before the older models that they show: they would go with the meshes of those.
+	const roots = (scene ? listPlaced(scene).filter(isFollowing) : []).sort(byAge).reverse() as Root[];
+	const originals = new Map(roots.map((root) => [root, findOriginal(root, roots)]));
 	let count = 0;
-	for (const root of roots as Root[]) {
+	for (const root of roots.filter((root) => !originals.get(root))) {
 		const loaded = root.isDisposed() ? null : await loadImportedSceneFile(scene!, absolutePath, editor); // it has roots
 		const [first, ...others] = loaded ? listRoots(loaded) : [];
 		// Somebody may have removed the model in the meantime.
 		if (first && others.length === 0 && !root.isDisposed()) {
 			linkToSourceAsset(first, relativePath);
-			readWithoutPreview(() => replaceHierarchy(editor, root, first as Root)); // models have no light for a root
-			count++;
+			const copies = roots.filter((copy) => originals.get(copy) === root && !copy.isDisposed());
+			readWithoutPreview(() => {
+				for (const copy of copies) {
+					replaceHierarchy(editor, copy, copyNode(editor, first, 1)[0] as Root);
+				}
+				replaceHierarchy(editor, root, first as Root); // models have no light for a root
+			});
+			count += 1 + copies.length;
 		} else {
 			loaded?.dispose();
 		}
+	}
+	if (scene && count > 0) {
+		renewHeldMeshes(scene);
 	}
 	return count;
 }
@@ -191,11 +222,11 @@ function takePlace(node: Placed, previous: Placed): void {
 
 /** It stays where the user has placed it. Programs differ in the units of their files, which some give to the root as its scale. */
 function placeRoot(root: Root, previous: Root): void {
-	const { [noteKey]: note, [contentKey]: content } = root.metadata!; // it was just linked
+	const { [noteKey]: note, [pathsKey]: paths } = root.metadata!; // it was just linked
 	const former = getNote(previous)?.scaling;
 	const { x, y, z } = root.scaling;
 	takePlace(root, previous);
-	root.metadata = { ...root.metadata, [noteKey]: note, [contentKey]: content };
+	root.metadata = { ...root.metadata, [noteKey]: note, [pathsKey]: paths };
 	if (former) {
 		const { scaling } = root;
 		scaling.set((scaling.x * x) / former[0], (scaling.y * y) / former[1], (scaling.z * z) / former[2]);
@@ -311,9 +342,8 @@ function handOn(nodes: readonly Node[], successor: Node | undefined, otherwise: 
 
 /** Parts that the user has deleted, or taken out of the model, stay away. Returns their names. */
 function leaveOut(root: Root, missing: ReadonlySet<string>): string[] {
-	const parts = root.getDescendants();
-	const paths = getContent(root)!.parts; // it was just linked
-	const left = parts.filter((_, index) => missing.has(paths[index]!));
+	const paths = getPaths(root)!; // it was just linked
+	const left = root.getDescendants().filter((part) => missing.has(paths[getNumber(part) - 1]!));
 	const removed = new Set<unknown>(left);
 	const belongings = new NodeDependencies(new Set(left), left.filter(isMesh));
 	for (const group of listOwn(root.getScene(), "animationGroups")) {
@@ -346,24 +376,29 @@ function findTargets(successors: ReadonlyMap<Node, Node>): Map<object, object> {
  * The file's own animation groups are replaced by its new ones, which get their names and numbers: the result pairs them. All others
  * go on with the new parts.
  */
-function replaceGroups(oldRoot: Root, newRoot: Root, oldTargets: ReadonlySet<unknown>, successors: ReadonlyMap<object, object>) {
-	const known = getContent(oldRoot)?.groups;
-	const { groups: names } = getContent(newRoot)!; // it was just linked
+function replaceGroups(
+	oldRoot: Root,
+	oldTargets: ReadonlySet<unknown>,
+	newTargets: ReadonlySet<unknown>,
+	successors: ReadonlyMap<object, object>,
+) {
 	const own = listOwn(oldRoot.getScene(), "animationGroups");
-	const brought = new Set(own.filter(({ uniqueId }) => names[uniqueId] !== undefined));
+	const brought = new Set(own.filter(({ targetedAnimations: [first] }) => first && newTargets.has(first.target)));
+	const known = new Set<number>();
 	const pairs: [previous: AnimationGroup, present: AnimationGroup][] = [];
 	const isOld = ({ target }: AnimationGroup["targetedAnimations"][number]) => oldTargets.has(target);
 	for (const group of own.filter((group) => !brought.has(group) && group.targetedAnimations.some(isOld))) {
-		const fileName = known ? known[group.uniqueId] : group.name;
-		const successor = [...brought].find(({ name }) => name === fileName);
+		const isOfFile = getNote(group) !== undefined && !known.has(getNumber(group)); // else a copy that the user has made
+		known.add(getNumber(group));
+		const fileName = isOfFile ? getNote(group)!.name : getPaths(oldRoot) ? undefined : group.name;
+		const successor = [...brought].find((other) => getNote(other)?.name === fileName);
 		if (successor) {
 			brought.delete(successor);
-			delete names[successor.uniqueId];
-			names[group.uniqueId] = successor.name;
 			successor.name = group.name;
 			successor.doNotSerialize = group.doNotSerialize;
 			pairs.push([group, successor]);
-		} else if (!known || fileName === undefined) {
+			group.dispose();
+		} else if (!isOfFile) {
 			group.targetedAnimations = group.targetedAnimations.flatMap((targeted) => {
 				const target = isOld(targeted) ? successors.get(targeted.target) : targeted.target;
 				return target ? { ...targeted, target } : [];
@@ -376,16 +411,22 @@ function replaceGroups(oldRoot: Root, newRoot: Root, oldTargets: ReadonlySet<unk
 	return pairs;
 }
 
+/** With a second material, a part of some formats is no longer a mesh, but a node with several below it. */
+function copyPart(editor: EditorWindow, part: Node | undefined): Placed | undefined {
+	const copy = isMesh(part) ? part.createInstance(part.name) : part && copyNode(editor, part, 1)[0];
+	return copy && isPlaced(copy) ? copy : undefined;
+}
+
 /** Replaces a model. The new one gets the transform, name and ids of the old one, and everything that the user has added to it. */
-function replaceHierarchy({ layout: { preview, inspector, animations, console } }: EditorWindow, oldRoot: Root, newRoot: Root): void {
+function replaceHierarchy(editor: EditorWindow, oldRoot: Root, newRoot: Root): void {
+	const { preview, inspector, animations, console } = editor.layout;
 	const { scene } = preview;
 	const oldParts = listParts(oldRoot);
-	const formerPaths = getContent(oldRoot)?.parts ?? [];
-	const paths = new Map(oldParts.map((part) => [part, formerPaths[part.metadata?.[partKey] - 1]!])); // undefined for older models
+	const formerPaths = getPaths(oldRoot) ?? [];
+	const paths = new Map(oldParts.map((part) => [part, formerPaths[getNumber(part) - 1]!])); // undefined for older models
 	const present = new Set(paths.values());
-	const content = getContent(newRoot)!; // it was just linked
-	for (const [index, part] of newRoot.getDescendants().entries()) {
-		paths.set(part, content.parts[index]!);
+	for (const part of newRoot.getDescendants()) {
+		paths.set(part, getPaths(newRoot)![getNumber(part) - 1]!); // it was just linked
 	}
 	const leftOut = leaveOut(newRoot, new Set(formerPaths.filter((path) => !present.has(path))));
 	if (leftOut.length > 0) {
@@ -399,13 +440,6 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 		keepSettings(node, previous);
 	}
 	const oldNodes = new Set<Node>([oldRoot, ...oldParts]);
-	for (const part of oldNodes) {
-		const others = part.getChildren((child) => !oldNodes.has(child));
-		handOn(others, successors.get(part), newRoot);
-		for (const { metadata } of others) {
-			delete metadata?.[partKey]; // the new parts have other numbers
-		}
-	}
 	const oldMeshes = [...oldNodes].filter(isMesh);
 
 	// Instances are disposed with their mesh, so those that the user has created are created again.
@@ -414,15 +448,24 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 	for (const mesh of oldMeshes) {
 		const source = successors.get(mesh) ?? newParts.find(({ name }) => name === mesh.name);
 		for (const previous of mesh.instances.filter((instance) => !oldNodes.has(instance))) {
-			const instance = isMesh(source) ? (source as Mesh).createInstance(previous.name) : undefined;
+			const instance = copyPart(editor, source);
 			if (instance) {
 				takePlace(instance, previous);
-				instance.isVisible = previous.isVisible;
+				if (isAbstractMesh(instance)) {
+					instance.isVisible = previous.isVisible;
+				}
 				instances.push([previous, instance]);
 			} else if (isNodeVisibleInGraph(previous)) {
 				lost.push(previous);
 			}
 			handOn(previous.getChildren(), instance, previous.parent);
+		}
+	}
+	for (const part of oldNodes) {
+		const others = part.getChildren((child) => !oldNodes.has(child));
+		handOn(others, successors.get(part), newRoot);
+		for (const { metadata } of others) {
+			delete metadata?.[partKey]; // the new parts have other numbers
 		}
 	}
 	if (lost.length > 0) {
@@ -435,8 +478,8 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 	for (const [previous, node] of replaced) {
 		takeOver(node, previous);
 	}
-	const { targets } = new NodeDependencies(oldNodes, oldMeshes);
-	const groups = replaceGroups(oldRoot, newRoot, targets, findTargets(successors));
+	const [oldTargets, newTargets] = [[...oldNodes], [newRoot, ...newParts]].map(listTargets);
+	const groups = replaceGroups(oldRoot, oldTargets!, newTargets!, findTargets(successors));
 	const renumbered = [...replaced, ...groups].map(([{ id, uniqueId }, node]) => ({ node, id, uniqueId }));
 	const belongings = new NodeDependencies(oldNodes, oldMeshes);
 	const isShown = isNode(inspector.state.editedObject) && oldNodes.has(inspector.state.editedObject);

@@ -21,7 +21,7 @@ export class NodeDependencies {
 	private readonly _groups;
 
 	constructor(nodes: ReadonlySet<Node>, meshes: readonly AbstractMesh[]) {
-		const scene = meshes[0]?.getScene();
+		const scene = nodes.values().next().value?.getScene();
 		// Instances use the materials and skeletons of their source, even while an undo step keeps that out of the scene.
 		const owners = meshes.filter(({ isAnInstance }) => !isAnInstance);
 		const materials = owners.flatMap(({ material }) => [material, ...((material as MultiMaterial | null)?.subMaterials ?? [])]);
