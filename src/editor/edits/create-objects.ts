@@ -3,11 +3,13 @@ import { isAbstractMesh, isCollisionInstancedMesh, isCollisionMesh, isNode } fro
 import { NodeDependencies } from "../../tools/node/dependencies.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { isLinked } from "../../tools/scene/contents.ts";
+import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { runEdit } from "./edit.ts";
 import type { LateArrival } from "./late-arrival.ts";
 import { createMove } from "./move-nodes.ts";
+import { describeLoss, listInstancesElsewhere } from "./remove.ts";
 import { isPresent } from "./scene-order.ts";
 import { selectObject } from "./select-object.ts";
 import { takeOut } from "./take-out.ts";
@@ -40,7 +42,12 @@ export function createObjects(editor: EditorWindow, create: () => GraphObject[],
 		},
 		undo: () => {
 			const hangBack = leaveOthers(editor, brought);
+			const instances = listInstancesElsewhere(created).filter((instance) => !brought.has(instance));
 			const bringBack = takeOut(editor, created, taken);
+			const loss = describeLoss(instances, "was undone", "Redo");
+			if (loss) {
+				toast.info(loss);
+			}
 			putBack = () => {
 				bringBack();
 				hangBack();

@@ -65,6 +65,31 @@ test("who drops an object on a group that was moved hears once how it keeps its 
 	expect([drop(still), drop(group, true), drop(still), drop(group)]).toEqual([0, 0, 1, 1]);
 });
 
+test("an undo tells which instances elsewhere go with what it removes", () => {
+	const tell = vi.spyOn(toast, "info");
+	onTestFinished(() => tell.mockRestore());
+	const box = createBox("box");
+	createObjects(window.editor, () => [box]);
+	undo();
+	redo();
+	expect(tell).not.toHaveBeenCalled();
+	box.createInstance("copy").parent = new TransformNode("elsewhere", window.scene); // as agents do it, without a step
+	undo();
+	expect(tell).toHaveBeenCalledExactlyOnceWith("An instance of what was undone went with it. Redo brings all of it back.");
+});
+
+test("what comes back hangs below the successor of its parent, which was read again meanwhile", () => {
+	const crane = new TransformNode("crane", window.scene);
+	const hook = createBox("hook", crane);
+	window.select(hook);
+	removeNodes(window.editor);
+	crane.dispose();
+	const successor = new TransformNode("crane", window.scene);
+	successor.id = crane.id;
+	undo();
+	expect(hook.parent).toBe(successor);
+});
+
 test("merged meshes stand where their sources stand, whatever their parents", () => {
 	const [crane, ground] = [new TransformNode("crane", window.scene), new TransformNode("ground", window.scene)];
 	crane.position.set(100, 0, 0);

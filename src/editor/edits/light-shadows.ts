@@ -1,7 +1,7 @@
 import { CascadedShadowGenerator, type Light, ShadowGenerator } from "korvale";
 import { isDirectionalLight, isPointLight } from "../../tools/guards/nodes.ts";
 import { isCascadedShadowGenerator } from "../../tools/guards/shadows.ts";
-import { listCasters, renewLinkedCasters } from "../../tools/light/casters.ts";
+import { listCasters, noteCasters, renewCasters } from "../../tools/light/casters.ts";
 import { updatePointLightShadowMapRenderListPredicate } from "../../tools/light/shadows.ts";
 import { ensureNodeMetadata } from "../../tools/node/metadata.ts";
 import type { ListValue } from "../fields/list.tsx";
@@ -16,9 +16,10 @@ export class LightShadows {
 	}
 
 	set generator(generator: ShadowGenerator | null) {
+		noteCasters([this.light]);
 		this.generator?.detach();
 		generator?.attach();
-		renewLinkedCasters(this.light.getScene()); // linked meshes may have been loaded again while the generator was detached
+		renewCasters(this.light.getScene());
 	}
 
 	get mapSize(): number | undefined {
@@ -93,6 +94,7 @@ function makeGenerator(light: Light, isCascaded: boolean, last?: ReturnType<type
  */
 export function createShadows(light: Light, isCascaded: boolean, mapSize = defaultSize): ShadowGenerator {
 	const former = light.getShadowGenerator();
+	noteCasters([light]);
 	// The constructor would dispose it.
 	former?.detach();
 	const Generator = isCascaded ? CascadedShadowGenerator : ShadowGenerator;

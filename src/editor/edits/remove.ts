@@ -22,7 +22,7 @@ export function removeNodes(editor: EditorWindow): void {
 }
 
 /** Instances of these meshes, and of meshes below them, that are elsewhere in the scene. */
-function listInstancesElsewhere(objects: readonly GraphObject[]): InstancedMesh[] {
+export function listInstancesElsewhere(objects: readonly GraphObject[]): InstancedMesh[] {
 	const nodes = new Set(objects.filter(isNode).flatMap((node) => [node, ...node.getDescendants(false)]));
 	return [...nodes].flatMap((node) => (isMesh(node) ? node.instances : [])).filter((instance) => !nodes.has(instance));
 }
@@ -68,10 +68,14 @@ export function removeObjects(
 		},
 	});
 
-	// Pasted copies are instances, which isn't visible, and they may be out of view.
+	return describeLoss(instances, "you removed", "Undo");
+}
+
+/** Pasted copies are instances, which isn't visible, and they may be out of view. Empty if all are still in the scene. */
+export function describeLoss(instances: readonly InstancedMesh[], action: string, remedy: "Undo" | "Redo"): string {
 	const gone = listUppermost(instances.filter((instance) => !instance._isInScene));
 	const others = gone.flatMap((instance) => instance.getDescendants(false, isNodeVisibleInGraph)).length;
 	const lost = gone.length === 1 ? "An instance" : `${gone.length} instances`;
 	const below = others === 0 ? "" : others === 1 ? ", with an object below" : `, with ${others} objects below`;
-	return gone.length > 0 ? `${lost} of what you removed went with it${below}. Undo brings all of it back.` : "";
+	return gone.length > 0 ? `${lost} of what ${action} went with it${below}. ${remedy} brings all of it back.` : "";
 }

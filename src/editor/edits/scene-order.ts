@@ -1,6 +1,7 @@
 import type { Light, Node, Scene } from "korvale";
-import { isInstancedMesh } from "../../tools/guards/nodes.ts";
-import { getShadowLists, renewLinkedCasters } from "../../tools/light/casters.ts";
+import { isInstancedMesh, isLight } from "../../tools/guards/nodes.ts";
+import { getShadowLists, noteCasters, renewCasters } from "../../tools/light/casters.ts";
+import { findSuccessor } from "../../tools/node/parent-space.ts";
 import { getSiblings, listShown } from "../../tools/scene/contents.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { ListOrder, removeFrom } from "./list-order.ts";
@@ -51,15 +52,14 @@ export function rememberOrder(editor: EditorWindow, nodes: readonly Node[]): () 
 				preview.clusteredLightContainer?.removeLight(node as Light);
 				scene._join(name, node);
 			}
-			const parent = parents[index]!;
-			node.parent = parent?.isDisposed() ? null : parent;
+			node.parent = findSuccessor(parents[index]!);
 		}
 		order.restore((element, list) => {
 			const node = element as Node; // only nodes are remembered
 			return !node.isDisposed() && (!siblings.has(list as Node[]) || getSiblings(node) === list);
 		});
 		if (nodes.some((node) => node._listName === "lights")) {
-			renewLinkedCasters(scene); // linked meshes may have been loaded again while the light was removed
+			renewCasters(scene);
 		}
 	};
 }
@@ -70,6 +70,7 @@ export function takeOutNodes(editor: EditorWindow, nodes: readonly Node[]): () =
 	const scene = getSceneOf(editor, nodes);
 	const putBack = rememberOrder(editor, nodes);
 	const removed = new Set<unknown>(nodes);
+	noteCasters(nodes.filter(isLight));
 	// Back to front, since arrays are searched from their end.
 	for (const node of nodes.toReversed()) {
 		preview.clusteredLightContainer?.removeLight(node as Light); // other nodes aren't found there

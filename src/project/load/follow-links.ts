@@ -1,5 +1,5 @@
 import type { Scene } from "korvale";
-import { renewLinkedCasters } from "../../tools/light/casters.ts";
+import { renewCasters } from "../../tools/light/casters.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
 import { drawMenusOnce } from "../../tools/scene/menus.ts";
@@ -11,7 +11,7 @@ import { renewHeldMeshes } from "./renew-meshes.ts";
  * iterates over the whole scene.
  */
 export function followLinks(scene: Scene): void {
-	renewLinkedCasters(scene);
+	renewCasters(scene);
 	limitShadowsByRange(scene);
 	updateIblShadowsRenderPipeline(scene);
 	renewHeldMeshes(scene);

@@ -40,20 +40,31 @@ export function noteShadowless({ lights, meshes }: ObjectLists): void {
 	}
 }
 
-/** Updates the shadow casters of the scene's own lights after the linked objects have changed. */
-export function renewLinkedCasters(scene: Scene): void {
+/** The meshes that there were when a list left the scene, with its light or because that got other shadows. */
+const formerMeshes = new WeakMap<AbstractMesh[], WeakSet<AbstractMesh>>();
+
+/** Call it before lights, or their shadows, are taken out of the scene. */
+export function noteCasters(lights: readonly Light[]): void {
+	for (const list of getShadowLists(lights)) {
+		formerMeshes.set(list, new WeakSet(listShown(lights[0]!.getScene(), "meshes"))); // a list belongs to a light
+	}
+}
+
+/**
+ * Updates the shadow casters of the scene's own lights after the linked objects have changed, or after lights or shadows have come
+ * back: meshes that have come meanwhile cast shadows, too.
+ */
+export function renewCasters(scene: Scene): void {
 	const lists = getOwnShadowLists(scene);
-	const linked = lists.length > 0 ? listCasters(scene).filter(isLinked) : [];
+	const all = lists.length > 0 ? listCasters(scene) : [];
 	for (const list of lists) {
+		const own = new Set(list.filter((mesh) => !isLinked(mesh)));
+		const former = formerMeshes.get(list);
+		formerMeshes.delete(list);
+		const joining = all.filter((mesh) => isLinked(mesh) || (former && !former.has(mesh) && !own.has(mesh)));
 		// In place: undo steps refer to these arrays.
-		let count = 0;
-		for (const mesh of list) {
-			if (!isLinked(mesh)) {
-				list[count++] = mesh;
-			}
-		}
-		list.length = count;
-		for (const mesh of linked) {
+		list.length = 0;
+		for (const mesh of [...own, ...joining]) {
 			list.push(mesh);
 		}
 	}

@@ -25,13 +25,16 @@ export function inParentSpace(object: object, property: string): (write: Write) 
 	return (write) => writeInSpaceOf(parent, node, write);
 }
 
+/** When a model or link is read again, its new objects have the same ids. Null if there is none. */
+export const findSuccessor = (node: Node | null): Node | null =>
+	node?.isDisposed() ? findShownNode(node.getScene(), "id", node.id) : node;
+
 /**
  * Writes values that are relative to `parent`. The node then has the same world transform as if that were its parent, and keeps
  * the present one.
  */
 export function writeInSpaceOf(parent: Node | null, node: Node, write: Write): void {
-	// When a model or link is read again, its new objects have the same ids.
-	const oldParent = parent?.isDisposed() ? findShownNode(node.getScene(), "id", parent.id) : parent;
+	const oldParent = findSuccessor(parent);
 	const present = node.parent;
 	if (parent && (!oldParent || oldParent.isDescendantOf(node))) {
 		const fate = oldParent ? "hangs under it now" : "is gone";

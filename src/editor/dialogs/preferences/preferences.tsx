@@ -101,6 +101,7 @@ function CameraPreferences({ editor, camera }: { editor: Editor; camera: EditorC
 					label="Pan Sensitivity"
 					object={camera}
 					property="panSensitivityMultiplier"
+					isAside
 					min={0.1}
 					max={50}
 					step={0.5}

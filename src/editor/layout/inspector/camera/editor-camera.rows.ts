@@ -20,6 +20,7 @@ export const inspector: ObjectInspector<EditorCamera> = {
 					kind: "number",
 					label: "Pan Sensitivity",
 					property: "panSensitivityMultiplier",
+					isAside: true, // a preference
 					tooltip: panTooltip,
 					min: 0.1,
 					max: 50,

@@ -1,5 +1,6 @@
 import { serializeSpriteManager } from "korvale-editor-tools";
 import type { SpriteManagerNode, SpriteSheet } from "../../../../kinds/sprites/sprite-manager-node.ts";
+import { toast } from "../../../../ui/toaster.tsx";
 import { runEdit } from "../../../edits/edit.ts";
 
 /** The sprites that are placed already, if they can show cells of the new sheet: an atlas has named frames, an image numbered cells. */
@@ -22,6 +23,7 @@ export async function changeAtlas(node: SpriteManagerNode, path: string): Promis
 /** Undo restores the previous sheet with the same sprites. */
 function changeSheet(node: SpriteManagerNode, sheet: SpriteSheet | null): void {
 	const former = node.sheet;
+	const placed = sheet?.manager.sprites.length ?? 0;
 	let isChanged = false;
 	const take = (next: SpriteSheet | null, isDone: boolean) => () => {
 		node.sheet = next;
@@ -31,7 +33,12 @@ function changeSheet(node: SpriteManagerNode, sheet: SpriteSheet | null): void {
 		objects: [node],
 		kept: [former, sheet].filter((kept) => kept !== null),
 		redo: take(sheet, true),
-		undo: take(former, false),
+		undo: () => {
+			take(former, false)();
+			if (sheet && sheet.manager.sprites.length > placed) {
+				toast.info(`Sprites that were placed in "${node.name}" since went with their sheet. Redo brings them back.`);
+			}
+		},
 		onLost: () => (isChanged ? former : sheet)?.manager.dispose(),
 	});
 }
