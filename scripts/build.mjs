@@ -54,6 +54,7 @@ async function buildMainProcess(folder) {
 		entryPoints: {
 			index: "src/index.ts",
 			reaper: "packages/desktop-shell/src/main/reaper-program.ts",
+			worker: "packages/desktop-shell/src/main/worker-program.ts",
 			...Object.fromEntries(threads.map((path) => [`workers/${basename(path, ".thread.ts")}`, join(top, "src", path)])),
 		},
 		outdir: folder,

@@ -43,7 +43,7 @@ const shell = await createShell({
 	version,
 	applicationFolder,
 	isPackaged,
-	reaperProgram: join(buildFolder, "main/reaper.js"),
+	programs: { reaper: join(buildFolder, "main/reaper.js"), worker: join(buildFolder, "main/worker.js") },
 	icon: join(applicationFolder, "assets/icon.png"),
 	firstWindow: projectFile ? splashSize : dashboardSize,
 	workers: findWorkers(join(buildFolder, "main/workers")),

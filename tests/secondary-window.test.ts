@@ -23,7 +23,7 @@ beforeAll(async () => {
 		version: "1.0.0",
 		applicationFolder: process.cwd(),
 		isPackaged: true,
-		reaperProgram: join(build, "main/reaper.js"),
+		programs: { reaper: join(build, "main/reaper.js"), worker: join(build, "main/worker.js") },
 	};
 	shell = (await createShell({ ...options, profileFolder: join(folder, "profile"), debuggingPort: 0, headless: true }))!;
 	const installation = { usageEndpoint: "", updateFeed: "", sketchfabClientId: "", materialSnippets: "" };

@@ -81,7 +81,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		private readonly release: () => void,
 	) {
 		super();
-		this.reaper = new ProcessReaper(options.reaperProgram);
+		this.reaper = new ProcessReaper(options.programs.reaper);
 		this.profileFolder = profileFolder;
 		this.storage = new StorageBackup(settingsFolder, settingsFolder !== profileFolder, options.localKeys);
 		this.headless = isHeadless(options);

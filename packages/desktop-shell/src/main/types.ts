@@ -13,15 +13,15 @@ export interface ShellOptions {
 	/** Absolute, "/" separators. */
 	applicationFolder: string;
 	isPackaged: boolean;
-	/** The compiled `reaper-program.ts`, which ends child processes even if the application was killed. */
-	reaperProgram: string;
+	/** The compiled `reaper-program.ts`, which ends child processes even if the application was killed, and `worker-program.ts`. */
+	programs: { reaper: string; worker: string };
 	/** A PNG file. */
 	icon?: string;
 	/** Environment of the pages and of the programs that they start. Default: that of the main process. */
 	env?: NodeJS.ProcessEnv;
 	/** Worker threads that pages start by name: name → script file. */
 	workers?: Record<string, string>;
-	/** Worker threads that run code of projects: name → megabytes of memory that they may use. */
+	/** Those that run code of projects, each in a process of its own: name → megabytes of memory that they may use. */
 	workerMemory?: Record<string, number>;
 	/** The browser's profile. Default: in the user's data folder. `KORVALE_PROFILE` takes precedence. */
 	profileFolder?: string;

@@ -1,7 +1,7 @@
 // A main process of its own, which tests can kill. Prints one line of state once its page has everything open.
 import { createShell } from "../main/index.ts";
 import type { Window } from "../main/windows/window.ts";
-import { reaperPathFor } from "./open-shell.ts";
+import { programsFor } from "./open-shell.ts";
 
 const [, , folder = "", page = ""] = process.argv;
 
@@ -11,7 +11,7 @@ const shell = await createShell({
 	version: "1.0.0",
 	applicationFolder: folder,
 	isPackaged: false,
-	reaperProgram: reaperPathFor(page),
+	programs: programsFor(page),
 	profileFolder: `${folder}/.profile`,
 	debuggingPort: 0,
 	headless: true,

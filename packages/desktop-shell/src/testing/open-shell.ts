@@ -40,9 +40,9 @@ async function evaluate(window: ShellWindow, expression: string): Promise<unknow
 	return outcome.result.value;
 }
 
-export const reaperPathFor = (page: string) => join(dirname(page), "reaper.cjs");
+export const programsFor = (page: string) => ({ reaper: join(dirname(page), "reaper.cjs"), worker: join(dirname(page), "worker.cjs") });
 
-/** A page that offers what `desktop-shell/page` exports as `shell`, and the reaper's program beside it. Returns its HTML file. */
+/** A page that offers what `desktop-shell/page` exports as `shell`, and the shell's programs beside it. Returns its HTML file. */
 export async function buildTestPage(folder: string): Promise<string> {
 	const site = join(folder, ".site");
 	await build({
@@ -54,8 +54,11 @@ export async function buildTestPage(folder: string): Promise<string> {
 		logLevel: "error",
 	});
 	await build({
-		entryPoints: [fileURLToPath(new URL("../main/reaper-program.ts", import.meta.url))],
-		outfile: reaperPathFor(join(site, "page.html")),
+		entryPoints: Object.fromEntries(
+			["reaper", "worker"].map((name) => [name, fileURLToPath(new URL(`../main/${name}-program.ts`, import.meta.url))]),
+		),
+		outdir: site,
+		outExtension: { ".js": ".cjs" },
 		bundle: true,
 		platform: "node",
 		logLevel: "error",
@@ -76,7 +79,7 @@ export async function openShell(options: Partial<ShellOptions> = {}): Promise<Te
 		version: "1.2.3",
 		applicationFolder: dirname(page),
 		isPackaged: false,
-		reaperProgram: reaperPathFor(page),
+		programs: programsFor(page),
 		profileFolder: join(folder, ".profile"),
 		debuggingPort: 0,
 		headless: true,

@@ -282,7 +282,8 @@ test("a listener hears when its client doesn't wait for the answer", async () =>
 test.each([
 	["objects", "new Array(1000).fill(list.length)"],
 	["buffers", "new Float32Array(1e6).fill(1)"],
-])("a worker that takes %s without end is stopped", async (_, piece) => {
+	["numbers", "list.length"],
+])("a worker that takes %s without end is stopped, and nothing else", async (_, piece) => {
 	const script = join(shell.folder, "greedy.mjs");
 	writeFileSync(script, `const list = []; for (;;) list.push(${piece});`);
 	const other = await openShell({ workers: { greedy: script }, workerMemory: { greedy: 100 } });
@@ -293,7 +294,7 @@ test.each([
 				worker.onerror = ({ message }) => resolve(message);
 			});
 		});
-		expect(await reason).toBe('The worker "greedy" took more than 100 MB of memory.');
+		expect(await reason).toBe("The worker took more than 100 MB of memory.");
 	} finally {
 		await other.end();
 	}

@@ -3,38 +3,21 @@ import { largeMessage } from "../../wire.ts";
 import type { ShellOptions } from "../types.ts";
 import type { PageResource } from "../windows/page.ts";
 import type { HandlersOf } from "./handlers.ts";
+import { LoneWorker } from "./lone-worker.ts";
 
 class Thread implements PageResource {
 	/** Large messages that the page hasn't fetched yet. */
 	readonly largeMessages = new Map<number, Uint8Array>();
 
-	constructor(readonly worker: Worker) {}
+	constructor(readonly worker: Worker | LoneWorker) {}
 
 	end(): void {
 		void this.worker.terminate();
 	}
 }
 
-const megabyte = 2 ** 20;
-
-/**
- * The JavaScript engine ends a thread whose objects exceed the limit. Buffers aren't included, and can only be measured for the
- * whole process. It may need memory for other work, too, so its limit is twice as high.
- */
-function watchBuffers(worker: Worker, limit: number, onPassed: () => void): void {
-	const start = process.memoryUsage.rss();
-	const timer = setInterval(() => {
-		if (process.memoryUsage.rss() - start > 2 * limit * megabyte) {
-			clearInterval(timer);
-			onPassed();
-			void worker.terminate();
-		}
-	}, 100);
-	worker.once("exit", () => clearInterval(timer));
-}
-
 /** Pages can only start scripts that the application has registered. */
-export function createWorkers({ workers: scripts = {}, workerMemory = {} }: ShellOptions): HandlersOf<"workers"> {
+export function createWorkers({ workers: scripts = {}, workerMemory = {}, programs }: ShellOptions): HandlersOf<"workers"> {
 	let lastMessageId = 0;
 	return {
 		"workers.start": ({ page, window: { fileAccess } }, id, name) => {
@@ -43,16 +26,11 @@ export function createWorkers({ workers: scripts = {}, workerMemory = {} }: Shel
 				throw new Error(`There is no worker "${name}".`);
 			}
 			const limit = workerMemory[name];
-			const worker = new Worker(script, {
-				env: process.env,
-				workerData: { fileAccess: fileAccess.state() },
-				resourceLimits: limit ? { maxOldGenerationSizeMb: limit } : {},
-			});
+			const workerData = { fileAccess: fileAccess.state() };
+			const worker = limit
+				? new LoneWorker(programs.worker, { script, workerData, limit })
+				: new Worker(script, { env: process.env, workerData });
 			const thread = page.own(id, new Thread(worker));
-			const tellLimit = () => page.tell("workers.error", id, new Error(`The worker "${name}" took more than ${limit} MB of memory.`));
-			if (limit) {
-				watchBuffers(worker, limit, tellLimit);
-			}
 			worker.on("message", (data) => {
 				if (data instanceof Object && largeMessage in data) {
 					const bytes: Uint8Array = data[largeMessage];
@@ -63,13 +41,7 @@ export function createWorkers({ workers: scripts = {}, workerMemory = {} }: Shel
 				}
 			});
 			worker.on("messageerror", (error) => page.tell("workers.error", id, error));
-			worker.on("error", (error: NodeJS.ErrnoException) => {
-				if (error?.code === "ERR_WORKER_OUT_OF_MEMORY") {
-					tellLimit();
-				} else {
-					page.tell("workers.error", id, error instanceof Error ? error : new Error(String(error)));
-				}
-			});
+			worker.on("error", (error) => page.tell("workers.error", id, error instanceof Error ? error : new Error(String(error))));
 			worker.on("exit", (code) => {
 				// Tells the page that there will be no more answers. If the worker was terminated by the page, it isn't
 				// registered any more.
