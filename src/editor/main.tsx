@@ -4,7 +4,7 @@ import { createRoot } from "react-dom/client";
 import { clearInterruptedImports } from "../marketplace/import-asset.ts";
 import { getProviders } from "../marketplace/registry.ts";
 import { removeAgentData } from "../project/agent-data.ts";
-import { exportProject } from "../project/export/export.ts";
+import { exportSavedScene } from "../project/export/export.ts";
 import { loadProject } from "../project/load/project.ts";
 import { followTrust } from "../project/load/trust.ts";
 import { showChangedFiles } from "../project/reload/returned.ts";
@@ -104,7 +104,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		onConsoleLineObservable.add(({ level, text }) => this.layout.console[level](text));
 		tellUncaughtErrors();
 		// The project's own running server then has the latest version.
-		onProjectSavedObservable.add(() => void exportProject(this, { sceneOnly: true, noDialog: true, noProgress: true }));
+		onProjectSavedObservable.add(() => exportSavedScene(this));
 
 		// The user's shell may start slowly, so the window only waits for it briefly.
 		const probe = checkNodeJSAvailable().then(() => this.setState({ nodeJSAvailable }));

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { messages } from "../../tests/support/file-shell.ts";
 import { createScene, openScene, project, readFolder, scenePath, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
-import { exportProject } from "../project/export/export.ts";
+import { exportSavedScene } from "../project/export/export.ts";
 import { saveProject } from "../project/save/save.ts";
 import { onProjectSavedObservable } from "../tools/observables.ts";
 import { openProjectFile } from "./open-project.ts";
@@ -39,7 +39,7 @@ test("another project waits for the save of the open one, and for the export of 
 			return false;
 		}) as typeof messages.request);
 	});
-	onProjectSavedObservable.addOnce(() => void exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true }));
+	onProjectSavedObservable.addOnce(() => exportSavedScene(editor));
 
 	const save = saveProject(editor);
 	void openProjectFile(editor, other);

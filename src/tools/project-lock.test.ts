@@ -27,6 +27,16 @@ test("one waits for the other, though it knows the project by a link", async () 
 	expect(events[1]).toBe(events[0]!.replace("begins", "ends"));
 });
 
+test("who has to wait hears so before", async () => {
+	const events: string[] = [];
+	const work = (name: string) => async () => void events.push(name);
+	const wait = () => events.push("waits");
+	await withProjectLock(folder, "build", work("first"), wait);
+	const running = withProjectLock(folder, "build", () => withProjectLock(folder, "other", work("second")));
+	await Promise.all([running, withProjectLock(folder, "build", work("third"), wait)]);
+	expect(events).toEqual(["first", "waits", "second", "third"]);
+});
+
 test("a failure reaches the caller, and lets the next one begin", async () => {
 	const failing = withProjectLock(folder, "build", () => Promise.reject(new Error("no space left")));
 	await expect(failing).rejects.toThrow("no space left");

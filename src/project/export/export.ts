@@ -4,6 +4,7 @@ import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder,
 import { findAssetFacts, isExportedAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isLfsPointer } from "../../kinds/files/data-files.ts";
+import { withProjectLock } from "../../tools/project-lock.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { endPreviews, tellSceneIsRead } from "../../tools/scene/animation-preview.ts";
@@ -45,6 +46,8 @@ export interface ExportOptions {
 	noProgress?: boolean;
 }
 
+/** Until the export of a saved scene has begun, or waits for a build. */
+let beginning: Promise<unknown> = Promise.resolve();
 let last: Promise<boolean> = Promise.resolve(true);
 /** An export of the scene alone that is still queued. It will read the scene as it is by then, so further requests can share it. */
 let waiting: Promise<boolean> | null = null;
@@ -66,8 +69,25 @@ export function exportProject(editor: EditorWindow, options: ExportOptions = {})
 	return next;
 }
 
+/**
+ * Updates the game of a saved scene. That waits while any window builds the project. This window may close meanwhile: the next build
+ * or Play makes that game anew.
+ */
+export function exportSavedScene(editor: EditorWindow): void {
+	const endWriting = noteWriting();
+	beginning = new Promise<unknown>((goOn) => {
+		const run = async () => {
+			const running = exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true });
+			goOn(null);
+			await running;
+		};
+		// There is a project, once it was saved.
+		withProjectLock(paths.dirname(editor.state.projectPath!), "build", run, () => goOn(null)).then(goOn, goOn);
+	}).finally(endWriting);
+}
+
 /** For callers that are about to dispose the scene, which a running export still reads. */
-export const waitForRunningExport = (): Promise<unknown> => last;
+export const waitForRunningExport = (): Promise<unknown> => beginning.then(() => last);
 
 /** The state of the game's file after the last export of the open scene. */
 let lastGame: string | null = null;

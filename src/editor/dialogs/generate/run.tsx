@@ -5,6 +5,7 @@ import { Component } from "react";
 import { packProject } from "../../../project/pack/pack.ts";
 import { s3 } from "../../../project/pack/package/index.ts";
 import { findUploadedOriginal, noteUpload } from "../../../project/pack/upload-note.ts";
+import { withProjectLock } from "../../../tools/project-lock.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { wait } from "../../../tools/tools.ts";
 import { showConfirm } from "../../../ui/dialog.tsx";
@@ -84,12 +85,15 @@ export class EditorGenerateComponent extends Component<GenerateProps, GenerateSt
 		}
 		const projectFolder = paths.dirname(editor.state.projectPath);
 		const mayUpload = !options.uploadToS3 || (await askForAddress(projectFolder));
-		const failures = await packProject(editor, projectFolder, {
-			...options,
-			cancellationToken,
-			onProgress: (packing) => this.setState({ packing }),
-			onStepChanged: (step, details) => this._showStep(step, details),
-		});
+		const pack = () =>
+			packProject(editor, projectFolder, {
+				...options,
+				cancellationToken,
+				onProgress: (packing) => this.setState({ packing }),
+				onStepChanged: (step, details) => this._showStep(step, details),
+			});
+		const tellWait = () => this._showStep("scenes", { message: "Waiting for another build of this project" });
+		const failures = await withProjectLock(projectFolder, "build", pack, tellWait);
 		if (options.uploadToS3 && failures.length > 0) {
 			// The previous complete game stays in place for players.
 			failures.push("Nothing was uploaded, since the game is not complete.");
