@@ -1,5 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { ListMaterialImages } from "korvale-loaders";
+import { toSearched } from "../tools/to-searched.ts";
 import { listGltfNames } from "./gltf-names.ts";
 import { convertedExtensions } from "./model-converter/convert.ts";
 
@@ -20,16 +21,13 @@ export function listOnce(list: ListFolder): ListFolder {
 	};
 }
 
-/** Archives from some systems write an "ü" as two characters. */
-const toPlain = (name: string) => name.normalize().toLowerCase();
-
 /** The real name of a path below a folder. An exact match comes first, then one that ignores upper and lower case. */
 async function findOnDisk(folder: string, [part, ...rest]: string[], list: ListFolder): Promise<string | null> {
 	if (part === "..") {
 		return findOnDisk(paths.dirname(folder), rest, list);
 	}
 	const entries = (await list(folder)).filter(({ isFolder }) => isFolder === rest.length > 0);
-	const found = entries.find(({ name }) => name === part) ?? entries.find(({ name }) => toPlain(name) === toPlain(part!));
+	const found = entries.find(({ name }) => name === part) ?? entries.find(({ name }) => toSearched(name) === toSearched(part!));
 	const path = found && paths.join(folder, found.name);
 	return path ? (rest.length > 0 ? findOnDisk(path, rest, list) : path) : null;
 }

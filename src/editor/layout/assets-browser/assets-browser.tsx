@@ -4,13 +4,16 @@ import { isAsset, isPackage } from "../../../assets/index.ts";
 import { openAsset } from "../../../assets/open.ts";
 import { followOtherWindows } from "../../../assets/reload.ts";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
+import { followPath } from "../../../project/moves/follow-in-window.ts";
 import { showChangedFiles, showReturned } from "../../../project/reload/returned.ts";
 import { isRemnant } from "../../../project/scene-folder.ts";
+import { onAssetsMovedObservable } from "../../../tools/asset-broadcasts.ts";
 import { listen } from "../../../tools/listen.ts";
 import { onAssetsBrowsedPathChanged, onProjectSavedObservable, onSelectedAssetChanged } from "../../../tools/observables.ts";
 import type { SelectionKeys } from "../../../tools/os.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
 import { reasonOf } from "../../../tools/reason.ts";
+import { toSearched } from "../../../tools/to-searched.ts";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
 import { selectByClick } from "../../../ui/select-by-click.ts";
 import { assetsDragType, readDragged } from "../../dragged.ts";
@@ -47,7 +50,7 @@ const firstFiles = 500;
 /** In milliseconds. A program that writes a file triggers many events. */
 const minPause = 250;
 
-const isFound = (name: string, search: string) => name.toLowerCase().includes(search.toLowerCase());
+const isFound = (name: string, search: string) => toSearched(name).includes(toSearched(search));
 
 function keepListed(selectedKeys: string[], listed: readonly FolderEntry[]): string[] {
 	if (selectedKeys.length === 0) {
@@ -103,6 +106,9 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 			listen(onSelectedAssetChanged, (path) => void this._showFile(path)),
 			// The first save of a project creates a scene.
 			listen(onProjectSavedObservable, () => void this.refreshItems()),
+			listen(onAssetsMovedObservable, (news) => {
+				this.copiedFiles = this.copiedFiles.map((path) => followPath(path, news));
+			}),
 		);
 		this._openProject();
 	}

@@ -1,3 +1,4 @@
+import { toSearched } from "../../../tools/to-searched.ts";
 import type { Yielder } from "../../../tools/yielder.ts";
 
 // The tree of a project's folders, built from their sorted paths: the subfolders of a folder directly follow it. Of fifty
@@ -83,7 +84,7 @@ interface Found {
 }
 
 export async function searchFolders(folders: readonly string[], text: string, yielder: Yielder): Promise<Found> {
-	const wanted = text.toLowerCase();
+	const wanted = toSearched(text);
 	const found: Found = { folders: [], opened: new Set() };
 	/** The folders above the present one, from the outermost on. */
 	const ancestors: { id: string; isFound: boolean; isListed: boolean }[] = [];
@@ -94,10 +95,7 @@ export async function searchFolders(folders: readonly string[], text: string, yi
 		while (ancestors.length > 0 && !id.startsWith(`${ancestors.at(-1)!.id}/`)) {
 			ancestors.pop();
 		}
-		const isHit = id
-			.slice(id.lastIndexOf("/") + 1)
-			.toLowerCase()
-			.includes(wanted);
+		const isHit = toSearched(id.slice(id.lastIndexOf("/") + 1)).includes(wanted);
 		if (isHit && !isAside(id)) {
 			for (const above of ancestors) {
 				found.opened.add(above.id);

@@ -1,6 +1,7 @@
 import type { Node, Scene } from "korvale";
 import { Component, createRef, type DragEvent, type KeyboardEvent } from "react";
 import { flushSync } from "react-dom";
+import { getKind } from "../../../kinds/index.ts";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
@@ -426,7 +427,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		event.preventDefault();
 		// A range of rows also contains the children of collapsed rows, where no text field would be visible.
 		const rows = listShown(this.nodes).rows.filter(
-			({ isSelected, caption, nodeData }) => isSelected && !caption && (nodeData as { name?: string }).name,
+			({ isSelected, caption, nodeData }) => isSelected && !caption && (nodeData as { name?: string }).name && !getKind(nodeData)?.isOnly,
 		);
 		this._setRenaming(rows.map(({ id }) => id));
 	}

@@ -3,6 +3,7 @@ import { getKind, kinds } from "../../../kinds/index.ts";
 import { isCollisionMesh, isNode } from "../../../tools/guards/nodes.ts";
 import type { LightCluster } from "../../../tools/light/cluster.ts";
 import { getSiblings, isLinked, keepOwn, listOwn, listRootNodes } from "../../../tools/scene/contents.ts";
+import { toSearched } from "../../../tools/to-searched.ts";
 import type { GraphObject, NamedObject } from "../../graph-object.ts";
 import { getNodeKind, type NodeKind } from "./node-kinds.ts";
 import { forEachRow, GraphTreeNode, type RowId, sceneRowId } from "./tree-node.ts";
@@ -95,7 +96,7 @@ export class SceneTree {
 		} else if (filters.search) {
 			forEachRow(this.rows, ({ isSelected, nodeData }) => isSelected && this._kept.add(nodeData));
 		}
-		this._search = filters.search.toLowerCase();
+		this._search = toSearched(filters.search);
 		if (!former.isFor(scene, filters)) {
 			this._made = this._whole.isFor(scene, filters) ? this._whole : new MadeRows(scene, filters);
 		}
@@ -273,7 +274,7 @@ export class SceneTree {
 	}
 
 	private _isNamed({ name = "" }: { name?: string }): boolean {
-		return name.toLowerCase().includes(this._search);
+		return toSearched(name).includes(this._search);
 	}
 
 	/** The fixed rows above those of the nodes. */

@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { exportNodeToPath } from "../../../../project/export/korvale-files.ts";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { toFileName } from "../../../../tools/assets/file-name.ts";
+import { findAvailableFilename } from "../../../../tools/fs.ts";
 import { findOwnNode } from "../../../../tools/scene/contents.ts";
 import { showAlert, showConfirm } from "../../../../ui/dialog.tsx";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
@@ -19,8 +20,12 @@ export async function exportRows(browser: EditorAssetsBrowser, ids: readonly str
 		showAlert("Warning", 'You can only export nodes to at least in the root "assets" folder.');
 		return;
 	}
+	const written = new Set<string>();
 	for (const node of ids.flatMap((id) => find(id) ?? [])) {
-		const path = paths.join(browsedPath, `${toFileName(node.name)}.korvale`);
+		const name = toFileName(node.name);
+		const isSecond = written.has(name); // pasted copies have equal names
+		const path = paths.join(browsedPath, isSecond ? await findAvailableFilename(browsedPath, name, ".korvale") : `${name}.korvale`);
+		written.add(name);
 		if (!(await files.exists(path)) || (await askToOverwrite(node.name))) {
 			await freeNames(editor, [paths.relative(browser.projectFolder!, path)]);
 			await exportNodeToPath(editor, node, path);
