@@ -28,13 +28,18 @@ test("one waits for the other, though it knows the project by a link", async () 
 });
 
 test("who has to wait hears so before", async () => {
+	const request = vi.spyOn(navigator.locks, "request");
 	const events: string[] = [];
-	const work = (name: string) => async () => void events.push(name);
-	const wait = () => events.push("waits");
-	await withProjectLock(folder, "build", work("first"), wait);
-	const running = withProjectLock(folder, "build", () => withProjectLock(folder, "other", work("second")));
-	await Promise.all([running, withProjectLock(folder, "build", work("third"), wait)]);
-	expect(events).toEqual(["first", "waits", "second", "third"]);
+	const work = async () => void events.push("works");
+	const ask = (free: object | null) => {
+		const answer = async (_name: string, _options: object, act: (lock: object | null) => unknown) => act(free);
+		request.mockImplementationOnce(answer as never); // as browsers do for who doesn't want to wait
+		return withProjectLock(folder, "build", work, () => events.push("waits"));
+	};
+	await ask({});
+	expect(events).toEqual(["works"]);
+	await ask(null);
+	expect(events).toEqual(["works", "waits", "works"]);
 });
 
 test("a failure reaches the caller, and lets the next one begin", async () => {
