@@ -30,7 +30,7 @@ export function canWrite(path) {
 	}
 }
 
-const readJson = (file) => JSON.parse(readFileSync(join(top, file), "utf8"));
+const readJson = (file, folder = top) => JSON.parse(readFileSync(join(folder, file), "utf8"));
 
 /** Understands ranges such as "^20.19.0 || >=22.12.0": npm's package for them may not be installed yet. */
 export function isVersionInRange(version, range) {
@@ -52,9 +52,26 @@ function checkNodeVersion() {
 	}
 }
 
+/** Lists what an update replaces, until it is complete. */
+const unfinished = "node_modules/.unfinished";
+
+/** After an update that was cut off, npm would take half-unpacked packages for complete: they go before the next one. */
+export function prepareUpdate(folder = top) {
+	const note = join(folder, unfinished);
+	const begun = existsSync(note) ? readFileSync(note, "utf8").split("\n").filter(Boolean) : [];
+	for (const path of begun) {
+		rmSync(join(folder, path), { recursive: true, force: true });
+	}
+	const installed = readJson("node_modules/.package-lock.json", folder).packages;
+	const outdated = Object.entries(readJson("package-lock.json", folder).packages)
+		.filter(([path, { version, link }]) => path.startsWith("node_modules/") && !link && installed[path]?.version !== version)
+		.map(([path]) => path);
+	writeFileSync(note, [...new Set([...begun, ...outdated])].join("\n"));
+}
+
 /** Whether npm's list of installed packages contains everything in the lock file, except for optional packages. */
 function arePackagesInstalled() {
-	if (!existsSync(join(top, "node_modules/.package-lock.json"))) {
+	if (!existsSync(join(top, "node_modules/.package-lock.json")) || existsSync(join(top, unfinished))) {
 		return false;
 	}
 	const installed = readJson("node_modules/.package-lock.json").packages;
@@ -134,7 +151,11 @@ async function installPackages() {
 	const npm = process.platform === "win32" ? "npm.cmd" : "npm";
 	// Existing packages are kept, because another instance of the application may be using them. Without npm's list of them, which it writes
 	// last, the first installation was cut off, and they are incomplete.
-	const command = existsSync(join(top, "node_modules/.package-lock.json")) ? ["install", "--no-save"] : ["ci"];
+	const isUpdate = existsSync(join(top, "node_modules/.package-lock.json"));
+	if (isUpdate) {
+		prepareUpdate();
+	}
+	const command = isUpdate ? ["install", "--no-save"] : ["ci"];
 	const status = await run(npm, [...command, "--no-audit", "--no-fund", "--loglevel=error"], {
 		stdio: ["inherit", "inherit", "pipe"],
 		env: { ...process.env, ...findNodeHeaders() },
@@ -143,6 +164,7 @@ async function installPackages() {
 		console.error("The packages could not be installed. The lines above say why.");
 		process.exit(1);
 	}
+	rmSync(join(top, unfinished), { force: true });
 	if (existsSync(terminalPart)) {
 		rmSync(withoutTerminals, { force: true });
 	} else if (!compilers.every((name) => onPath([name]))) {

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { EventEmitter } from "node:events";
-import { accessSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { accessSync, existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -8,7 +8,7 @@ import packageFile from "../package.json";
 // @ts-expect-error: scripts have no types
 import { isApplicationBuilt } from "./build.mjs";
 // @ts-expect-error: scripts have no types
-import { allowTerminalHelper, describeMissing, installTestPrograms, isVersionInRange } from "./install.mjs";
+import { allowTerminalHelper, describeMissing, installTestPrograms, isVersionInRange, prepareUpdate } from "./install.mjs";
 
 vi.mock("node:child_process", async (getOriginal) => {
 	const original = await getOriginal<typeof import("node:child_process")>();
@@ -46,6 +46,25 @@ test("on macOS, the program that starts terminals may run", () => {
 	writeFileSync(helper, "");
 	allowTerminalHelper(folder);
 	expect(statSync(helper).mode & 0o777).toBe(0o755);
+});
+
+test("after an update that was cut off, what it had begun to replace is installed anew", () => {
+	const folder = mkdtempSync(join(tmpdir(), "packages-"));
+	onTestFinished(() => rmSync(folder, { recursive: true }));
+	const write = (file: string, versions: Record<string, string>) => {
+		const packages = Object.fromEntries(Object.entries(versions).map(([name, version]) => [`node_modules/${name}`, { version }]));
+		writeFileSync(join(folder, file), JSON.stringify({ packages }));
+	};
+	for (const name of ["react", "three"]) {
+		mkdirSync(join(folder, "node_modules", name), { recursive: true });
+	}
+	write("package-lock.json", { react: "19.1.0", three: "0.187.0" });
+	write("node_modules/.package-lock.json", { react: "19.0.0", three: "0.187.0" });
+	const isThere = () => ["react", "three"].map((name) => existsSync(join(folder, "node_modules", name)));
+	prepareUpdate(folder);
+	expect(isThere()).toEqual([true, true]);
+	prepareUpdate(folder);
+	expect(isThere()).toEqual([false, true]);
 });
 
 test("a system without apt-get hears what is missing, and no command", () => {
