@@ -6,7 +6,12 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { clean, shell } from "../../../tests/support/file-shell.ts";
 import { setupTemplate } from "./create-project.ts";
 
-const content = { "project.kvleditor": "{}", ".gitignore": "node_modules\n.env\n", "src/scripts.ts": "", "package.json": "{}" };
+const content = {
+	"project.kvleditor": "{}",
+	".gitignore": "node_modules\n.env\n",
+	"src/scripts.ts": "",
+	"package.json": '{ "name": "my-game", "dependencies": { "vite": "8" } }',
+};
 vi.mock("desktop-shell/page", async () => ({
 	...(await import("../../../tests/support/file-shell.ts")),
 	archives: {
@@ -39,6 +44,18 @@ test("a project that can't be made leaves the folder as it was, and the next try
 	expect((await readdir(folder)).sort()).toEqual([".gitignore", "README.md", "package.json", "project.kvleditor", "src"]);
 	expect(await readFile(join(folder, ".gitignore"), "utf8")).toBe("notes\nnode_modules\n.env\n");
 	expect(JSON.parse(await readFile(join(folder, "project.kvleditor"), "utf8")).packageManager).toBe("pnpm");
+});
+
+test.each([
+	["Space Race (2)", /^space-race-2$/],
+	["宇宙", /^game-[0-9a-f]{8}$/],
+	["Vite", /^game-[0-9a-f]{8}$/],
+])("the game in the folder %s has a name of its own", async (name, expected) => {
+	const folder = await mkdtemp(join(tmpdir(), "named-project-"));
+	onTestFinished(() => clean(folder));
+	await mkdir(join(folder, name));
+	await setupTemplate(join(folder, name), "electron", "npm");
+	expect(JSON.parse(await readFile(join(folder, name, "package.json"), "utf8")).name).toMatch(expected);
 });
 
 test("new projects with Yarn get a folder of packages, and those of a workspace its settings", async () => {

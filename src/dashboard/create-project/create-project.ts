@@ -1,4 +1,5 @@
 import { archives, files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
 import { provideKorvalePackages } from "../../project/install/korvale-packages.ts";
 import { getApplicationFolder } from "../../tools/application-folder.ts";
 import { trustProject } from "../../tools/project-trust.ts";
@@ -29,6 +30,7 @@ export async function setupTemplate(destination: string, template: Template, pac
 	try {
 		await archives.extractTarGz(paths.join(getApplicationFolder("templates"), `${template}.tgz`), draft, { strip: 1 });
 		await choosePackageManager(paths.join(draft, projectFileName), packageManager);
+		await namePackage(paths.join(draft, "package.json"), paths.basename(destination));
 		if (packageManager === "yarn" && !(await isBelowYarnProject(destination))) {
 			// From its second version on, Yarn makes no folder "node_modules" by itself, from which servers and plug-ins load packages.
 			await files.write(paths.join(draft, ".yarnrc.yml"), "nodeLinker: node-modules\n");
@@ -51,6 +53,18 @@ async function isBelowYarnProject(folder: string): Promise<boolean> {
 async function choosePackageManager(projectFile: string, packageManager: PackageManager) {
 	const project = await files.readJson<object>(projectFile);
 	await files.write(projectFile, JSON.stringify({ ...project, packageManager }, null, 4));
+}
+
+/** As its folder, if npm allows that. Electron keeps saved games below this name, so two games of one name would share them. */
+async function namePackage(packageFile: string, folderName: string) {
+	const content = await files.readJson<PlainRecord>(packageFile);
+	const name = folderName
+		.toLowerCase()
+		.replace(/[^a-z0-9]+/g, "-")
+		.replace(/^-|-$/g, "");
+	const isFree = name !== "" && !(name in { ...content["dependencies"], ...content["devDependencies"] });
+	const free = isFree ? name : `game-${crypto.randomUUID().slice(0, 8)}`;
+	await files.write(packageFile, `${JSON.stringify({ ...content, name: free }, null, "\t")}\n`);
 }
 
 async function moveIn(draft: string, destination: string) {
