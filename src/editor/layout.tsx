@@ -7,13 +7,14 @@ import { EditorAssetsBrowser } from "./layout/assets-browser/assets-browser.tsx"
 import { EditorAssistant } from "./layout/assistant/assistant.tsx";
 import { playAssistantSmokeEffectOnce } from "./layout/assistant/smoke-effect.ts";
 import { EditorConsole } from "./layout/console/console.tsx";
-import { closablePanels, createDefaultLayout, fixedPanels, laterPanels, layoutStorageKey, layoutVersion } from "./layout/default-layout.ts";
+import { closablePanels, createDefaultLayout, fixedPanels, laterPanels, layoutVersion } from "./layout/default-layout.ts";
 import { EditorGraph } from "./layout/graph/graph.tsx";
 import { EditorInspector } from "./layout/inspector/inspector.tsx";
 import { EditorMarketplaceBrowser } from "./layout/marketplace/marketplace.tsx";
 import { PanelBoundary } from "./layout/panel-boundary.tsx";
 import { EditorPreview } from "./layout/preview/preview.tsx";
 import { SidePanel } from "./layout/side-panel.tsx";
+import { readStoredLayout, storeLayout } from "./layout/stored-layout.ts";
 import { EditorTerminal } from "./layout/terminal/terminal.tsx";
 import { EditorToolbar } from "./layout/toolbar/toolbar.tsx";
 import type { Editor } from "./main.tsx";
@@ -109,7 +110,9 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 								);
 							}}
 							onAction={(action) => this._prepareAction(action)}
-							onModelChange={(model) => this._storeModel(model)}
+							onModelChange={(model, { type }) =>
+								this._storeModel(model, type !== Actions.SELECT_TAB && type !== Actions.SET_ACTIVE_TABSET)
+							}
 						/>
 					</div>
 					{this._renderAssistant()}
@@ -272,7 +275,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 
 	private _restoreModel(): Model {
 		try {
-			const stored = JSON.parse(localStorage.getItem(layoutStorageKey) ?? "null");
+			const stored = readStoredLayout();
 			if (stored?.version === layoutVersion) {
 				// Sizes come from this version, the arrangement from the user.
 				const model = Model.fromJson({ ...stored, global: createDefaultLayout(() => true).global });
@@ -296,9 +299,9 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		return Model.fromJson(createDefaultLayout((key) => this._components.has(key)));
 	}
 
-	private _storeModel(model: Model) {
+	private _storeModel(model: Model, isArranged: boolean) {
 		try {
-			localStorage.setItem(layoutStorageKey, JSON.stringify({ ...model.toJson(), version: layoutVersion }));
+			storeLayout(model.toJson(), isArranged);
 		} catch {
 			// If it can't be stored, the arrangement still applies to this window.
 		}

@@ -70,6 +70,8 @@ test("takes the user's keys when all are there, and the pan speed in any case", 
 	const keys = { keysUp: [90], keysDown: [83], keysLeft: [81], keysRight: [68], keysUpward: [69], keysDownward: [65] };
 	await camera.call("configure", { ...keys, panSensitivityMultiplier: 3 });
 	expect(await camera.call("state")).toMatchObject({ keys: [90], pan: 3 });
+	const others = { ...keys, keysUp: [70], panSensitivityMultiplier: 3 };
+	expect(await camera.call("changeBeside", others)).toEqual({ ...others, panSensitivityMultiplier: 7 });
 	await camera.call("configure", { keysUp: [90], panSensitivityMultiplier: 5 });
 	expect(await camera.call("state")).toMatchObject({ keys: [87], pan: 5 });
 	await camera.call("configure", "rubbish");

@@ -45,6 +45,14 @@ export function configure(preferences: unknown) {
 	camera.configureFromPreferences();
 }
 
+/** Another window has stored its keys, and here the user changes the pan speed. */
+export function changeBeside(preferences: object) {
+	localStorage.setItem("editor-camera-controls", JSON.stringify(preferences));
+	camera.panSensitivityMultiplier = 7;
+	camera.saveToPreferences();
+	return JSON.parse(localStorage.getItem("editor-camera-controls")!);
+}
+
 export const detach = () => camera.detachControl();
 export const focusText = () => document.querySelector("input")!.focus();
 export const blurWindow = () => window.dispatchEvent(new Event("blur"));

@@ -20,6 +20,9 @@ export const keyListNames = Object.keys(flightKeys) as KeyList[];
 
 type Preferences = Partial<Record<KeyList, number[]> & { panSensitivityMultiplier: number }>;
 
+/** Those that this window has last applied. Another one may have stored others since. */
+let applied: Preferences = {};
+
 /** The character of each physical key; some browsers don't provide this. */
 interface KeyboardWithLayout {
 	keyboard?: { getLayoutMap(): Promise<Map<string, string>> };
@@ -93,12 +96,21 @@ export class EditorCamera extends FreeCamera {
 			this._setLayoutKeys();
 		}
 		this.panSensitivityMultiplier = preferences.panSensitivityMultiplier ?? this.panSensitivityMultiplier;
+		applied = this._getPreferences();
 	}
 
-	/** Keeps the keys and the pan speed for all scenes. Throws when the store refuses. */
+	/** Keeps the keys and the pan speed for all scenes, as far as they were changed here. Throws when the store refuses. */
 	saveToPreferences(): void {
+		const present = this._getPreferences();
+		const isChanged = ([name, value]: [string, unknown]) => String(value) !== String(applied[name as KeyList]);
+		const changed = Object.fromEntries(Object.entries(present).filter(isChanged));
+		localStorage.setItem(preferencesKey, JSON.stringify({ ...present, ...readPreferences(), ...changed }));
+		applied = present;
+	}
+
+	private _getPreferences(): Preferences {
 		const keys = Object.fromEntries(keyListNames.map((name) => [name, this[name]]));
-		localStorage.setItem(preferencesKey, JSON.stringify({ ...keys, panSensitivityMultiplier: this.panSensitivityMultiplier }));
+		return { ...keys, panSensitivityMultiplier: this.panSensitivityMultiplier };
 	}
 
 	/** Keys are settings of the user, not of the scene. A save while Shift is held must not store the slow speed. */

@@ -2,16 +2,14 @@ import { paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { finishReplacements, removeDrafts } from "../drafts.ts";
 import { readMerged } from "../git/merge-conflicts.ts";
 import { type CheckDependenciesOptions, checkDependencies, installingReason } from "../install/check-dependencies.ts";
-import { readNote } from "../notes.ts";
 import { findNotedScene, findScene, noteOpenScene } from "../open-scene.ts";
 import { pickProjectSettings } from "../project-settings.ts";
 import { listPlugins, readProjectFile } from "../read-project-file.ts";
-import { isOfNewerEditor, noteStoredSettings, snappingNote } from "../save/project-file.ts";
+import { isOfNewerEditor, noteStoredSettings, readSnapping } from "../save/project-file.ts";
 import { loadProjectPlugins } from "./plugins.ts";
 import { loadScene } from "./scene.ts";
 import { askForTrust, prepareOnceTrusted } from "./trust.ts";
@@ -30,8 +28,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	// The scene may not exist, for instance on another git branch. Then no scene is open, and the next save creates one if the
 	// user has added objects.
 	const scenePath = (await findNotedScene(directory)) ?? (lastOpenedScene ? await findScene(directory, lastOpenedScene) : null);
-	const chosenSnap = await readNote<Partial<GizmoSnapPreferences>>(directory, snappingNote);
-	const gizmoSnap = roundGizmoSnapSteps({ ...defaultGizmoSnapPreferences, ...project.gizmoSnap, ...chosenSnap });
+	const gizmoSnap = await readSnapping(directory, project.gizmoSnap);
 
 	await new Promise<void>((resolve) =>
 		editor.setState(

@@ -6,11 +6,11 @@ import { isSame, type Merged, merge, nameValues } from "../../kinds/files/merge/
 import { toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { buildNumber } from "../../tools/build-number.ts";
 import { ifMissing } from "../../tools/reason.ts";
-import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
+import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { readMerged } from "../git/merge-conflicts.ts";
 import { parseRecord } from "../load/read-files.ts";
-import { writeNote } from "../notes.ts";
+import { readNote, writeNote } from "../notes.ts";
 import { findScene, noteOpenScene } from "../open-scene.ts";
 import { type ProjectSettings, pickProjectSettings } from "../project-settings.ts";
 import { listPlugins } from "../read-project-file.ts";
@@ -29,8 +29,13 @@ export interface ProjectFile extends Partial<ProjectSettings> {
 	gizmoSnap?: Partial<GizmoSnapPreferences>;
 }
 
-/** How the user snaps. Others who share the project file have steps of their own. */
-export const snappingNote = "snapping";
+/** How the user snaps, in all windows of this project. Others who share the project file have steps of their own. */
+const snappingNote = "snapping";
+
+export async function readSnapping(projectFolder: string, stored?: Partial<GizmoSnapPreferences>): Promise<GizmoSnapPreferences> {
+	const chosen = await readNote<Partial<GizmoSnapPreferences>>(projectFolder, snappingNote);
+	return roundGizmoSnapSteps({ ...defaultGizmoSnapPreferences, ...stored, ...chosen });
+}
 
 type Plugins = ProjectFile["plugins"];
 
@@ -78,14 +83,15 @@ export const hasUnsavedSettings = (editor: EditorWindow): boolean =>
  */
 export async function saveProjectConfiguration(editor: EditorWindow): Promise<void> {
 	const settings = getSettings(editor);
-	if (editor.props.editedScenePath !== undefined) {
-		return;
-	}
 	const path = editor.state.projectPath!;
-	await noteOpenScene(editor);
 	if (!isSame(settings.gizmoSnap, knownSettings.gizmoSnap)) {
 		await writeNote(paths.dirname(path), snappingNote, settings.gizmoSnap);
 	}
+	if (editor.props.editedScenePath !== undefined) {
+		knownSettings = settings;
+		return;
+	}
+	await noteOpenScene(editor);
 	const text = await readMerged(path, paths.dirname(path), editor.layout.console).catch(ifMissing("{}"));
 	const stored = parseRecord(text);
 	const { value, conflicts } = await mergeSettings(editor, stored ?? {}, settings);

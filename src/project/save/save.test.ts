@@ -22,7 +22,7 @@ import { toast } from "../../ui/toaster.tsx";
 import { loadProject } from "../load/project.ts";
 import { loadScene } from "../load/scene.ts";
 import { toMaterialText } from "../material-files.ts";
-import { hasUnsavedSettings } from "./project-file.ts";
+import { hasUnsavedSettings, readSnapping, saveProjectConfiguration } from "./project-file.ts";
 import { saveProject } from "./save.ts";
 import { saveScene } from "./scene.ts";
 
@@ -350,6 +350,13 @@ test("each user snaps as they have chosen, whatever others have saved in the pro
 	const again = await openProject({ gizmoSnap: { translationStep: 8 } });
 	await again.opening;
 	expect(again.editor.layout.preview.state.gizmoSnap.translationStep).toBe(3);
+
+	// A scene in a window of its own follows the same choice.
+	const inWindow = { ...again.editor, props: { editedScenePath: scenePath() } } as typeof editor;
+	again.editor.layout.preview.updateGizmoSnapPreferences({ ...preview.state.gizmoSnap, translationStep: 7 });
+	await saveProjectConfiguration(inWindow);
+	expect((await readSnapping(project())).translationStep).toBe(7);
+	expect((await readProject(path)).gizmoSnap.translationStep).toBe(8);
 });
 
 test("a project whose folder was renamed meanwhile gets no second one", async () => {

@@ -3,6 +3,7 @@ import "../../overrides.ts";
 import { paths } from "desktop-shell/page";
 import { Component } from "react";
 import { loadScene } from "../../../project/load/scene.ts";
+import { noteStoredSettings, readSnapping } from "../../../project/save/project-file.ts";
 import type { EditorWindows } from "../../../tools/editor-windows.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
 import { announceTrust } from "../../../tools/project-trust.ts";
@@ -37,6 +38,9 @@ export default class SceneEditorWindow extends Component<EditorWindows["scene"]>
 		projectConfiguration.path = projectPath;
 		onProjectConfigurationChangedObservable.notify(projectConfiguration);
 		editor.setState({ lastOpenedScenePath: scenePath });
+		const gizmoSnap = await readSnapping(projectFolder);
+		noteStoredSettings(editor, { gizmoSnap });
+		editor.layout.preview.updateGizmoSnapPreferences(gizmoSnap);
 		editor.layout.preview.setState({
 			playEnabled: false,
 			playDisabledReason: "Can't play the scene here, only in the project's own window.",
