@@ -827,7 +827,10 @@ test("the marketplace shows what is searched, and the user can end a download", 
 	expect(await cancelled).toBe("Download aborted by user.");
 	await editor.sees("Import of Rock Floor was cancelled and cleaned up.");
 	services.mend();
-	expect(await agent.call("download_marketplace_asset", asset)).toEqual({ downloadedPath: "assets/polyhaven/rock_floor" });
+	expect(await agent.call("download_marketplace_asset", asset)).toMatchObject({
+		downloadedPath: "assets/polyhaven/rock_floor",
+		resolution: "1k",
+	});
 });
 
 test("without frames every tool answers", async () => {

@@ -21,14 +21,16 @@ async function openPanel({ layout }: Editor): Promise<EditorMarketplaceBrowser> 
 	return layout.marketplace!; // waited for above
 }
 
+/** Agents write "texture" for "textures", and "2k" for "2K". */
+const toPlain = (name: string): string => name.toLowerCase().replace(/s$/, "");
+
 /** The service's own name for a kind of asset; undefined when it has no such kind. */
 function toFilters(provider: MarketplaceProvider, type: unknown): MarketplaceFilters | undefined {
 	if (provider.id === "sketchfab") {
 		return { downloadable: true };
 	}
-	const asked = String(type ?? "").toLowerCase();
 	for (const { id, options = [] } of provider.getSearchFilters()) {
-		const option = options.find(({ value }) => value && [value.toLowerCase(), `${value.toLowerCase()}s`].includes(asked));
+		const option = options.find(({ value }) => value && toPlain(value) === toPlain(String(type ?? "")));
 		if (option) {
 			return { [id]: option.value };
 		}
@@ -64,12 +66,19 @@ export const marketplaceHandlers: HandlersOf<typeof marketplaceTools> = {
 		}
 		const asset = await provider.getAssetDetails(assetId);
 		const options = asset.downloadOptions ?? {};
-		const quality = Object.hasOwn(options, resolution) ? resolution : Object.keys(options)[0];
+		const qualities = Object.keys(options);
+		const quality = qualities.find((name) => toPlain(name) === toPlain(String(resolution ?? ""))) ?? qualities[0] ?? "";
 		const [type] = Object.keys(options[quality] ?? {});
 		if (!type) {
-			throw new Error(`No downloadable options available for asset: ${assetId}`);
+			const needsSignIn = provider.login && !provider.isAuthenticated;
+			const reason = asset.problem ?? (needsSignIn ? `The user must sign in to ${provider.title} first, in the marketplace panel.` : "");
+			throw new Error(`No downloadable options available for asset: ${assetId}${reason && `. ${reason}`}`);
 		}
 		await importWithNotices(editor, provider, asset, { quality, type });
-		return { downloadedPath: paths.relative(projectFolder, getAssetDir(provider, assetId, projectPath)) };
+		return {
+			downloadedPath: paths.relative(projectFolder, getAssetDir(provider, assetId, projectPath)),
+			resolution: quality,
+			format: type,
+		};
 	},
 };
