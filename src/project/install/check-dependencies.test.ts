@@ -1,13 +1,18 @@
-import { expect, test, vi } from "vitest";
+import { mkdtemp, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { clean } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import { checkDependencies, provideDependencies } from "./check-dependencies.ts";
+import { provideKorvalePackages } from "./korvale-packages.ts";
 import { installDependencies } from "./package-managers.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("./korvale-packages.ts", () => ({
 	toolsPackage: "tools",
 	commandLinePackage: "cli",
-	provideKorvalePackages: async () => (name: string) => name,
+	provideKorvalePackages: vi.fn(async () => (name: string) => name),
 }));
 vi.mock("./package-managers.ts", () => ({
 	installDependencies: vi.fn(async () => {}),
@@ -31,4 +36,22 @@ test("packages that could not be installed, such as without a network, are insta
 	]);
 	expect(await provideDependencies(editor)).toBe(true);
 	expect(installDependencies).toHaveBeenCalledTimes(2);
+});
+
+test("who only looks at an old commit hears which files the opening has changed", async () => {
+	const directory = await mkdtemp(join(tmpdir(), "old-commit-"));
+	onTestFinished(() => clean(directory));
+	const write = (build: number) => writeFile(join(directory, "package.json"), `{ "build": ${build} }`);
+	await write(1);
+	const { editor, lines } = createSceneEditor();
+	Object.assign(editor.layout.preview, { setState() {} });
+	const open = () => checkDependencies(editor, { directory, path: join(directory, "project.kvleditor"), packageManager: "npm" });
+	await open();
+	expect(lines).toEqual([]);
+	vi.mocked(provideKorvalePackages).mockImplementationOnce(async () => {
+		await write(2);
+		return (name) => name;
+	});
+	await open();
+	expect(lines).toEqual([expect.stringContaining("git restore")]);
 });

@@ -77,7 +77,14 @@ async function install({ layout }: EditorWindow, directory: string, packageManag
 			return false;
 		}
 	};
+	const readManifest = () => files.readText(paths.join(directory, "package.json")).catch(() => null);
+	const manifest = await readManifest();
 	const getSpecifier = await provideKorvalePackages(directory, packageManager);
+	if (manifest !== null && (await readManifest()) !== manifest) {
+		layout.console.log(
+			'The packages of this editor are now in the project. Commit "package.json", the lock file and "korvale-packages", or take them back with "git restore".',
+		);
+	}
 	const isInstalled = await attempt(installDependencies(packageManager, directory), "Dependencies will not be updated.");
 	/** Usually it is there: the first installation includes it, since the manifest lists it. After a failure, this fails for the same reason. */
 	const provide = async (name: string, add: typeof installKorvaleEditorTools): Promise<boolean> =>
