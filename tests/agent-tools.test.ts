@@ -170,6 +170,66 @@ test("a first wish: built, played, seen and saved", async () => {
 	expect(["meshes", "lights", "cameras", "shadowGenerators"].map(count)).toEqual([2, 2, 1, 1]);
 });
 
+/** The contents of the saved scene's files, by their names. */
+function readSaved(): Map<string, string> {
+	const folder = pathOf("assets/main.scene");
+	const names = readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((name) => name.endsWith(".json"));
+	return new Map(names.map((name) => [name, readFileSync(join(folder, name), "utf8")]));
+}
+
+test("after 500 calls with slips in them, the user's scene is as before, but for what was asked", { timeout: 480_000 }, async () => {
+	await save();
+	const before = readSaved();
+	let count = 0;
+	const call = (name: string, data?: PlainRecord) => {
+		count++;
+		return agent.call(name, data);
+	};
+	const slip = async (name: string, data: PlainRecord, reason: string) => {
+		count++;
+		expect(await agent.fail(name, data)).toContain(reason);
+	};
+
+	const { id: towerId } = await call("create_primitive_mesh", { type: "empty", name: "Tower" });
+	for (let floor = 0; floor < 60; floor++) {
+		const { id: stoneId } = await call("create_primitive_mesh", { type: "box", name: "Stone", parentId: towerId });
+		await call("set_node_transform", { nodeId: stoneId, position: [1000, floor * 20, 0], scaling: [0.5, 0.2, 0.5] });
+		await call("set_node_properties", { nodeId: stoneId, properties: { "rotation.y": floor / 10 } });
+		await slip("set_node_parent", { nodeName: "Throne", parent: "Tower" }, "Nothing was done");
+		await slip("set_node_transform", { nodeName: `Stone ${floor}`, position: [0, 0, 0] }, "Node not found");
+		await slip("set_node_transform", { nodeName: "Throne", position: "higher" }, "Cannot coerce");
+		await slip("set_mesh_material", { nodeName: "Throne", materialId: "gold" }, "Material not found");
+	}
+	await slip("write_script", { path: "src/turn.ts", text: "export default class {}" }, "Nothing was done");
+	expect(await call("read_script", { path: "src/turn.ts" })).toEqual({ content: turn });
+	await call("write_script", { path: "src/sway.ts", content: turn.replaceAll("Turn", "Sway") });
+	await call("attach_script", { nodeId: towerId, path: "src/sway.ts" });
+	for (let round = 0; round < 3; round++) {
+		expect(await call("play_scene", { durationMs: 200 })).toMatchObject({ playing: true, errors: [] });
+		for (let look = 0; look < 8; look++) {
+			await call("inspect_play_scene", { nodeNames: ["Tower", "Throne"] });
+			await call("simulate_input", { keys: ["w"], durationMs: 10 });
+		}
+		await slip("delete_node", { nodeName: "Throne" }, "While the scene plays");
+		await call("get_screenshot", { width: 64, height: 48 });
+		await call("stop_scene");
+	}
+	await call("create_primitive_mesh", { type: "box", name: "Flag", position: [0, 400, 0] });
+	await call("delete_node", { nodeId: towerId });
+	for (let look = 0; count < 500; look++) {
+		await call("get_node", { nodeName: ["Throne", "Lamp", "Eye"][look % 3] });
+	}
+
+	await save();
+	const { id: flagId } = await agent.call("get_node", { nodeName: "Flag" });
+	const after = readSaved();
+	const changed = [...new Set([...before.keys(), ...after.keys()])].filter((name) => before.get(name) !== after.get(name));
+	// Its own file, and the shadows in which it stands.
+	expect(changed.filter((name) => !after.get(name)?.includes(flagId))).toEqual([]);
+	expect(changed.length).toBeGreaterThan(0);
+	await agent.call("delete_node", { nodeId: flagId });
+});
+
 test("a script that waits for frames has all of them, though nothing moves in the viewport", async () => {
 	const content = `export async function main({ layout }) {
 	const { engine } = layout.preview;

@@ -11,9 +11,9 @@ import {
 	symlinkSync,
 	writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { type Browser, chromium } from "playwright-core";
+import { type Browser, chromium, type Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { ServerOutput } from "../src/tools/server-output.ts";
 import { openDashboard } from "./support/application.ts";
@@ -76,20 +76,60 @@ function serve({ manager, serve }: Case, cwd: string, env: NodeJS.ProcessEnv): P
 }
 
 /** Until the box has turned, as its script makes it do. */
-async function watchGame(browser: Browser, url: string): Promise<void> {
-	const game = await browser.newPage({ viewport: { width: 320, height: 240 } });
-	const errors: string[] = [];
-	game.on("console", (message) => message.type() === "error" && errors.push(message.text()));
-	game.on("pageerror", (error) => errors.push(String(error)));
-	await game.goto(url, { timeout: patience });
+async function seeTurning(game: Page): Promise<void> {
+	await game.locator("canvas").waitFor({ timeout: patience });
 	await game.getByRole("progressbar").waitFor({ state: "detached", timeout: patience });
 	const look = async () => (await game.locator("canvas").screenshot()).toString("base64");
 	for (const _ of ["shown", "turned"]) {
 		const before = await look();
 		await expect.poll(look, { timeout: patience }).not.toBe(before);
 	}
+}
+
+/** `start`: a page that leads to the game, which is then left and entered again. */
+async function watchGame(browser: Browser, url: string, start?: string): Promise<void> {
+	const game = await browser.newPage({ viewport: { width: 320, height: 240 } });
+	const errors: string[] = [];
+	game.on("console", (message) => message.type() === "error" && errors.push(message.text()));
+	game.on("pageerror", (error) => errors.push(String(error)));
+	await game.goto(url, { timeout: patience });
+	await seeTurning(game);
+	if (start) {
+		await game.goto(start);
+		for (const _ of ["entered", "entered again"]) {
+			await game.getByRole("link", { name: "Play" }).click();
+			await seeTurning(game);
+			await game.goBack();
+		}
+	}
 	await game.close();
 	expect(errors).toEqual([]);
+}
+
+/** The game gets a page of its own, to which the first one leads. Returns its URL on the site. */
+function moveGame(template: string, folder: string): string {
+	const read = (name: string) => readFileSync(join(folder, name), "utf8");
+	const write = (name: string, text: string) => {
+		mkdirSync(dirname(join(folder, name)), { recursive: true });
+		writeFileSync(join(folder, name), text);
+	};
+	const deeper = (name: string) => read(name).replace(/import\("(?:\.\/)?(.*start-game)"\)/, 'import("../$1")');
+	if (template === "nextjs") {
+		write("src/app/play/page.tsx", deeper("src/app/page.tsx"));
+		write("src/app/page.tsx", 'import Link from "next/link";\nexport default () => <Link href="/play">Play</Link>;');
+		return "play/";
+	}
+	if (template === "nuxtjs") {
+		write("src/pages/play.vue", deeper("src/app.vue"));
+		write("src/pages/index.vue", '<template><NuxtLink to="/play/">Play</NuxtLink></template>');
+		write("src/app.vue", "<template><NuxtPage /></template>");
+		write("nuxt.config.ts", read("nuxt.config.ts").replace('baseURL: "/"', 'baseURL: "/games/first/"'));
+		return "play/";
+	}
+	write("play.html", read("index.html"));
+	write("index.html", '<!doctype html><link rel="icon" href="data:," /><a href="play.html">Play</a>');
+	write("vite.config.ts", read("vite.config.ts").replace("rolldownOptions: {", '$& input: ["index.html", "play.html"],'));
+	return "play.html";
 }
 
 /** The user builds a scene and removes the example, until the start page names their own. */
@@ -114,9 +154,10 @@ function provideElectron(folder: string) {
 	rmSync(place, { recursive: true, force: true });
 	mkdirSync(place, { recursive: true });
 	writeFileSync(join(place, "package.json"), '{ "name": "electron", "version": "39.5.0", "main": "index.js" }');
-	writeFileSync(join(place, "index.js"), 'module.exports = require("path").join(__dirname, "window.sh");');
-	writeFileSync(join(place, "window.sh"), `#!/bin/sh\necho "$GAME_ADDRESS" > "${join(folder, "shown")}"\n`);
-	chmodSync(join(place, "window.sh"), 0o755);
+	writeFileSync(join(place, "index.js"), 'module.exports = require("path").join(__dirname, "window.js");');
+	const show = `require("fs").writeFileSync(${JSON.stringify(join(folder, "shown"))}, process.env.GAME_ADDRESS);`;
+	writeFileSync(join(place, "window.js"), `#!/usr/bin/env node\n${show}\nprocess.send("shown");\nsetInterval(() => {}, 1000);\n`);
+	chmodSync(join(place, "window.js"), 0o755);
 }
 
 /** Also looks at each game and builds it, which takes minutes more. */
@@ -180,21 +221,24 @@ test.skipIf(!process.env.CI && !isThorough)("every template runs, with every pac
 			}
 			if (one.template === "nextjs") {
 				const settings = join(folder, "next.config.mjs");
-				writeFileSync(settings, readFileSync(settings, "utf8").replace('basePath: ""', 'basePath: "/games/first"'));
+				writeFileSync(settings, readFileSync(settings, "utf8").replace('const folder = ""', 'const folder = "/games/first"'));
 			}
 			await run(one.manager, ["run", "build"], folder, env);
 			const built = ["dist", "out", ".output/public"]
 				.map((name) => join(folder, name))
-				.find((path) => existsSync(join(path, "index.html")));
+				.find((path) => existsSync(join(path, "index.html")))!;
 			// The window of a desktop game has its files for itself.
+			const site = await serveFiles(built, one.template === "electron" ? "/" : "/games/first/");
+			await watchGame(browser, site);
 			if (one.template !== "electron") {
-				await watchGame(browser, await serveFiles(built!, "/games/first/"));
 				const file = await browser.newPage();
-				await file.goto(pathToFileURL(join(built!, "index.html")).href);
+				await file.goto(pathToFileURL(join(built, "index.html")).href);
 				await file.getByText("This game needs a web server").waitFor();
 				await file.close();
 			}
-			expect(built).toBeDefined();
+			const page = moveGame(one.template, folder);
+			await run(one.manager, ["run", "build"], folder, env);
+			await watchGame(browser, site + page, site);
 		}),
 	);
 	const failures = results.flatMap((result, index) =>

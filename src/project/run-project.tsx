@@ -14,6 +14,7 @@ interface DevelopmentServer {
 	terminal?: NodePtyInstance;
 	/** Known once it answers. */
 	url?: string;
+	hasWindow?: boolean;
 }
 
 let server: DevelopmentServer | null = null;
@@ -29,7 +30,7 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 		return;
 	}
 	if (server) {
-		if (server.url) {
+		if (server.url && !server.hasWindow) {
 			system.openUrl(server.url);
 		}
 		return;
@@ -66,6 +67,7 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 			}
 			terminal.onGetDataObservable.remove(observer);
 			started.url = url;
+			started.hasWindow = output.hasWindow;
 			const open = () => system.openUrl(url);
 			const link = (
 				<button type="button" className="underline" onClick={open}>
@@ -73,7 +75,7 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 				</button>
 			);
 			line.setState({ done: true, message: <>Game / application is ready at {link}</> });
-			open();
+			output.hasWindow || open();
 		});
 		terminal.onExitObservable.addOnce((code) => {
 			if (started.url) {

@@ -11,16 +11,21 @@ const read = (...pieces: string[]) => {
 
 test.each([
 	["plain", ["Local: http://localhost:5173/\n"]],
-	["coloured", ["\u001b[36mhttp://localhost:\u001b[1m5173\u001b[22m/\u001b[39m"]],
-	["in pieces", ["  http://loc", "alhost:51", "73", "/game\r\n"]],
+	["coloured", ["\u001b[36mhttp://localhost:\u001b[1m5173\u001b[22m/\u001b[39m\n"]],
+	["in pieces", ["  http://loc", "alhost:51", "73", "/\r\n"]],
+	["in a sentence", ["Listening on http://localhost:5173."]],
 	["before much else", [`http://localhost:5173/${"\n".repeat(9000)}`]],
-	["a colour in pieces", ["http://localhost:\u001b[", "1m5173\u001b[2", "2m/"]],
+	["a colour in pieces", ["http://localhost:\u001b[", "1m5173\u001b[2", "2m/\n"]],
 ])("an address is found: %s", (_name, pieces) => {
 	expect(read(...pieces).url).toBe("http://localhost:5173");
 });
 
+test.each(["https://localhost:5173", "http://localhost:3000/games/first/"])("an address is found whole: %s", (address) => {
+	expect(read(` ${address.slice(0, -3)}`, `${address.slice(-3)}\n`).url).toBe(address);
+});
+
 test("other addresses are left alone, and a server is ready in any case of letters", () => {
-	expect(read("https://localhost:1234/ http://127.0.0.1:5173/ http://localhost:51").url).toBeUndefined();
+	expect(read("ftp://localhost:1234/ http://127.0.0.1:5173/ http://localhost:51").url).toBeUndefined();
 	expect(read("already").isReady).toBe(false);
 	expect(read("VITE \u001b[32mrea", "dy\u001b[39m in 300 ms").isReady).toBe(true);
 	expect(read("one\n\ntwo\r\n").lastLines).toBe("one\ntwo");

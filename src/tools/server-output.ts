@@ -25,12 +25,15 @@ export class ServerOutput {
 	/** The URL is complete only when something follows it: its last digit may come with the next piece. */
 	url: string | undefined;
 	isReady = false;
+	/** Then no browser has to show the game. */
+	hasWindow = false;
 
 	read(piece: string): void {
 		const all = this._end + piece;
 		this._end = all.slice(-keptLength);
 		const text = all.replace(controlSequences, "");
-		this.url ??= /\bhttp:\/\/localhost:\d+(?=\D)/.exec(text)?.[0];
+		this.url ??= /\bhttps?:\/\/localhost:\d+(\/[\w.~%/-]*(?=[^\w.~%/-])|(?=[^\d/]))/.exec(text)?.[0].replace(/(:\d+)\/$/, "$1");
+		this.hasWindow ||= text.includes("The game has its own window.");
 		this.isReady ||= /\bready\b/i.test(text);
 	}
 

@@ -16,6 +16,7 @@ app.whenReady().then(() => {
 	const window = new BrowserWindow({ width: 1280, height: 720 });
 	window.setMenuBarVisibility(false);
 	window.loadURL(process.env.GAME_ADDRESS ?? "game://files/index.html");
+	process.send?.("shown");
 });
 
 app.on("window-all-closed", () => app.quit());

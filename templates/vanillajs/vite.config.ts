@@ -20,5 +20,13 @@ export default defineConfig({
 	plugins: [sayReady],
 	// They find their workers beside themselves.
 	optimizeDeps: { exclude: ["korvale", "korvale-addons", "korvale-gui", "korvale-loaders", "korvale-materials", "korvale-editor-tools"] },
-	build: { target: "es2022", chunkSizeWarningLimit: 4000 },
+	// On Windows, the editor couldn't rename scenes whose folders are watched. No code imports from there.
+	server: { watch: { ignored: ["**/*.scene*/**"] } },
+	build: {
+		target: "es2022",
+		chunkSizeWarningLimit: 4000,
+		// Saved games may name classes. Short names would be others in the next build.
+		// Further pages are named beside `output`: input: ["index.html", "about.html"].
+		rolldownOptions: { output: { keepNames: true } },
+	},
 });

@@ -87,12 +87,13 @@ export class ProjectRun {
 				this._progress?.end();
 				this._progress = null;
 				this._setState("running");
-				system.openUrl(output.url);
+				output.hasWindow || system.openUrl(output.url);
 			}
 		});
-		server.onExitObservable.addOnce(() => {
+		server.onExitObservable.addOnce((code) => {
 			if (this._server === server) {
-				this._finish(`The development server ended.\n${output.lastLines}`);
+				// With code 0, its user has closed the game's window.
+				this._finish(code === 0 && output.hasWindow ? "" : `The development server ended.\n${output.lastLines}`);
 			}
 		});
 		if (this._isGone) {

@@ -222,6 +222,22 @@ test("a second export writes only what has changed", async () => {
 	expect(Object.keys(await readFolder(join(project(), "public")))).toEqual(Object.keys(first));
 });
 
+test("browsers are told which geometry has changed, since its file keeps its name", async () => {
+	const { scene, run } = await openEveryKind();
+	const readVersions = async () =>
+		new Map((await readExported())["meshes"].map(({ name, delayLoadingVersion }: PlainRecord) => [name, delayLoadingVersion]));
+	await run();
+	const before = await readVersions();
+	const mesh = scene.getMeshByName("Box") as Mesh;
+	mesh.setVerticesData(
+		"position",
+		mesh.getVerticesData("position")!.map((value) => value * 2),
+	);
+	await run();
+	const after = await readVersions();
+	expect([...after].filter(([name, version]) => version !== before.get(name)).map(([name]) => name)).toEqual(["Box", "Twin"]);
+});
+
 test("a geometry that can't be written stays in the scene's file, and no success is told", async () => {
 	const { scene, lines, run } = await openEveryKind();
 	shell.beforeChange = (_, path) => {

@@ -1,7 +1,7 @@
 import { type FileInfo, files, paths } from "desktop-shell/page";
 import { binaryInfoKeys, type Geometry, type Mesh, type PlainRecord } from "korvale";
 import { type GeometryLayout, layOutGeometry } from "../../kinds/mesh/geometry-files.ts";
-import { digestBytes } from "../../tools/digest.ts";
+import { digestBytes, digestRecord } from "../../tools/digest.ts";
 import { forEachPooled } from "../../tools/pool.ts";
 import { Yielder } from "../../tools/yielder.ts";
 import { listFiles } from "../list-files.ts";
@@ -91,7 +91,7 @@ export class ExportedGeometries {
 					written.set(geometry, writtenFile);
 					renewed.push(writtenFile);
 				}
-				this._refer(file, name);
+				this._refer(file, name, digest(layout));
 			} catch (error) {
 				this.names.delete(name);
 				this.inline.push(geometry.serializeVertexData());
@@ -133,7 +133,7 @@ export class ExportedGeometries {
 		const names = unknown.map(([, { name }]) => name);
 		for await (const { name, content } of readFiles(this._folder, names)) {
 			const [geometry, { layout }] = unknown.shift()!; // in the same order
-			if (!(content instanceof Error) && digestBytes(content) === digestBytes(layout.getBytes())) {
+			if (!(content instanceof Error) && digestBytes(content) === digest(layout)) {
 				written.set(geometry, { path: paths.join(this._folder, name), version: layout.version, state: toState(present.get(name)!) });
 			}
 			await yielder.yieldIfDue();
@@ -143,10 +143,11 @@ export class ExportedGeometries {
 	private async _writeMerged(): Promise<void> {
 		const name = "geometries.korvalebinarymeshdata";
 		const contents: Uint8Array<ArrayBuffer>[] = [];
+		const version = digestRecord([...this._files.values()].map(({ layout }) => digest(layout)));
 		let start = 0;
 		for (const file of this._files.values()) {
 			const bytes = file.layout.getBytes();
-			this._refer(file, name, start);
+			this._refer(file, name, version, start);
 			contents.push(bytes);
 			start += bytes.length;
 		}
@@ -155,9 +156,10 @@ export class ExportedGeometries {
 		this.names.add(name);
 	}
 
-	/** Lets the records say where in a file their geometry is. */
-	private _refer({ layout: { values, subMeshes }, users }: GeometryFile, name: string, start = 0): void {
-		const reference: PlainRecord = { ...values, delayLoadingFile: `${paths.basename(this._folder)}/${name}` };
+	/** Lets the records say where in a file their geometry is. `version` differs when the file's content does. */
+	private _refer({ layout: { values, subMeshes }, users }: GeometryFile, name: string, version: number, start = 0): void {
+		const delayLoadingFile = `${paths.basename(this._folder)}/${name}`;
+		const reference: PlainRecord = { ...values, delayLoadingFile, delayLoadingVersion: version.toString(36) };
 		for (const key of binaryInfoKeys.filter((key) => reference[key])) {
 			const parts = Object.entries<PlainRecord>(reference[key]).map(([name, part]) => [name, { ...part, offset: part.offset + start }]);
 			reference[key] = Object.fromEntries(parts);

@@ -8,14 +8,14 @@ import { scriptsMap } from "./scripts";
  * The editor writes each scene of the folder "assets" to public/scene when it is saved. A page that is open already shows it when it
  * is loaded again. Pictures, sounds and other files that are new or were renamed come with "Generate Current Scene" in the editor's
  * menu "File".
+ * `site` is the folder of the website, for pages that have further ones above them.
  */
-export function startGame(canvas: HTMLCanvasElement, sceneName: string): () => void {
+export function startGame(canvas: HTMLCanvasElement, sceneName: string, site = "./"): () => void {
 	const engine = new Engine(canvas, { antialias: true, audioEngine: true, adaptToDeviceRatio: true });
 	// A hidden page only gets one frame a second, in which scripts would move things through walls. Leave this out of online games: a
 	// host who changes the tab would stop the game for everybody.
 	engine.renderEvenInBackground = false;
-	// Beside the page, wherever on the web server that is.
-	const folder = new URL("scene/", document.baseURI).href;
+	const folder = new URL(`${site}scene/`, document.baseURI).href;
 	void showScene(engine, folder, sceneName, scriptsMap, { quality: "high" });
 	return () => engine.dispose();
 }

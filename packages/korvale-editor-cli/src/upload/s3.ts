@@ -113,13 +113,17 @@ const isPrivate = (url: string): Promise<boolean> =>
 const toPath = (name: string) => name.split("/").map(encodeURIComponent).join("/");
 
 async function put(client: AwsClient, url: string, name: string, body: Uint8Array, acl?: string): Promise<void> {
-	const headers = { "content-type": getContentType(name), ...(acl && { "x-amz-acl": acl }) };
-	let response: Response;
-	try {
-		response = await client.fetch(url, { method: "PUT", body: body as BodyInit, headers });
-	} catch {
-		throw new Error(`"${name}" was not uploaded: ${new URL(url).host} can't be reached.`);
-	}
+	// Files keep their names when they change, so browsers have to ask. Only those of geometry get other URLs then.
+	const cacheControl = !name.endsWith(".korvalebinarymeshdata") && { "cache-control": "no-cache" };
+	const headers = { "content-type": getContentType(name), ...cacheControl, ...(acl && { "x-amz-acl": acl }) };
+	const send = () => client.fetch(url, { method: "PUT", body: body as BodyInit, headers });
+	// One dropped connection must not end an upload of a thousand files.
+	const response = await send()
+		.catch(send)
+		.catch(send)
+		.catch(() => {
+			throw new Error(`"${name}" was not uploaded: ${new URL(url).host} can't be reached.`);
+		});
 	if (!response.ok) {
 		const reason = /<Code>(\w+)<\/Code>/.exec(await response.text())?.[1];
 		throw new Error(`"${name}" was not uploaded: the storage answered ${response.status}${reason ? ` (${reason})` : ""}.`);

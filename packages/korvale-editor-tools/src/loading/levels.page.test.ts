@@ -90,6 +90,13 @@ test("the keyboard is the game's, also after its menu was clicked, but not on a 
 	);
 });
 
+test("a canvas that gets another size shows its picture until there is a new one", async () => {
+	await game.call("start", wide);
+	expect(await game.call("narrow")).toBe(true);
+	const isSharp = () => game.page.locator("canvas").evaluate((canvas: HTMLCanvasElement) => canvas.width === canvas.clientWidth);
+	await expect.poll(isSharp).toBe(true);
+});
+
 test("out of sight, a scene goes on without being drawn", async () => {
 	const { page } = game;
 	await game.call("start", "width: 100px; height: 100px", "", '<div style="height: 5000px"></div>');

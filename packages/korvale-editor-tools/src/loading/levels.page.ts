@@ -90,6 +90,22 @@ export const read = () => ({
 	hasKeyboard: document.activeElement === engine.inputElement,
 });
 
+/** Makes the canvas narrower. Tells whether it still has its picture when the browser is about to show the page. */
+export async function narrow(): Promise<boolean> {
+	const canvas = document.querySelector("canvas")!;
+	const { width } = canvas;
+	await new Promise<void>((resolve) =>
+		new ResizeObserver((_, observer) => {
+			if (canvas.style.width === "50%") {
+				observer.disconnect();
+				resolve();
+			}
+			canvas.style.width = "50%";
+		}).observe(canvas),
+	);
+	return canvas.width === width;
+}
+
 /** Turns the camera for some frames, so that each has something new. */
 export async function turn(frames: number): Promise<void> {
 	for (let frame = 0; frame < frames; frame++) {

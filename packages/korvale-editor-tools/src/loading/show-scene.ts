@@ -43,7 +43,8 @@ export async function showScene(
 	options: LoadSceneOptions = {},
 ): Promise<void> {
 	const notice = CanvasNotice.of(engine);
-	const resizing = new ResizeObserver(() => engine.resize());
+	// A canvas that gets another size is empty: a frame has to follow before the browser shows it.
+	const resizing = new ResizeObserver(() => engine.onBeginFrameObservable.addOnce(() => engine.resize()));
 	engine.onDisposeObservable.addOnce(() => resizing.disconnect());
 	const scene = new Scene(engine);
 	try {

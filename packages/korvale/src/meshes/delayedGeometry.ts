@@ -35,6 +35,7 @@ const keptKeys = [
 	"geometryId",
 	"geometryUniqueId",
 	"delayLoadingFile",
+	"delayLoadingVersion",
 	"boundingBoxMinimum",
 	"boundingBoxMaximum",
 	...binaryInfoKeys,
@@ -61,7 +62,7 @@ function loadOnce(url: string): ReturnType<typeof LoadFile> {
 
 /** Starts to load the file immediately. Meshes with the same geometry and file share both. */
 export function loadDelayedGeometry(mesh: Mesh, record: PlainRecord, rootUrl: string): void {
-	const url = ResolveUrl(record.delayLoadingFile, rootUrl);
+	const url = ResolveUrl(record.delayLoadingFile, rootUrl) + getQuery(record, rootUrl);
 	const scene = mesh.getScene();
 	const shared = findShared(scene, record.geometryId, url);
 	const geometry = shared ?? new Geometry(record.geometryId ?? Tools.RandomId(), scene);
@@ -83,6 +84,10 @@ export function loadDelayedGeometry(mesh: Mesh, record: PlainRecord, rootUrl: st
 		}
 	});
 }
+
+/** Browsers take a file with the same URL from their cache, though the game was updated since. Paths on the disk have no query. */
+const getQuery = ({ delayLoadingVersion }: PlainRecord, rootUrl: string): string =>
+	delayLoadingVersion && /^https?:/.test(rootUrl) ? `?${delayLoadingVersion}` : "";
 
 function findShared(scene: Scene, id: string | undefined, url: string): Geometry | null {
 	const named = namedIn.get(scene) ?? new Set();

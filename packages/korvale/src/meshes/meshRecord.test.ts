@@ -108,6 +108,18 @@ describe("geometry in a file of its own", () => {
 		expect(meshes[0]!.isVerticesDataPresent("color")).toBe(false);
 	});
 
+	test("comes from a URL that tells its version, where browsers may hold an older one", async () => {
+		const asked: string[] = [];
+		FileReading.read = async (url) => {
+			asked.push(url);
+			return bytes;
+		};
+		for (const folder of ["https://example.org/scene/", "/project/"]) {
+			await whenGeometryLoaded(Mesh.Parse({ ...record, delayLoadingVersion: "7f" }, scene, folder));
+		}
+		expect(asked).toEqual([`https://example.org/scene/${record.delayLoadingFile}?7f`, `/project/${record.delayLoadingFile}`]);
+	});
+
 	test.each([
 		{
 			name: "is missing",

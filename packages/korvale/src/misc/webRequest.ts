@@ -25,7 +25,9 @@ export class WebRequest {
 
 	async send(): Promise<Response> {
 		const bytes = await this.read();
-		return bytes ? new Response(bytes) : fetch(this.url, { method: this.method });
+		// Games keep their name when they are updated, and many servers don't say how long a file holds.
+		const cache = /\.korvale(\?|$)/.test(this.url) ? "no-cache" : "default";
+		return bytes ? new Response(bytes) : fetch(this.url, { method: this.method, cache });
 	}
 }
 

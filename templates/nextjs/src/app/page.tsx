@@ -12,7 +12,7 @@ export default function Home() {
 		void import("../start-game").then(({ startGame }) => {
 			if (isShown && canvas.current) {
 				// The game begins with assets/example.scene, whichever scene is open in the editor. For another one, write its name here.
-				stop = startGame(canvas.current, "example");
+				stop = startGame(canvas.current, "example", process.env.SITE);
 			}
 		});
 		return () => {
