@@ -49,12 +49,14 @@ export const particleSystem: ObjectKind<AnySystem> = {
 	file: fileForEach<AnySystem>({
 		folder: "particleSystems",
 		words: "particle system",
-		read(record, { scene, rootUrl }) {
+		read(record, loading) {
+			const { scene, rootUrl } = loading;
 			const type = record.className === "GPUParticleSystem" ? GPUParticleSystem : ParticleSystem;
 			const system = type.Parse(record, scene, rootUrl);
 			if (!system.emitter && record.emitterId) {
 				system.dispose();
-				throw new Error(`No emitter found for particle system "${system.name}". Skipping.`);
+				loading.warn(`The particle system "${system.name}" isn't shown: the object that emits it is gone.`);
+				return null;
 			}
 			return system;
 		},

@@ -1,6 +1,7 @@
-import { type Node, TransformNode } from "korvale";
+import type { Node } from "korvale";
 import { Volume2 } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
+import { isAbstractMesh, isTransformNode } from "../tools/guards/nodes.ts";
 import { isSoundNode } from "../tools/guards/sound.ts";
 import { listShown } from "../tools/scene/contents.ts";
 import { rememberList } from "../tools/scene/remember-list.ts";
@@ -23,7 +24,7 @@ export const soundNode: ObjectKind<SoundNode> = {
 		{
 			id: "add-sound-node",
 			text: "Sound Node",
-			offeredBelow: (parent) => parent === undefined || parent instanceof TransformNode,
+			offeredBelow: (parent) => parent === undefined || isAbstractMesh(parent) || isTransformNode(parent),
 			make: addSoundNode,
 		},
 	],

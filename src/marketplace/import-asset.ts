@@ -149,8 +149,10 @@ class Import {
 		const { name, thumbnailUrl = "" } = this._asset;
 		const extension = /\.(png|jpg|jpeg)$/i.exec(thumbnailUrl)?.[0].toLowerCase();
 		if (extension) {
-			await this._load({ url: thumbnailUrl, path: `editor_preview${extension}` }).catch((error) => {
+			const path = `editor_preview${extension}`;
+			await this._load({ url: thumbnailUrl, path }).catch(async (error) => {
 				this._signal.throwIfAborted();
+				await files.remove(paths.join(this._folder, path)).catch(() => {}); // a damaged one would replace that of an earlier import
 				this._editor.layout.console.warn(`Failed to download thumbnail for ${name}: ${reasonOf(error)}`);
 			});
 		}

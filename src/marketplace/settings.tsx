@@ -80,6 +80,7 @@ function Settings({ providers, projectPath }: { providers: readonly MarketplaceP
 					<section key={provider.id} className="flex flex-col gap-2">
 						<Separator />
 						<h4 className="font-semibold">{provider.title} Settings</h4>
+						Authentication
 						<div className="flex items-center justify-between gap-2">
 							<span className="flex items-center gap-1">
 								{provider.isAuthenticated ? <Check className="size-4 text-success" /> : <X className="size-4 text-danger" />}

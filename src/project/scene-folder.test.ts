@@ -262,6 +262,25 @@ test.each([{ meshes: 5 }, { lods: 5 }, { meshes: [{ delayLoadingFile: 5 }] }])("
 	expect((await readFolder())["meshes/box.json"]).toBe(damaged);
 });
 
+test("particles whose mesh is gone are no damage, nor are morph targets without normals of other programs", async () => {
+	const { saved } = await createScene();
+	const read = (name: string): PlainRecord => JSON.parse(saved[name]!);
+	const [system] = Object.keys(saved).filter((name) => name.startsWith("particleSystems/"));
+	const shapes = "morphTargetManagers/morphed.json";
+	const { targets, ...manager } = read(shapes);
+	const bare = targets.map((target: PlainRecord) => ({ ...target, uv2sCount: 0, tangentsCount: 0, tangentsOffset: undefined }));
+	await writeFolder({
+		...saved,
+		[system!]: JSON.stringify({ ...read(system!), emitterId: "gone" }),
+		[shapes]: JSON.stringify({ ...manager, targets: bare }),
+	});
+	const { scene, lines, save } = await openScene();
+	expect(trouble(lines)).toEqual([expect.stringMatching(/^warn: The particle system ".+" isn't shown/)]);
+	expect((scene.getNodeById("morphed") as Mesh).morphTargetManager!.numTargets).toBe(targets.length);
+	await save();
+	expect(await readFolder()).toHaveProperty([system!]);
+});
+
 test("an object whose id is damaged keeps the new one", async () => {
 	const { saved } = await createScene();
 	await writeFolder({ ...saved, "lights/lamp.json": JSON.stringify({ ...JSON.parse(saved["lights/lamp.json"]!), id: [1] }) });

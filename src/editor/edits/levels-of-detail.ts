@@ -65,8 +65,11 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 	const added = [...new Set(selected.map(getForm))].filter(isMesh).filter(isNew);
 	if (added.length === 0) {
 		const model = selected.find((node) => !hasForm(node) && nameForms(node));
+		const leveled = selected.map(getForm).find((form) => isMesh(form) && form !== mesh && form.getLODLevels().length > 0);
 		if (model) {
 			showDropHint(`"${model.name}" has several parts. Drop one of them: ${nameForms(model)}.`);
+		} else if (leveled) {
+			showDropHint(`"${leveled.name}" has levels of detail itself. Remove these first.`);
 		}
 		return;
 	}

@@ -46,7 +46,7 @@ const copyManager = (record: PlainRecord): PlainRecord => ({ ...withNewIds(recor
 const listArrays = (target: PlainRecord): StoredArray[] =>
 	binaryMorphArrays
 		.map((key) => ({ offset: target[`${key}Offset`], count: target[`${key}Count`] }))
-		.filter(({ offset, count }) => offset !== undefined || count !== undefined);
+		.filter(({ offset, count }) => offset !== undefined || count); // other programs leave out where nothing begins
 
 async function loadManager(mesh: AbstractMesh, record: PlainRecord, loading: SceneLoading): Promise<void> {
 	const targets = [...((record.targets ?? []) as PlainRecord[]).entries()].filter(([, target]) => target.delayLoadingFile);

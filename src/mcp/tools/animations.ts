@@ -68,10 +68,10 @@ export const animationsHandlers: HandlersOf<typeof animationsTools> = {
 		})),
 	}),
 
-	play_animation_group(scene, { name, loop = true, speed = 1, from, to }, { editor }) {
+	play_animation_group(scene, { name, loop = true, speed, from, to }, { editor }) {
 		const group = findGroup(scene, name);
 		stopAnimations(scene, [group]);
-		previewAnimations([group], { loop, speed, from: from ?? group.from, to: to ?? group.to });
+		previewAnimations([group], { loop, speed: speed ?? group.speedRatio, from: from ?? group.from, to: to ?? group.to });
 		showInInspector(editor, scene);
 		return { playing: true, name: group.name };
 	},

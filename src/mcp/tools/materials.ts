@@ -1,11 +1,12 @@
 import { files, paths } from "desktop-shell/page";
-import type { BaseTexture, Material, Scene } from "korvale";
+import { type BaseTexture, type Material, type Scene, Texture } from "korvale";
 import { isAsset } from "../../assets/index.ts";
 import { loadDroppedTexture } from "../../editor/fields/texture/drop.ts";
 import { libraryMaterialCommands, materialCommands } from "../../project/material-commands.ts";
 import { rememberMaterial, toMaterialText } from "../../project/material-files.ts";
 import { toFileName } from "../../tools/assets/file-name.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
+import { configureImportedTexture } from "../../tools/node/imported.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 import { layInSlot, matchGlow } from "../../tools/texture/placement.ts";
 import type { materialsTools } from "../descriptions/materials.ts";
@@ -33,7 +34,9 @@ async function findImage(path: unknown): Promise<string> {
 
 /** As if it had been dropped on a field. */
 function loadTexture(scene: Scene, path: string, acceptCubeTexture: boolean): BaseTexture {
-	const texture = loadDroppedTexture(path, scene, { acceptCubeTexture });
+	// Slots take no pictures that only models bring, but the engine reads them.
+	const isOfModel = isAsset(path, "targa", "modelTexture");
+	const texture = isOfModel ? configureImportedTexture(new Texture(path, scene)) : loadDroppedTexture(path, scene, { acceptCubeTexture });
 	if (!texture) {
 		throw new Error(`"${paths.basename(path)}" is not an image${acceptCubeTexture ? "" : " that can lie on a surface"}.`);
 	}

@@ -93,7 +93,7 @@ async function getAssetValue(assetType: string, value: unknown): Promise<string>
 	const path = await resolveProjectPath(value).catch(() => {
 		throw notFound();
 	});
-	const extensions = getSlot(assetType)?.extensions;
+	const extensions = assetType === "json" ? [".json"] : getSlot(assetType)?.extensions;
 	if (extensions && !extensions.includes(paths.extname(path).toLowerCase())) {
 		throw new Error(`"${value}" is not a ${assetType} asset: expected a ${extensions[0]} file.`);
 	}

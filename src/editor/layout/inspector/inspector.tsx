@@ -18,6 +18,7 @@ import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
 import { PanelBoundary } from "../panel-boundary.tsx";
 import { followFlights } from "./camera/flight.ts";
 import { EditorDecalsInspector } from "./decals/decals.tsx";
+import { isMarketplaceAsset } from "./marketplace-asset.rows.tsx";
 import { findInspectors } from "./object-inspector.ts";
 import { SelectionNotice } from "./selection-notice.tsx";
 
@@ -172,7 +173,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 					<TabsContent ref={this._fields} value="entity" className="min-h-0 flex-1 overflow-auto">
 						<div className={isLocked ? "cursor-not-allowed" : ""}>
 							<div inert={isLocked} className={`group/fields flex flex-col gap-1 ${isLocked ? "opacity-50" : ""}`}>
-								{editedObject !== null && search.trim() !== "" && (
+								{editedObject !== null && !isMarketplaceAsset(editedObject) && search.trim() !== "" && (
 									<p className={`pt-6 text-center text-muted-foreground ${hiddenWithFields}`}>No property matches the search.</p>
 								)}
 								{editedObject ? (

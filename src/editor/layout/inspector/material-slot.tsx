@@ -7,6 +7,7 @@ import {
 	DropdownMenu,
 	DropdownMenuContent,
 	DropdownMenuItem,
+	DropdownMenuSeparator,
 	DropdownMenuSub,
 	DropdownMenuSubContent,
 	DropdownMenuSubTrigger,
@@ -78,6 +79,7 @@ function EmptySlot({ editor, mesh }: { editor: EditorWindow; mesh: AbstractMesh 
 					</DropdownMenuTrigger>
 					<DropdownMenuContent>
 						{materialCommands.map(offer)}
+						<DropdownMenuSeparator />
 						<DropdownMenuSub>
 							<DropdownMenuSubTrigger>Materials Library</DropdownMenuSubTrigger>
 							<DropdownMenuSubContent>{libraryMaterialCommands.map(offer)}</DropdownMenuSubContent>

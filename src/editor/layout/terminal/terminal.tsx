@@ -26,6 +26,8 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 
 	private _view: TerminalView | null = null;
 	private _shell: NodePtyInstance | null = null;
+	/** While the shell starts. */
+	private _typedEarly = "";
 	/** The latest start. Earlier ones that are complete only afterwards are discarded. */
 	private _current: object | null = null;
 	private readonly _stops: (() => void)[] = [];
@@ -115,7 +117,13 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 			const view = new TerminalView(area);
 			this._view = view;
 			view.leaveKeys(leavesTerminal);
-			view.onInput((text) => this._shell?.write(text));
+			view.onInput((text) => {
+				if (this._shell) {
+					this._shell.write(text);
+				} else {
+					this._typedEarly += text;
+				}
+			});
 			view.onKey(() => this._replaceEndedShell(view));
 			view.onResize((columns, rows) => this._shell?.resize(columns, rows));
 			await this._startShell(view);
@@ -135,6 +143,8 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 		}
 		this._shell = shell;
 		shell.showIn(view);
+		shell.write(this._typedEarly);
+		this._typedEarly = "";
 		// The size of the view may have changed while the shell was started.
 		shell.resize(view.columns, view.rows);
 	}
@@ -143,7 +153,7 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 	private _replaceEndedShell(view: TerminalView) {
 		const ended = this._shell;
 		if (ended?.exited) {
-			this._shell = null; // further keys wait
+			this._shell = null;
 			this._startShell(view).catch((error) => {
 				this._shell = ended;
 				this._fail(error);
@@ -162,5 +172,6 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 		this._view = null;
 		this._shell?.kill();
 		this._shell = null;
+		this._typedEarly = "";
 	}
 }

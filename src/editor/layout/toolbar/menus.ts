@@ -38,7 +38,8 @@ function getRows(editor: Editor, menu: Menu, isTyping: boolean): MenuRow[] {
 		!("id" in line) || (line.only !== "native" && !findCommand(line.id)?.isHidden?.(editor));
 
 	const groups = isAddMenu(menu) ? getAddGroups().map(({ commands }) => commands) : menu.groups.map((group) => group.filter(isShown));
-	return groups.flatMap((group, index): MenuRow[] => [...(index > 0 ? [null] : []), ...group.map(makeRow)]);
+	const filled = groups.filter(({ length }) => length > 0);
+	return filled.flatMap((group, index): MenuRow[] => [...(index > 0 ? [null] : []), ...group.map(makeRow)]);
 }
 
 /** The state of this window's commands for the native menu. */

@@ -1,5 +1,5 @@
 import { getAssetKind } from "../../../../assets/kind.ts";
-import { FileInspectorObject } from "../../../../tools/assets/file-inspector-object.ts";
+import type { FileInspectorObject } from "../../../../tools/assets/file-inspector-object.ts";
 import { getObjectKey } from "../../../../ui/object-key.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
 
@@ -10,6 +10,7 @@ function EditorFileInspector({ object }: { object: FileInspectorObject }) {
 }
 
 export const inspector: ObjectInspector<FileInspectorObject> = {
-	accepts: (object): object is FileInspectorObject => object instanceof FileInspectorObject,
+	// Plug-ins may bring objects of their own.
+	accepts: (object): object is FileInspectorObject => (object as Partial<FileInspectorObject>).isFileInspectorObject === true,
 	rows: [{ kind: "component", component: EditorFileInspector }],
 };
