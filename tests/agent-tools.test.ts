@@ -439,7 +439,7 @@ test("only who knows the token is heard, and no web page", async () => {
 			sent.end(method === "POST" ? body : undefined);
 		});
 	const largest = 32 * 1024 * 1024;
-	const pad = (size: number) => Buffer.from(`${'{"endpoint":"list_materials","x":"'.padEnd(size - 2, "x")}"}`);
+	const pad = (size: number) => Buffer.from('{"endpoint":"list_materials"}'.padEnd(size));
 	const incomplete = ["null", "[]", "42", "{}", '{"endpoint":5}'];
 	const cases: [name: string, attempt: Attempt, status: number, error?: string][] = [
 		["a web page without the token", { headers: { origin: "http://evil.example" } }, 403, "Forbidden"],

@@ -460,7 +460,7 @@ test("every type of value moves the picture, and an imported sail turns by a ful
 	await addTrack("rotation.y");
 	await key("rotation.y", 60).click();
 	const value = panel().getByRole("complementary", { name: "Key" }).getByLabel("Value");
-	await editor.type(value, String(Number(await value.inputValue()) + 2 * Math.PI));
+	await editor.type(value, String(Number(await value.inputValue()) + 360));
 	const readSide = () =>
 		viewport.editor.evaluate(({ layout: { animations } }) => {
 			const { m } = (animations.state.animatable as unknown as Mesh).computeWorldMatrix(true);
@@ -624,7 +624,7 @@ test("a script plays the same in a game, where tracks are shown and played, and 
 	await key("rotation.y", 60).click();
 	// Long enough for a machine that draws a frame now and then.
 	const fields = panel().getByRole("complementary", { name: "Key" });
-	await editor.type(fields.getByLabel("Value"), "600");
+	await editor.type(fields.getByLabel("Value"), String((600 * 180) / Math.PI));
 	await editor.type(fields.getByLabel("Frame"), "600");
 	await setTime(0);
 	const path = join(editor.projectFolder, "src/rise.ts");

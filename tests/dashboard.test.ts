@@ -27,7 +27,7 @@ test("projects are imported, kept newest first, pruned and removed", async () =>
 	const harbour = createProject(dashboard, "harbour");
 	const question = await importProject(dashboard, harbour);
 	expect(question).toContain("--title=Open Project");
-	expect(question).toContain("--file-filter=Korvale Editor Project File | *.kvleditor");
+	expect(question).toContain("--file-filter=Korvale Editor Project File | *.[kK][vV][lL]");
 	await importProject(dashboard, createProject(dashboard, "crane"));
 	await importProject(dashboard, createProject(dashboard, "museum"));
 	// On a disk that isn't there at the next start: its project stays in the list.

@@ -37,12 +37,12 @@ test("a number is dragged in the inspector; the keys take the edit back and brin
 	const box = (await field.boundingBox())!;
 	const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
 	await editor.drag({ x, y }, { x: x + 150, y });
-	await expect.poll(() => field.inputValue()).toBe("1.50");
+	await expect.poll(() => field.inputValue()).toBe("150.00");
 	for (const redo of ["Control+Y", "Control+Shift+Z"]) {
 		await editor.keys("Control+Z");
 		await expect.poll(() => field.inputValue()).toBe("0");
 		await editor.keys(redo);
-		await expect.poll(() => field.inputValue()).toBe("1.5");
+		await expect.poll(() => field.inputValue()).toBe("150");
 	}
 
 	// Browsers take back what was typed last, whatever has the keyboard by now.
