@@ -1,4 +1,7 @@
 import { type ComponentProps, type ReactNode, useRef, useState } from "react";
+import { redoItem, undoItem } from "../tools/commands/edit.ts";
+import { isDomTextInputFocused } from "../tools/dom.ts";
+import { arePressed } from "../tools/keys.ts";
 import { focusAfterLayer } from "./focus-after-layer.ts";
 import { Popover, PopoverAnchor, PopoverContent } from "./popover.tsx";
 
@@ -8,6 +11,15 @@ export interface PopoverButtonProps extends Omit<ComponentProps<"button">, "cont
 	/** Clicks outside only close the popover. */
 	modal?: boolean;
 	layer?: Omit<ComponentProps<typeof PopoverContent>, "children">;
+}
+
+/** A modal layer keeps all keys from the page behind it. Those for undo mean what was just chosen here, so they close it first. */
+function passUndo(event: KeyboardEvent, close: () => void) {
+	if (!isDomTextInputFocused() && [undoItem, redoItem].some((item) => arePressed(item, event))) {
+		event.preventDefault();
+		close();
+		setTimeout(() => document.body.dispatchEvent(new KeyboardEvent("keydown", event)));
+	}
 }
 
 /** A button that opens a popover. While it is closed, only a plain button is rendered, because some panels have hundreds of them. */
@@ -24,6 +36,7 @@ export function PopoverButton({ content, modal, layer, children, ...props }: Pop
 					<PopoverAnchor virtualRef={button as { current: HTMLButtonElement }} />
 					<PopoverContent
 						{...layer}
+						onKeyDown={(event) => modal && passUndo(event.nativeEvent, () => setOpen(false))}
 						onCloseAutoFocus={(event) => focusAfterLayer(event, button.current)}
 						// The button's own click closes it.
 						onInteractOutside={(event) => button.current?.contains(event.target as Node) && event.preventDefault()}

@@ -57,6 +57,11 @@ export function applyTextureToObject(_editor: EditorWindow, object: unknown, tex
 		return;
 	}
 	const slots = getSlots(material);
+	if (slots.length === 0) {
+		showDropHint(`"${material.name}" has no place for this texture.`);
+		disposeUnused(texture);
+		return;
+	}
 	const choose = async (slot: string) => {
 		// Such a file may be a flat picture or a sky.
 		const isSky = slot === "reflectionTexture" && isAsset(texture.name, "exr");
@@ -78,7 +83,9 @@ export function applyTextureToObject(_editor: EditorWindow, object: unknown, tex
 					{slot}
 				</Button>
 			))}
-			{slots.length === 0 && <div>This material doesn't support this texture.</div>}
+			<Button variant="ghost" onClick={() => dialog.close()}>
+				Cancel
+			</Button>
 		</div>,
 		true,
 	);

@@ -16,6 +16,7 @@ import {
 import { type Cinematic, parseCinematic } from "korvale-editor-tools";
 import { WaterMaterial } from "korvale-materials";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { editField, listShownFields } from "../../../tests/support/fields.ts";
 import { shell } from "../../../tests/support/file-shell.ts";
 import { attachScript, exportGame, openGame } from "../../../tests/support/node-game.ts";
 import {
@@ -42,6 +43,7 @@ import { getFullName } from "../../tools/scene/contents.ts";
 import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 import { clearUndoRedo, undo } from "../../tools/undoredo.ts";
 import { findMissing, readCinematic, serializeCinematic } from "../layout/cinematic/document.ts";
+import { makePropertyRows } from "../layout/inspector/script/property-rows.tsx";
 import { removeObjects } from "./remove.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -179,8 +181,10 @@ test("light rays, water and scripts go on meaning the second of two linked doors
 	for (const mesh of [door!, tree!]) {
 		water.addToRenderList(mesh);
 	}
-	const entity = { type: "entity", value: getObjectPath(door!) };
-	pond!.metadata = { scripts: [{ key: "open.ts", enabled: true, values: { door: entity } }] };
+	const script = { key: "open.ts", enabled: true, values: {} };
+	pond!.metadata = { scripts: [script] };
+	const slots = makePropertyRows(script, [{ propertyKey: "door", configuration: { type: "entity", entityType: "node" } }]);
+	editField(listShownFields(slots as never, script, editor)[0]!, door, editor);
 	const rays = lightScattering.slotOf(giveNewIds(new FreeCamera("view", Vector3.Zero(), scene)));
 	rays.effect = rays.make();
 	rays.effect.mesh = door!;

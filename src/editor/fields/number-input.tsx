@@ -14,7 +14,7 @@ export interface NumberInputProps extends NumberOptions {
 	mark?: string;
 }
 
-const inputClasses = "field h-6 w-full min-w-0 cursor-ew-resize text-ellipsis px-1.5 text-sm tabular-nums";
+const inputClasses = "field h-6 w-full min-w-0 cursor-ew-resize touch-pan-y text-ellipsis px-1.5 text-sm tabular-nums";
 const filledClasses = `${inputClasses} bg-linear-to-r from-selection to-selection bg-no-repeat`;
 const warnedClasses = `${inputClasses} outline-2! outline-warning!`;
 

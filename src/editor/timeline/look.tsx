@@ -49,7 +49,7 @@ export function TimelineGrid({ scale, style }: { scale: number; style: CSSProper
 export function TimeHead({ className, onPointerDown }: { className?: string; onPointerDown?: PointerEventHandler }) {
 	return (
 		// The tip of a triangle is hard to grab, so the area around it takes the pointer, too.
-		<div className={cn("absolute size-3.5 -translate-x-1/2", className)} onPointerDown={onPointerDown}>
+		<div className={cn("absolute size-3.5 -translate-x-1/2 touch-none", className)} onPointerDown={onPointerDown}>
 			<div className="size-full bg-primary [clip-path:polygon(0_0,100%_0,50%_100%)]" />
 		</div>
 	);

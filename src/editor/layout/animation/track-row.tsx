@@ -101,7 +101,7 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 						aria-label={`${targetProperty}, frame ${key.frame}`}
 						data-key
 						data-shown={getObjectKey(key)}
-						className={`absolute cursor-pointer hover:scale-130 ${slides && !moved?.has(key) ? "transition-[left] duration-150" : ""}`}
+						className={`absolute cursor-pointer touch-none hover:scale-130 ${slides && !moved?.has(key) ? "transition-[left] duration-150" : ""}`}
 						style={{ ...getKeyRect(x, height), backgroundImage: key === editedKey ? chosenDiamond : diamond }}
 					/>
 				))}

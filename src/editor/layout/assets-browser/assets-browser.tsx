@@ -284,16 +284,16 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		}
 	}
 
-	isAssetsFolder(): boolean {
-		return this._isBelow("assets");
+	isAssetsFolder(path = this.state.browsedPath): boolean {
+		return this._isBelow("assets", path);
 	}
 
 	isSrcFolder(): boolean {
-		return this._isBelow("src");
+		return this._isBelow("src", this.state.browsedPath);
 	}
 
-	private _isBelow(name: string): boolean {
-		return this.state.browsedPath?.startsWith(`${this.projectFolder}/${name}`) ?? false;
+	private _isBelow(name: string, path: string | null | undefined): boolean {
+		return path?.startsWith(`${this.projectFolder}/${name}`) ?? false;
 	}
 
 	/** What the search hides is deselected: nobody wants to move or remove files that aren't visible. */

@@ -10,6 +10,7 @@ import { Tree } from "../../../ui/tree.tsx";
 import { assetsDragType } from "../../dragged.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { type AssetsTreeNode, createFolderTree, isFaint, leaveOut, searchFolders } from "./folder-tree.ts";
+import { dropOnFolder } from "./work/bring-in.tsx";
 
 interface FolderPaneProps {
 	browser: EditorAssetsBrowser;
@@ -167,8 +168,9 @@ function EditorAssetsTreeLabel({ browser, node, path }: { browser: EditorAssetsB
 				event.preventDefault();
 				event.stopPropagation();
 				setOver(false);
-				if (node.id.startsWith("assets") && event.dataTransfer.types.includes(assetsDragType)) {
-					void browser.dropAssets(event, path);
+				const { types } = event.dataTransfer;
+				if (types.includes("Files") || (node.id.startsWith("assets") && types.includes(assetsDragType))) {
+					dropOnFolder(browser, event, path);
 				}
 			}}
 		>

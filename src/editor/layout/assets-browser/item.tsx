@@ -9,6 +9,7 @@ import { RenameInput } from "../../../ui/rename-input.tsx";
 import { assetsDragType } from "../../dragged.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { getDraggedAssets } from "./drag.ts";
+import { dropOnFolder } from "./work/bring-in.tsx";
 
 export interface AssetsBrowserItemProps {
 	browser: EditorAssetsBrowser;
@@ -24,7 +25,8 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 	const kind = getAssetKind(path);
 	const Thumbnail = kind?.Thumbnail ?? (isFolder ? FolderThumbnail : UnknownThumbnail);
 	const isKnown = isFolder || kind?.Thumbnail !== undefined;
-	const takesDrops = isFolder && !isPackage(path);
+	const takesDrop = ({ dataTransfer: { types } }: DragEvent) =>
+		isFolder && !isPackage(path) && (types.includes(assetsDragType) || types.includes("Files"));
 	return (
 		<div
 			role="option"
@@ -47,14 +49,14 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 			}}
 			onDoubleClick={() => !isRenaming && void browser.open(path, isFolder)}
 			onDragStart={(event) => startDrag(browser, path, event)}
-			onDragEnter={(event) => markDrag(event, takesDrops && event.dataTransfer.types.includes(assetsDragType))}
+			onDragEnter={(event) => markDrag(event, takesDrop(event))}
 			onDragLeave={(event) => markDrag(event, event.currentTarget.contains(event.relatedTarget as Node | null))}
 			onDrop={(event) => {
 				markDrag(event, false);
-				if (takesDrops && event.dataTransfer.types.includes(assetsDragType)) {
+				if (takesDrop(event)) {
 					event.preventDefault();
 					event.stopPropagation();
-					void browser.dropAssets(event, path);
+					dropOnFolder(browser, event, path);
 				}
 			}}
 		>

@@ -43,7 +43,7 @@ export function KeyMark({ cinematicKey, scale, isEdited, label }: MarkProps) {
 			<div
 				{...common}
 				className={cn(
-					"absolute top-1/2 h-4 -translate-y-1/2 cursor-pointer rounded-full ring-inset",
+					"absolute top-1/2 h-4 -translate-y-1/2 cursor-pointer touch-none rounded-full ring-inset",
 					isCinematicSound(cinematicKey) ? "bg-linear-to-r from-green-700 to-green-500" : "bg-linear-to-r from-orange-700 to-orange-500",
 					isEdited && "z-10 ring-2 ring-ring",
 				)}
@@ -55,7 +55,7 @@ export function KeyMark({ cinematicKey, scale, isEdited, label }: MarkProps) {
 		<div
 			{...common}
 			className={cn(
-				"absolute top-1/2 z-10 size-4 -translate-1/2 rotate-45 cursor-pointer rounded-[3px] transition-[scale] hover:scale-125",
+				"absolute top-1/2 z-10 size-4 -translate-1/2 rotate-45 cursor-pointer touch-none rounded-[3px] transition-[scale] hover:scale-125",
 				getClasses(cinematicKey),
 				isEdited && "z-20 ring-2 ring-ring",
 			)}

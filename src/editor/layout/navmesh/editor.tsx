@@ -18,7 +18,8 @@ import { listen } from "../../../tools/listen.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { readWithoutPreview } from "../../../tools/scene/animation-preview.ts";
-import { findShownNode } from "../../../tools/scene/contents.ts";
+import { listShownNodes } from "../../../tools/scene/contents.ts";
+import { findByPath } from "../../../tools/scene/object-path.ts";
 import { wait } from "../../../tools/tools.ts";
 import { onEditedObservable, type StepSource, type UndoRedoConfiguration } from "../../../tools/undoredo.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
@@ -359,7 +360,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			return null;
 		}
 		const { scene } = this.props.editor.layout.preview;
-		const node = scene && referenceNodeId ? findShownNode(scene, "id", referenceNodeId) : null;
+		const node = scene && referenceNodeId ? findByPath(listShownNodes(scene), referenceNodeId) : null;
 		return { minimumArea, referencePosition: node?.computeWorldMatrix(true).getTranslation() ?? null };
 	}
 

@@ -1,4 +1,5 @@
 import type { NavigationParameters } from "korvale-addons";
+import { getObjectPath } from "../../../tools/scene/object-path.ts";
 import { Button } from "../../../ui/button.tsx";
 import { DisabledReason } from "../../../ui/disabled-reason.tsx";
 import { GridSpinner } from "../../../ui/spinner.tsx";
@@ -77,7 +78,7 @@ const parameterRows: Row<NavMeshConfiguration>[] = [
 						noUndoRedo: true,
 						settle: lookForUnsavedWork,
 						scene: (_, editor) => editor.layout.preview.scene!, // the tab is opened from its window
-						convert: { show: (id) => id, store: (node: SceneEntity | null) => node?.id },
+						convert: { show: (path) => path, store: (node: SceneEntity | null) => node && getObjectPath(node) },
 						tooltip: "When set, only the walkable area found under this node is kept, whatever the minimum area.",
 					},
 				],

@@ -1,4 +1,5 @@
 import { files, paths, system } from "desktop-shell/page";
+import type { DragEvent } from "react";
 import { assetsAllSupportedExtensions } from "../../../../assets/extensions.ts";
 import { findPackage, getExtension, isPackage } from "../../../../assets/index.ts";
 import { getReloadableAssetType, reloadAsset } from "../../../../assets/reload.ts";
@@ -7,7 +8,7 @@ import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { openMultipleFilesDialog } from "../../../../tools/dialog.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
-import { tellToSaveFirst } from "../../../dragged.ts";
+import { assetsDragType, tellToSaveFirst } from "../../../dragged.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
 /** Brings files into the browsed folder and selects them there, unless the user has gone on meanwhile. */
@@ -28,20 +29,38 @@ export async function showWhatComes(browser: EditorAssetsBrowser, bring: (folder
 export const importFiles = (browser: EditorAssetsBrowser): Promise<void> =>
 	showWhatComes(browser, (folder) => takeFiles(browser, folder, openMultipleFilesDialog({ title: "Import Files & Folders" })));
 
-export const dropSystemFiles = (browser: EditorAssetsBrowser, dropped: FileList): Promise<void> =>
-	showWhatComes(browser, async (folder) => {
+/** `target`: a folder on which they fell, in place of the browsed one. */
+export async function dropSystemFiles(browser: EditorAssetsBrowser, dropped: FileList, target?: string): Promise<void> {
+	const take = async (folder: string) => {
 		const sources = (await system.droppedPaths(dropped)).filter(Boolean);
 		if (sources.length === 0) {
 			tellToSaveFirst();
 		}
 		return takeFiles(browser, folder, sources);
-	});
+	};
+	if (target) {
+		await take(target);
+		await browser.refreshAll();
+	} else {
+		await showWhatComes(browser, take);
+	}
+}
+
+/** Files of the project move into the folder, and others are copied there. */
+export function dropOnFolder(browser: EditorAssetsBrowser, event: DragEvent, folder: string): void {
+	const { types, files } = event.dataTransfer;
+	if (types.includes(assetsDragType)) {
+		void browser.dropAssets(event, folder);
+	} else {
+		void dropSystemFiles(browser, files, folder);
+	}
+}
 
 /** Images, sounds, videos and models must be below "assets", since games only find them there. */
 async function takeFiles(browser: EditorAssetsBrowser, folder: string, sources: string[]): Promise<string[]> {
 	const statuses = await Promise.all(sources.map((path) => files.stat(path)));
 	const isRefused = (path: string, index: number) =>
-		!browser.isAssetsFolder() && !statuses[index]?.isFolder && assetsAllSupportedExtensions.includes(getExtension(path));
+		!browser.isAssetsFolder(folder) && !statuses[index]?.isFolder && assetsAllSupportedExtensions.includes(getExtension(path));
 	const taken = sources.filter((path, index) => !isRefused(path, index));
 	if (taken.length < sources.length) {
 		const alert = showAlert(

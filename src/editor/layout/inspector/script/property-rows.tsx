@@ -1,5 +1,6 @@
 import { Color3, Color4, Vector2, Vector3 } from "korvale";
 import { listShown } from "../../../../tools/scene/contents.ts";
+import { getObjectPath } from "../../../../tools/scene/object-path.ts";
 import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
 import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import { EditorInspectorKeyField } from "../../../fields/key.tsx";
@@ -31,8 +32,8 @@ const openColor = (common: Common, { noClamp, noColorPicker }: ColorOptions, val
 	return on(() => holder, [{ kind: "color", ...common, property: "value", noClamp, noColorPicker }]);
 };
 
-/** Objects are saved by their ids, since saved values must not contain them. */
-const byId = { show: (id: string | null) => id, store: (entity: { id: string } | null) => entity?.id ?? null };
+/** Saved values must not contain objects. Those of linked scenes have other ids at each load. */
+const byPath = { show: (path: string | null) => path, store: (entity: { id: string } | null) => entity && getObjectPath(entity) };
 
 /** The field for each type of property. Properties of unknown types have none, and keep their values. */
 const editors: { [T in Configuration["type"]]: MakeRow<T> } = {
@@ -77,7 +78,7 @@ const editors: { [T in Configuration["type"]]: MakeRow<T> } = {
 					property: "value",
 					scene: (_, { layout }) => layout.preview.scene!,
 					type: entityType,
-					convert: byId,
+					convert: byPath,
 				},
 	texture: ({ label }, { acceptCubes }) => ({
 		kind: "component",
