@@ -11,6 +11,6 @@ function EditorFileInspector({ object }: { object: FileInspectorObject }) {
 
 export const inspector: ObjectInspector<FileInspectorObject> = {
 	// Plug-ins may bring objects of their own.
-	accepts: (object): object is FileInspectorObject => (object as Partial<FileInspectorObject>).isFileInspectorObject === true,
+	accepts: (object): object is FileInspectorObject => (object as Partial<FileInspectorObject> | null)?.isFileInspectorObject === true,
 	rows: [{ kind: "component", component: EditorFileInspector }],
 };

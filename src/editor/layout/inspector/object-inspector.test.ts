@@ -1,0 +1,8 @@
+import { expect, test, vi } from "vitest";
+import { findInspectors } from "./object-inspector.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+
+test("with nothing selected, no table has anything to show", () => {
+	expect(findInspectors(null)).toEqual([]);
+});
