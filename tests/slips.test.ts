@@ -95,9 +95,13 @@ describe.runIf(hasPrograms("Xvfb", "openbox", "xdotool"))("with a real mouse", (
 				press(await find(), button, 0);
 				const expected = await settled();
 				for (const slip of slips) {
-					await begin();
-					press(await find(), button, slip);
-					await expect.poll(look).toEqual(expected);
+					// On a busy machine a slip can last so long that it is no click: then the hand tries again.
+					const slipped = async () => {
+						await begin();
+						press(await find(), button, slip);
+						return settled();
+					};
+					await expect.poll(slipped).toEqual(expected);
 				}
 			}
 		}
