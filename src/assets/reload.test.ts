@@ -37,6 +37,7 @@ import { copyNode } from "../kinds/copy-node.ts";
 import { createBody } from "../kinds/mesh/body.ts";
 import { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { loadImportedSceneFile } from "../loader/import.ts";
+import { isEditedMaterial, rememberMaterial } from "../project/material-files.ts";
 import { linkToSourceAsset } from "../project/reload/meshes.ts";
 import { saveScene } from "../project/save/scene.ts";
 import { giveToLink } from "../tools/scene/contents.ts";
@@ -85,6 +86,17 @@ test("a material that has changed takes the place of the former one wherever tha
 	expect([now.metallic, now.uniqueId, inspector.state.editedObject]).toEqual([0.25, wood.uniqueId, now]);
 	expect(countMaterials()).toEqual(before);
 	expect(scene.textures).not.toContain(texture);
+});
+
+test("unsaved edits of a material stay when its file changes, but for values that have changed there, too", async () => {
+	const { editor, scene, wood } = await open();
+	const record = wood.serialize();
+	rememberMaterial(wood, record);
+	Object.assign(wood, { metallic: 0.4, roughness: 0.4 });
+	await reloadAsset(editor, await write("assets/wood.material", { ...record, roughness: 0.8, alpha: 0.5 }));
+	const now = scene.getMaterialById("wood") as PBRMaterial;
+	expect([now.metallic, now.roughness, now.alpha]).toEqual([0.4, 0.8, 0.5]);
+	expect(isEditedMaterial(now)).toBe(true); // the next save writes it
 });
 
 test("after a material has changed, undo and redo put on the new one", async () => {

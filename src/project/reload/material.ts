@@ -18,7 +18,10 @@ export function followNodeMaterial(editor: EditorWindow, data: PlainRecord): voi
 	}
 }
 
-/** Updates the materials that come from a file, including those of linked scenes, and returns their number. */
+/**
+ * Updates the materials that come from a file, including those of linked scenes, and returns their number. What was edited here and
+ * isn't saved yet stays, unless the file has another value there, too.
+ */
 export function reloadMaterial(editor: EditorWindow, data: PlainRecord): number {
 	const { preview, inspector } = editor.layout;
 	const { scene } = preview;
@@ -26,15 +29,20 @@ export function reloadMaterial(editor: EditorWindow, data: PlainRecord): number 
 	if (!scene || !old) {
 		return scene ? applyFileLook(scene, data) : 0;
 	}
+	const before = getSceneFiles(scene).materials.get(old.uniqueId)?.ours;
+	const edited = describeMaterial(old);
 	const isGraph = old instanceof NodeMaterial && data.customType === "KORVALE.NodeMaterial";
 	if (isGraph) {
 		replaceGraph(old, data);
 	}
-	const material = isGraph ? old : replaceMaterial(old, data);
-	if (!material) {
+	const read = isGraph ? old : replaceMaterial(old, data);
+	if (!read) {
 		return 0;
 	}
-	rememberMaterial(material, data);
+	rememberMaterial(read, data);
+	const isEdited = before && edited.customType === data.customType && !isSame(before, edited);
+	const { value } = isEdited ? merge({ before, theirs: edited, ours: describeMaterial(read) }) : {};
+	const material = value ? changeLook(read, value as PlainRecord) : read; // merging records gives a record
 	if (inspector.state.editedObject === old) {
 		inspector.setEditedObject(material);
 	}
