@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { temporaryDirectoryName } from "../tools/project.ts";
-import { ifMissing } from "../tools/reason.ts";
+import { ifMissing, ignoreRefusal } from "../tools/reason.ts";
 
 // What the editor remembers of a project in this copy of it alone. Git doesn't share these files.
 
@@ -14,8 +14,10 @@ export async function writeNote(projectFolder: string, name: string, note: unkno
 	const path = getPath(projectFolder, name);
 	const text = JSON.stringify(note);
 	if ((await files.readText(path).catch(() => "")) !== text) {
-		await files.createFolder(paths.dirname(path));
-		await files.write(path, text);
+		await files
+			.createFolder(paths.dirname(path))
+			.then(() => files.write(path, text))
+			.catch(ignoreRefusal);
 	}
 }
 

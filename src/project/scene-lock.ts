@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { getProfileId } from "../tools/local-storage.ts";
-import { isMissing } from "../tools/reason.ts";
+import { isMissing, isRefused } from "../tools/reason.ts";
 
 /**
  * A file in the scene folder while an application reads or writes the scene. It is hidden, so that it isn't taken for a part of
@@ -90,7 +90,7 @@ export async function canWriteIn(folder: string): Promise<boolean> {
 	try {
 		await files.claim(path, "");
 	} catch (error) {
-		return !/^(EACCES|EPERM|EROFS)$/.test((error as { code?: string }).code ?? "");
+		return !isRefused(error);
 	}
 	await files.remove(path).catch(() => {}); // nobody takes it for a lock
 	return true;

@@ -47,6 +47,16 @@ export const ifMissing =
 		throw error;
 	};
 
+/** The user may look, but not write. */
+export const isRefused = (error: unknown): boolean => /^(EACCES|EPERM|EROFS)$/.test((error as { code?: string } | null)?.code ?? "");
+
+/** For what the editor only keeps for itself: it does without. */
+export function ignoreRefusal(error: unknown): void {
+	if (!isRefused(error)) {
+		throw error;
+	}
+}
+
 /** A line of a call stack that lies in a file: those of the editor itself lie on its server. */
 const stackLocation = /(?:at |\()((?:\/|[a-z]:[\\/])[^:()]+:\d+):\d+/i;
 

@@ -4,7 +4,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { createLimiter } from "../../tools/limiter.ts";
 import { ensureTemporaryDirectoryExists, temporaryDirectoryName } from "../../tools/project.ts";
 import { getProjectAssetsRootUrl, projectConfiguration } from "../../tools/project-configuration.ts";
-import { reasonOf } from "../../tools/reason.ts";
+import { ignoreRefusal, reasonOf } from "../../tools/reason.ts";
 import { findNamedFile, listFolder, listOnce } from "../named-files.ts";
 import type { ThumbnailWorkerQuestion, ThumbnailWorkerRequest, ThumbnailWorkerResponse } from "./worker.ts";
 
@@ -115,7 +115,7 @@ export async function saveAssetsThumbnailCache(): Promise<void> {
 		}),
 	);
 	await ensureTemporaryDirectoryExists(projectConfiguration.path);
-	await files.write(getCachePath(rootUrl), JSON.stringify(Object.fromEntries(thumbnailCache), null, "\t"));
+	await files.write(getCachePath(rootUrl), JSON.stringify(Object.fromEntries(thumbnailCache), null, "\t")).catch(ignoreRefusal);
 }
 
 async function draw(editor: EditorWindow, options: ThumbnailOptions, rootUrl: string): Promise<Drawn> {

@@ -46,8 +46,8 @@ const known = new Map<string, { code: string; shown: ShownProperties }>();
  * Finds out which properties a compiled script exposes. The script has to run for that, but has no access to files, network or
  * programs, because agents can call this without the user's consent.
  */
-export async function readConfined(path: string): Promise<ShownProperties> {
-	const code = await files.readText(path);
+export async function readConfined(path: string, compiled?: string): Promise<ShownProperties> {
+	const code = compiled ?? (await files.readText(path));
 	const last = known.get(path);
 	if (last?.code === code) {
 		return last.shown;

@@ -65,6 +65,15 @@ test("a script that opens levels is looked through without the scripts of others
 	rmSync(join(projectFolder, "src/scripts.ts"));
 });
 
+test.runIf(process.platform === "linux")("a script of a project that can only be read hands over its code", async () => {
+	writeFileSync(join(projectFolder, "src/looked-at.ts"), 'export const speed = "fast";');
+	const codes: string[] = [];
+	const request = { entryPoints: [join(projectFolder, "src/looked-at.ts")], projectFolder, forInspector: true };
+	// Nobody can write there, not even an administrator.
+	await bundleScripts({ ...request, outfile: "/sys/.kvleditor/scripts/a.cjs", onRefused: (code) => codes.push(code) });
+	expect(codes).toEqual([expect.stringContaining('"fast"')]);
+});
+
 test("the variables of a game count as they are when it is compiled", async () => {
 	for (const server of ["https://first.example", "https://second.example"]) {
 		writeFileSync(join(projectFolder, ".env"), `VITE_SERVER=${server}\nSPACE_SECRET=secret`);

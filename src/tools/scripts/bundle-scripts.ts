@@ -5,6 +5,7 @@ import type { BuildOptions, Metafile, Plugin } from "esbuild";
 import { scriptIndexMark } from "korvale-editor-cli";
 import enginePackages from "../engine-packages.json" with { type: "json" };
 import { escapePattern } from "../escape-pattern.ts";
+import { isRefused } from "../reason.ts";
 import { readGameEnvironment } from "./game-environment.ts";
 import { importedFiles } from "./imported-files.ts";
 import { nodeBuiltins } from "./node-builtins.ts";
@@ -26,6 +27,8 @@ export interface BundleRequest {
 	hasPage?: boolean;
 	/** To be looked through, not to be played: the decorators of every class run, and nothing of the project's packages is needed. */
 	forInspector?: boolean;
+	/** Gets the code if the project can only be read. */
+	onRefused?: (code: string) => void;
 }
 
 /** Left out of the bundle: at run time these names lead to the objects that the editor itself runs on. */
@@ -157,8 +160,14 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		}
 		// Only now: after a mistake in a worker, a game that begins anew would have its former workers.
 		for (const { path, contents } of results.flatMap(({ outputFiles }) => outputFiles)) {
-			await mkdir(dirname(path), { recursive: true });
-			await writeFile(path, contents);
+			await mkdir(dirname(path), { recursive: true })
+				.then(() => writeFile(path, contents))
+				.catch((error) => {
+					if (!request.onRefused || !isRefused(error)) {
+						throw error;
+					}
+					request.onRefused(new TextDecoder().decode(contents));
+				});
 		}
 		// Among them stand values and modules that were put in, and the files of `importedFiles`.
 		const inputs = results.flatMap(({ metafile }) => Object.keys(metafile.inputs));

@@ -10,9 +10,10 @@ export type ScriptWorkerMessage =
 	/** Packs a script with all that it imports into one module. */
 	| { action: "compile"; srcAbsolutePath: string; outputAbsolutePath: string }
 	/** Runs that module to learn which properties the script shows. */
-	| { action: "extract"; outputAbsolutePath: string };
+	| { action: "extract"; outputAbsolutePath: string; code?: string | undefined };
 
-export type CompileScriptReply = { success: true; sources: string[] } | { success: false; error: string };
+/** `code`: that of the module, if the project can only be read. */
+export type CompileScriptReply = { success: true; sources: string[]; code?: string | undefined } | { success: false; error: string };
 
 /** A script may loop for ever, or end the thread in which it runs. */
 const scriptTimeout = 30;
@@ -46,11 +47,11 @@ export interface ShownProperties {
 /** `sources`: the script, and all files of the project that it imports. */
 export type ReadScript = ShownProperties & { sources: string[] };
 
-/** Runs a compiled script to find out which properties it shows. Rejects if that isn't possible. */
-export type ScriptReader = (compiledPath: string) => Promise<ShownProperties>;
+/** Runs a compiled script to find out which properties it shows. Rejects if that isn't possible. `code`: if it has no file. */
+export type ScriptReader = (compiledPath: string, code?: string) => Promise<ShownProperties>;
 
 /** In a thread that has files and network, as a game has them in the editor. */
-const readInThread: ScriptReader = (outputAbsolutePath) => ask({ action: "extract", outputAbsolutePath });
+const readInThread: ScriptReader = (outputAbsolutePath, code) => ask({ action: "extract", outputAbsolutePath, code });
 
 /** Learns which properties a script shows. Rejects with the bundler's text when it can't be compiled. */
 export function readScriptProperties(
@@ -64,7 +65,9 @@ export function readScriptProperties(
 		if (!compiled.success) {
 			throw new Error(compiled.error);
 		}
-		const shown = await read(outputAbsolutePath).catch((error): ShownProperties => ({ output: null, problem: reasonOf(error) }));
+		const shown = await read(outputAbsolutePath, compiled.code).catch(
+			(error): ShownProperties => ({ output: null, problem: reasonOf(error) }),
+		);
 		return { ...shown, sources: compiled.sources };
 	});
 }

@@ -9,24 +9,29 @@ import { prepareRequire } from "./script-modules.ts";
 
 // Serves one request and ends: whatever a script does to its globals goes with them.
 
-async function compile(srcAbsolutePath: string, outputAbsolutePath: string) {
+async function compile(srcAbsolutePath: string, outputAbsolutePath: string): Promise<CompileScriptReply> {
 	if (!isProjectTrusted) {
 		throw new Error("The project is not trusted, so its scripts don't run.");
 	}
 	const outfile = await resolveToWrite(outputAbsolutePath);
 	// Compiled scripts lie in a folder of the project's temporary folder.
 	const projectFolder = join(dirname(outputAbsolutePath), "../..");
-	const sources = await bundleScripts({ entryPoints: [srcAbsolutePath], outfile, projectFolder, forInspector: true });
+	let code: string | undefined;
+	const onRefused = (text: string) => {
+		code = text;
+	};
+	const sources = await bundleScripts({ entryPoints: [srcAbsolutePath], outfile, projectFolder, forInspector: true, onRefused });
 	// Packages only change when they are installed, and have thousands of files.
-	return sources.map((path) => path.replaceAll(sep, "/")).filter((path) => !path.includes("/node_modules/"));
+	const own = sources.map((path) => path.replaceAll(sep, "/")).filter((path) => !path.includes("/node_modules/"));
+	return { success: true, sources: own, code };
 }
 
-async function extract(path: string): Promise<ShownProperties> {
+async function extract(path: string, compiled?: string): Promise<ShownProperties> {
 	if (!isProjectTrusted) {
 		return { output: null };
 	}
 	try {
-		const code = await readText(path);
+		const code = compiled ?? (await readText(path));
 		return { output: extractProperties(code, path, await prepareRequire(code, path)) };
 	} catch (error) {
 		return { output: null, problem: reasonOf(error) };
@@ -38,12 +43,9 @@ process.on("unhandledRejection", () => {});
 
 parentPort?.once("message", async (message: ScriptWorkerMessage) => {
 	if (message.action === "compile") {
-		const reply: CompileScriptReply = await compile(message.srcAbsolutePath, message.outputAbsolutePath).then(
-			(sources) => ({ success: true, sources }),
-			(error) => ({ success: false, error: reasonOf(error) }),
-		);
-		parentPort!.postMessage(reply);
+		const fail = (error: unknown): CompileScriptReply => ({ success: false, error: reasonOf(error) });
+		parentPort!.postMessage(await compile(message.srcAbsolutePath, message.outputAbsolutePath).catch(fail));
 	} else if (message.action === "extract") {
-		parentPort!.postMessage(await extract(message.outputAbsolutePath));
+		parentPort!.postMessage(await extract(message.outputAbsolutePath, message.code));
 	}
 });
