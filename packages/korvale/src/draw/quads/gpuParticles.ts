@@ -4,6 +4,7 @@ import type { GPUParticleSystem, ParticleEmitter } from "../../particles/index.t
 import type { SlotRing } from "../../particles/slotRing.ts";
 import { noteChange } from "../changes.ts";
 import type { SharedResources } from "../frame/renderView.ts";
+import { limitCopies } from "../threeInternals/compute.ts";
 import { detailsOf, type StorageBufferInternals } from "../threeInternals/internals.ts";
 import { textureInput } from "../threeInternals/textureInput.ts";
 import { asNode, tsl, type Value } from "../tsl.ts";
@@ -121,6 +122,7 @@ export class GpuParticles {
 		}
 		steps.write("drift", drift.x, drift.y, drift.z);
 		writeEmitter(emitter, steps);
+		limitCopies(this.lists.attributes as StorageBufferInternals[], used); // see `makeLists`
 		void shared.renderer.compute(program, used);
 		noteChange();
 	}

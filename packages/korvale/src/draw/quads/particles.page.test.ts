@@ -3,7 +3,7 @@ import { describeImages } from "../../../../../tests/support/image-page.ts";
 
 type Particles = typeof import("./particles.page.ts");
 
-describeImages<Particles>("packages/korvale/src/draw/quads/particles.page.ts", ({ call, imageTest }) => {
+describeImages<Particles>("packages/korvale/src/draw/quads/particles.page.ts", ({ call, webgpu, imageTest }) => {
 	for (const type of ["ParticleSystem", "GPUParticleSystem"] as const) {
 		imageTest(`every value of a ${type} shows in the next frame`, async () => {
 			const wrong: string[] = [];
@@ -69,6 +69,12 @@ describeImages<Particles>("packages/korvale/src/draw/quads/particles.page.ts", (
 		expect(sides[1]).toBeLessThan(0.48);
 		expect(count).toBe(1e6);
 		expect(lit).toBeGreaterThan(100);
+	});
+
+	imageTest("what has room for many particles copies no more than there are", async () => {
+		const copied = await call("measureCopies");
+		expect(copied).toBeLessThan(0.02);
+		expect(copied > 0).toBe(!webgpu);
 	});
 
 	imageTest("particles leave nothing on the GPU when their scene ends", async () => {

@@ -465,3 +465,22 @@ export async function countTextures(): Promise<number[]> {
 	other.dispose();
 	return counts;
 }
+
+/** How much of the room for 100,000 particles is copied in each frame for a few of them. */
+export async function measureCopies(): Promise<number> {
+	const scene = new Scene(testEngine.engine);
+	scene.useConstantAnimationDeltaTime = true;
+	new FreeCamera("camera", new Vector3(0, 0, -300), scene);
+	Object.assign(new GPUParticleSystem("fire", 100_000, scene), { emitRate: 600, minLifeTime: 5, maxLifeTime: 5 }).start();
+	await run(scene, 3);
+	let copied = 0;
+	const { texSubImage2D } = WebGL2RenderingContext.prototype;
+	WebGL2RenderingContext.prototype.texSubImage2D = function (this: WebGL2RenderingContext, ...values: unknown[]) {
+		copied += this.getParameter(this.PIXEL_UNPACK_BUFFER_BINDING) ? (values[4] as number) * (values[5] as number) : 0;
+		return (texSubImage2D as (...values: unknown[]) => void).apply(this, values);
+	} as never;
+	await run(scene, 1);
+	WebGL2RenderingContext.prototype.texSubImage2D = texSubImage2D;
+	scene.dispose();
+	return copied / 100_000;
+}

@@ -41,7 +41,10 @@ export interface WebGLBackend {
 	gl?: WebGL2RenderingContext;
 	state: WebGLState;
 	extensions: { get(name: string): object | null };
-	textureUtils: { updateTexture(texture: Texture, options: unknown): void };
+	textureUtils: {
+		updateTexture(texture: Texture, options: unknown): void;
+		copyBufferToTexture(buffer: WebGLBuffer, texture: Texture): void;
+	};
 	bufferRenderer: BufferRenderer;
 	/** The GPU objects of something. */
 	get(object: object): GpuTexture & { bufferGPU: WebGLBuffer; programGPU: WebGLProgram };
