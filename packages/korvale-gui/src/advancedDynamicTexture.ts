@@ -39,12 +39,21 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		layer.isBackground = !foreground;
 		const beforeRender = scene.onBeforeRenderObservable.add(() => this._paint());
 		layer.answerTap = (x, y) => this._answerTap(x, y);
+		// Until a web font has come, texts are drawn with another one.
+		const fonts = globalThis.document?.fonts;
+		const drawAnew = () => {
+			this[inner].drawn = [];
+		};
+		fonts?.addEventListener("loadingdone", drawAnew);
 		this[inner] = {
 			layer,
 			fixedSize: null,
 			drawn: [],
 			unread: {},
-			stop: () => void scene.onBeforeRenderObservable.remove(beforeRender),
+			stop() {
+				scene.onBeforeRenderObservable.remove(beforeRender);
+				fonts?.removeEventListener("loadingdone", drawAnew);
+			},
 		};
 	}
 

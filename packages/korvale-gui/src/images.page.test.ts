@@ -31,6 +31,10 @@ describeImages<Page>("packages/korvale-gui/src/images.page.ts", ({ call, imageTe
 		expect(await call("countPaintings")).toEqual({ count: 1, width: 100 });
 	});
 
+	imageTest("texts are painted again when their font has come", async () => {
+		expect(await call("countFontPaintings")).toEqual([1, 1, 2]);
+	});
+
 	imageTest("for a picture that is twice as fine, an interface is as large as before", async () => {
 		expect(await call("tryScale")).toEqual([160, 80]);
 	});

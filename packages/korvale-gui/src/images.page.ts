@@ -121,6 +121,25 @@ export async function countPaintings() {
 	return { count, width };
 }
 
+/** How often an interface is painted: at first, while nothing changes, and when a font has come. */
+export async function countFontPaintings(): Promise<number[]> {
+	const scene = makeScene();
+	const gui = AdvancedDynamicTexture.CreateFullscreenUI("gui", true, scene);
+	gui.root.add(text());
+	let count = 0;
+	gui.update = () => void count++;
+	const counts: number[] = [];
+	for (const hasCome of [false, false, true]) {
+		if (hasCome) {
+			document.fonts.dispatchEvent(new Event("loadingdone"));
+		}
+		await read(scene);
+		counts.push(count);
+	}
+	scene.dispose();
+	return counts;
+}
+
 /** Width of the interface in its own pixels: on this page, and for a picture that is twice as fine. */
 export async function tryScale(): Promise<number[]> {
 	const scene = makeScene();
