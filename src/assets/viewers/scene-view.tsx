@@ -1,5 +1,6 @@
 import { Color4, createHelperScene, Engine, type Scene } from "korvale";
 import { useEffect, useRef, useState } from "react";
+import { reloadChangedImages } from "../../project/reload/changed-images.ts";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { Progress } from "../../ui/progress.tsx";
@@ -35,6 +36,8 @@ async function run(canvas: HTMLCanvasElement, fill: FillScene, tell: (progress: 
 	closed.addEventListener("abort", () => size.disconnect());
 	scene = createHelperScene(engine);
 	scene.clearColor = new Color4(0, 0, 0, 0);
+	// As the edited scene does: another program may have changed them.
+	window.addEventListener("focus", () => void reloadChangedImages(scene!), { signal: closed });
 	await fill(scene, tell);
 	// Otherwise its parts would appear one by one.
 	await scene.whenReadyAsync();

@@ -1,3 +1,4 @@
+import { FileReading } from "korvale";
 import { type Button, type Column, type Container, Control, type Image, type Text } from "korvale-gui";
 import { beforeEach, expect, test, vi } from "vitest";
 import { editField, listShownFields } from "../../../../tests/support/fields.ts";
@@ -238,6 +239,18 @@ test.each([
 	projectConfiguration.path = null;
 });
 
+test("who comes back from a paint program sees the pictures as they are now", async () => {
+	const read = vi.fn(async () => new ArrayBuffer(1));
+	FileReading.read = read;
+	vi.stubGlobal("createImageBitmap", async () => ({ width: 1, height: 1, close() {} }));
+	const image = add<Image>(design.root, { className: "Image", source: "/project/assets/sign.png" });
+	await image.whenLoaded();
+	design.reloadImages();
+	await image.whenLoaded();
+	expect(read).toHaveBeenCalledTimes(2);
+	FileReading.read = null;
+});
+
 test.each([
 	["of another type", { guiType: "mesh", content: {} }, /"mesh"/],
 	["of no type", { content: {} }, /none/],
@@ -248,6 +261,21 @@ test.each([
 	addControl(design, { className: "Text" });
 	await expect(open(record)).rejects.toThrow(reason);
 	expect(design.root.children).toHaveLength(1);
+});
+
+test("a column that is fitted to its content keeps its width while a button takes a share of it", () => {
+	const column = add<Column>(design.root, { className: "Column", width: "auto" });
+	const button = add<Button>(column, { className: "Button", width: 200, height: 50 });
+	paint();
+	const setWidth = (width: number | string) => {
+		const { rows } = getControlRows(design, button).at(-1) as unknown as { rows: Row<never>[] };
+		editField(listShownFields(rows, button, null!).find(({ row }) => row.label === "Width")!, width, null!);
+		paint();
+	};
+	setWidth("50%");
+	expect([column.width, column.box.width, button.box.width]).toEqual([200, 200, 100]);
+	undo();
+	expect([column.width, button.width]).toEqual(["auto", 200]);
 });
 
 test("a control stays where it is seen when its alignment changes, and undo restores both", () => {

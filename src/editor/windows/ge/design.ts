@@ -62,6 +62,14 @@ export class Design {
 		return [...this.root.walk()].filter((control) => control instanceof Image);
 	}
 
+	/** Another program may have changed their files. The former ones show until they are there. */
+	reloadImages(): void {
+		for (const image of this.listImages()) {
+			image.reload();
+		}
+		this.repaint();
+	}
+
 	getFileOptions(path: string): AssetFileOptions<PlainRecord> {
 		return {
 			path,

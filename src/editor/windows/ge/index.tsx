@@ -24,6 +24,11 @@ export default function GuiEditorWindow({ filePath, projectPath }: { filePath: s
 	}, []);
 	useEffect(() => listen(onEditedObservable, () => design.refresh()), [design]);
 	useEffect(() => listenToClipboard(getCopied(design)), [design]);
+	useEffect(() => {
+		const reload = () => design.reloadImages();
+		window.addEventListener("focus", reload);
+		return () => window.removeEventListener("focus", reload);
+	}, [design]);
 	const editCommands = getEditCommands(design);
 	return (
 		<AssetWindow

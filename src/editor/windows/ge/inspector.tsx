@@ -1,5 +1,5 @@
 import type { PlainRecord } from "korvale";
-import { Control, type FieldMeaning, Image } from "korvale-gui";
+import { type Container, Control, type FieldMeaning, Image } from "korvale-gui";
 import { MousePointerClick } from "lucide-react";
 import { useMemo } from "react";
 import { EmptyState } from "../../../ui/empty-state.tsx";
@@ -63,15 +63,56 @@ class Alignment {
 
 function makeAlignmentRow(design: Design, control: Control, name: keyof typeof offsets): ControlRow {
 	const alignment = new Alignment(control, design, name);
-	const { kind, label, items, follow } = makeRow(design, name, Control.fields[name]!) as FieldRow<Control, null> & { kind: "list" };
+	const { kind, label, items, follow } = makeRow(design, control, name, Control.fields[name]!) as FieldRow<Control, null> & {
+		kind: "list";
+	};
 	return on(() => alignment, [{ kind, label, items, property: "value", convert: () => alignment.convert, follow }] as Row<
 		Alignment,
 		null
 	>[]);
 }
 
+/**
+ * A side of a control. While that is a share of a container that is fitted to its content, the container keeps its length: it would
+ * fill the screen.
+ */
+class Side {
+	private _kept: { parent: Container; length: number } | null = null;
+
+	constructor(
+		private readonly _control: Control,
+		private readonly _name: "width" | "height",
+	) {}
+
+	get value(): Control["width"] {
+		return this._control[this._name];
+	}
+
+	set value(length: Control["width"]) {
+		const { _control: control, _name: name, _kept: kept } = this;
+		const { parent } = control;
+		const isShare = String(length).trim().endsWith("%");
+		if (isShare && parent?.[name] === "auto") {
+			this._kept = { parent, length: Math.round(parent.box[name]) };
+			parent[name] = this._kept.length;
+		} else if (!isShare && kept && kept.parent[name] === kept.length) {
+			kept.parent[name] = "auto";
+			this._kept = null;
+		}
+		control[name] = length;
+	}
+}
+
+function makeSideRow(design: Design, control: Control, name: "width" | "height"): ControlRow {
+	const side = new Side(control, name);
+	const measure = () => ({ pixels: control.box[name], room: getRoom(control, design)[name] });
+	return on(() => side, [
+		{ kind: "length", label: toLabel(name), property: "value", measure: () => measure, follow: () => design.repaint() },
+	] as Row<Side, null>[]);
+}
+
 /** Chooses the row for a field by the type of its value. New fields of controls need no code here. */
-function makeRow(design: Design, name: string, meaning: FieldMeaning): ControlRow {
+function makeRow(design: Design, control: Control, name: string, meaning: FieldMeaning): ControlRow {
 	const label = labels[name] ?? toLabel(name);
 	const follow = () => design.repaint();
 	const common = { label, property: name as keyof Control, follow }; // one of its fields
@@ -96,19 +137,13 @@ function makeRow(design: Design, name: string, meaning: FieldMeaning): ControlRo
 		case "color":
 			return { ...common, kind: "css-color", mayBeEmpty: ["background", "borderColor"].includes(name) };
 		case "length":
-			return { ...common, kind: "length", measure: (control) => () => measure(control, name, design) };
+			return makeSideRow(design, control, name === "height" ? "height" : "width"); // only sides are lengths
 	}
 }
 
 /** The root control represents the menu. Its name belongs to the file; scenes may use another one. */
 const getMenuNameRow = (design: Design): ControlRow =>
 	on(() => design.record, [{ kind: "text", label: "Name", property: "name" }] as Row<PlainRecord, null>[]);
-
-/** Only sides are lengths. */
-function measure(control: Control, name: string, design: Design) {
-	const side = name === "height" ? "height" : "width";
-	return { pixels: control.box[side], room: getRoom(control, design)[side] };
-}
 
 export function getControlRows(design: Design, control: Control): ControlRow[] {
 	const fields = Object.entries(control.getFields());
@@ -121,7 +156,7 @@ export function getControlRows(design: Design, control: Control): ControlRow[] {
 				if (name === "horizontalAlignment" || name === "verticalAlignment") {
 					return makeAlignmentRow(design, control, name);
 				}
-				return control === design.root && name === "name" ? getMenuNameRow(design) : makeRow(design, name, meaning);
+				return control === design.root && name === "name" ? getMenuNameRow(design) : makeRow(design, control, name, meaning);
 			});
 	const missingImage: ControlRow = {
 		kind: "info",
