@@ -21,7 +21,7 @@ beforeAll(async () => {
 			{
 				node: await cinematic.idOf("Sphere"),
 				propertyPath: "position",
-				keyFrameAnimations: [key(0, -200), { type: "cut", key1: key(4, -200), key2: key(4, 100) }, key(8, 200), key(40, 0)],
+				keyFrameAnimations: [key(0, -200), { type: "cut", key1: key(4, -200), key2: key(4, 100) }, key(8, 200), key(400, 0)],
 			},
 		],
 		{ outputFramesPerSecond: 30 },
@@ -157,7 +157,7 @@ test("a video that ends early leaves the former file, the folder and the picture
 		expect([await cinematic.positionOf("Sphere"), await cinematic.time()]).toEqual([position, 20]);
 	};
 
-	await startVideo("Render 720p", 40, video);
+	await startVideo("Render 720p", 400, video);
 	await editor.sees("Rendering cinematic...");
 	await editor.screenshot("cinematic-rendering");
 	// The key that plays a cinematic must not press "Cancel", and no game takes the viewport.
@@ -211,7 +211,7 @@ test("a video that ends early leaves the former file, the folder and the picture
 	await page.getByRole("alertdialog").getByRole("button").click();
 	rmSync(program);
 
-	await startVideo("Render 1080p", 40, video);
+	await startVideo("Render 1080p", 400, video);
 	await editor.sees("Rendering cinematic...");
 	await page.reload();
 	await expect.poll(listFolder).toEqual(before);
