@@ -168,7 +168,10 @@ test("the installed version of three.js has every private part that we read or r
 		destroyPipeline: "function",
 	});
 	look<WebGLBackend["extensions"]>("extensions", [backend.extensions], { get: "function" });
-	look<WebGLBackend["textureUtils"]>("uploads of textures", [backend.textureUtils], { updateTexture: "function", copyBufferToTexture: "function" });
+	look<WebGLBackend["textureUtils"]>("uploads of textures", [backend.textureUtils], {
+		updateTexture: "function",
+		copyBufferToTexture: "function",
+	});
 	look<WebGLState>("settings", [backend.state], {
 		currentBoundBufferBases: "value",
 		currentBoundFramebuffers: "value",
