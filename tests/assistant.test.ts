@@ -280,12 +280,14 @@ test.each(behaviours)("$name, step by step", async ({ name, program, asksAlways,
 		await assistant.ask('delete_node {"nodeName":"chair"}');
 		await assistant.says("delete_node failed: Node not found");
 	});
-	await step([], async () => {
+	const interrupt = async () => {
 		await assistant.ask("wait 100");
 		await isWorking();
 		await editor.keys("Escape");
 		await assistant.says("wait was interrupted");
-	});
+	};
+	// Claude Code doesn't tell whether that has ended its work: its scripts stay until it says so.
+	await (program === "claude" ? interrupt() : step([], interrupt));
 	await step([texts.failure], async () => {
 		await assistant.ask("fail out of tokens");
 		await assistant.says("fail out of tokens");
