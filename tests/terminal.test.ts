@@ -108,6 +108,7 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	await editor.screenshot("terminal-untrusted");
 	expect(await area.count()).toBe(0);
 	await editor.click("Trust Project...", "Trust project");
+	await area.locator("textarea").waitFor({ state: "attached" });
 	await area.click();
 	expect(await answer("pwd", join(other, ".."))).toBe(join(other, ".."));
 	const second = Number(await answer("echo $$"));
