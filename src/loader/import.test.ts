@@ -21,7 +21,7 @@ import {
 } from "korvale";
 import "korvale-loaders";
 import sharp from "sharp";
-import { beforeAll, describe, expect, test, vi } from "vitest";
+import { beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { convertedLetters } from "../../tests/support/converted-letters.ts";
 import { letterAsGlb, letterAsObj, letterAsStl } from "../../tests/support/letter-f.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
@@ -32,6 +32,7 @@ import { projectConfiguration } from "../tools/project-configuration.ts";
 import { createAssimpJSLoader } from "./assimp/loader.ts";
 import { loadImportedSceneFile } from "./import.ts";
 import { convertModel } from "./model-converter/convert.ts";
+import { listNamedFiles } from "./named-files.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
@@ -330,4 +331,21 @@ test("cameras of a model see as far in centimetres as their file says in metres"
 	writeFileSync(inProject("views.gltf"), JSON.stringify(views));
 	const [near, flat] = (await loadImportedSceneFile(scene, inProject("views.gltf"), editor))!.cameras;
 	expect([near!.minZ, near!.maxZ, near!.orthoLeft, flat!.maxZ, flat!.orthoLeft, flat!.orthoTop]).toEqual([10, 5000, null, 900, -200, 100]);
+});
+
+test("names in the usual encoding of the user's language are told apart, and lead to materials and pictures", async () => {
+	vi.stubGlobal("navigator", { language: "zh-CN" });
+	onTestFinished(() => void vi.unstubAllGlobals());
+	// 玻璃 and 塑料, as older programs write them.
+	const [glass, plastic] = [Buffer.from("b2a3c1a7", "hex"), Buffer.from("cbdcc1cf", "hex")].map((name) => name.toString("latin1"));
+	const write = (name: string, text: string) => writeFileSync(inProject(name), text, "latin1");
+	write("cup.obj", `mtllib ${glass}.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl ${glass}\nf 1 2 3\nusemtl ${plastic}\nf 1 3 2\n`);
+	write("玻璃.mtl", `newmtl ${glass}\nKd 1 0 0\nnewmtl ${plastic}\nKd 0 1 0\n`);
+	const { editor, scene } = createSceneEditor();
+	const { materials } = (await loadImportedSceneFile(scene, inProject("cup.obj"), editor))!;
+	expect(materials.map((material) => [material.name, (material as StandardMaterial).diffuseColor.asArray()])).toEqual([
+		["玻璃", [1, 0, 0]],
+		["塑料", [0, 1, 0]],
+	]);
+	expect([...(await listNamedFiles(inProject("cup.obj"))).keys()]).toEqual(["玻璃.mtl"]);
 });

@@ -1,8 +1,9 @@
 import { files, paths } from "desktop-shell/page";
-import { ListMaterialImages } from "korvale-loaders";
+import { decodeText, ListMaterialImages } from "korvale-loaders";
 import { toSearched } from "../tools/to-searched.ts";
 import { listGltfNames } from "./gltf-names.ts";
 import { convertedExtensions } from "./model-converter/convert.ts";
+import { findUsualEncoding } from "./usual-encoding.ts";
 
 // Which files a model refers to, and where they are.
 
@@ -105,8 +106,8 @@ const readers: Record<string, (bytes: Uint8Array) => string[]> = {
 		const length = new DataView(bytes.buffer, bytes.byteOffset).getUint32(12, true);
 		return listGltfNames(decoder.decode(bytes.subarray(20, 20 + length)));
 	},
-	".obj": (bytes) => [...decoder.decode(bytes).matchAll(/^[ \t]*mtllib[ \t]+(.*\S)/gm)].map(([, name]) => name!),
-	".mtl": (bytes) => ListMaterialImages(decoder.decode(bytes)),
+	".obj": (bytes) => [...decodeText(bytes, findUsualEncoding()).matchAll(/^[ \t]*mtllib[ \t]+(.*\S)/gm)].map(([, name]) => name!),
+	".mtl": (bytes) => ListMaterialImages(decodeText(bytes, findUsualEncoding())),
 };
 
 /**

@@ -13,6 +13,7 @@ import {
 import { isCubeTexture, isHDRCubeTexture, isTexture } from "../tools/guards/texture.ts";
 import { assimpLoaderName } from "./assimp/loader.ts";
 import { findNamedFile, findNamedImage, type ListFolder, listFolder, listOnce } from "./named-files.ts";
+import { findUsualEncoding } from "./usual-encoding.ts";
 
 export interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
 	/** Called with the name of each missing image or material file that the model refers to. */
@@ -39,7 +40,7 @@ function getLoaderPluginOptions(modelPath: string, list: ListFolder, { onMissing
 	return {
 		// Not told of missing files: without its data the model fails anyway, and its images are looked for once it is loaded.
 		gltf: { preprocessUrlAsync: find() },
-		obj: { preprocessUrlAsync: find(onMissing) },
+		obj: { preprocessUrlAsync: find(onMissing), otherEncoding: findUsualEncoding() },
 		[assimpLoaderName]: { onMissing, list, isInCentimetres },
 	};
 }

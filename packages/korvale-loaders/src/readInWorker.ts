@@ -6,6 +6,8 @@ export interface Announced {
 	kind: ReaderName;
 	/** 0 if it is unknown. */
 	size: number;
+	/** Of names that aren't UTF-8. */
+	otherEncoding?: string;
 }
 
 /** What the worker answers; the first time, nothing but that it is there. */
@@ -64,10 +66,14 @@ function letRest(worker: Worker): void {
 }
 
 /** Reads a large file in a worker; the page's thread only hands on what arrives. */
-export async function readInWorker<K extends ReaderName>(kind: K, data: ArrayBuffer | string | FileChunks): Promise<ReadFile<K>> {
+export async function readInWorker<K extends ReaderName>(
+	kind: K,
+	data: ArrayBuffer | string | FileChunks,
+	otherEncoding?: string,
+): Promise<ReadFile<K>> {
 	const readHere = async (bytes: Uint8Array<ArrayBuffer>) => {
-		const { readers } = await import("./readers.ts");
-		return (await readers[kind](bytes)) as ReadFile<K>; // the kind's own reader
+		const { findReader } = await import("./readers.ts");
+		return (await findReader(kind)(bytes, otherEncoding)) as ReadFile<K>; // the kind's own reader
 	};
 	if (typeof data === "string") {
 		return readHere(new TextEncoder().encode(data));
@@ -82,7 +88,7 @@ export async function readInWorker<K extends ReaderName>(kind: K, data: ArrayBuf
 	let answer: Answer | null = null;
 	try {
 		const answered = next(worker);
-		worker.postMessage({ kind, size: data.size } satisfies Announced);
+		worker.postMessage({ kind, size: data.size, otherEncoding } satisfies Announced);
 		for await (const chunk of data) {
 			worker.postMessage(chunk, [chunk.buffer]);
 		}

@@ -8,6 +8,11 @@ import { BinaryStl, readStl } from "./stl/readStl.ts";
 /** Convert the bytes of a file to arrays for the engine. They also run in workers, so they can't use the page or a scene. */
 export const readers = { obj: readObj, stl: readStl, ply: readPly, splat: readSplat, spz: readSpz, sog: readSog };
 
+/** `otherEncoding`: of names that aren't UTF-8, in formats that have names. */
+type Reader = (bytes: Uint8Array<ArrayBuffer>, otherEncoding?: string) => ReadFile | Promise<ReadFile>;
+
+export const findReader = (name: ReaderName): Reader => readers[name];
+
 export type ReaderName = keyof typeof readers;
 export type ReadFile<K extends ReaderName = ReaderName> = Awaited<ReturnType<(typeof readers)[K]>>;
 

@@ -1,4 +1,4 @@
-import { type ArrivingFile, arrivingFiles, readers } from "./readers.ts";
+import { type ArrivingFile, arrivingFiles, findReader } from "./readers.ts";
 import type { Announced, Answer } from "./readInWorker.ts";
 
 let present: Announced;
@@ -57,7 +57,7 @@ globalThis.onmessage = async ({ data }: MessageEvent<Announced | Uint8Array | nu
 		return;
 	}
 	try {
-		const result = await (arriving ? arriving.finish() : readers[present.kind](takeFile()));
+		const result = await (arriving ? arriving.finish() : findReader(present.kind)(takeFile(), present.otherEncoding));
 		answer({ result }, [...new Set(findBuffers(result))]);
 	} catch (error) {
 		answer({ refusal: error instanceof Error ? error.message : String(error) });

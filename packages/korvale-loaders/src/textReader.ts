@@ -6,8 +6,6 @@ const powers = Array.from({ length: 23 }, (_, exponent) => 10 ** exponent);
 /** Numbers beyond this become infinite as soon as a vertex array takes them. */
 const maxFloat = 3.4028234663852886e38;
 
-const decoder = new TextDecoder();
-
 function isEnd(byte: number | undefined): boolean {
 	return byte === undefined || byte === newLine || byte === space || byte === carriageReturn || byte === tab || byte === hash;
 }
@@ -20,7 +18,14 @@ export class TextReader {
 	line = 1;
 	private _at = 0;
 
-	constructor(private readonly _bytes: Uint8Array) {}
+	private readonly _decoder: TextDecoder;
+
+	constructor(
+		private readonly _bytes: Uint8Array,
+		encoding?: string,
+	) {
+		this._decoder = new TextDecoder(encoding);
+	}
 
 	/** Goes to the beginning of the next line; false when there is none. */
 	nextLine(): boolean {
@@ -62,7 +67,7 @@ export class TextReader {
 	/** All that is left of the line, comments too: names may have a "#" in them. */
 	readRest(): string {
 		const end = this._bytes.indexOf(newLine, this._at);
-		const rest = decoder.decode(this._bytes.subarray(this._at, end < 0 ? undefined : end));
+		const rest = this._decoder.decode(this._bytes.subarray(this._at, end < 0 ? undefined : end));
 		return rest.trim();
 	}
 
@@ -72,7 +77,7 @@ export class TextReader {
 		while (!isEnd(this._bytes[end])) {
 			end++;
 		}
-		return decoder.decode(this._bytes.subarray(start, Math.min(end, start + 40)));
+		return this._decoder.decode(this._bytes.subarray(start, Math.min(end, start + 40)));
 	}
 
 	readNumber(): number {

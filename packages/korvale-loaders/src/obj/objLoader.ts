@@ -2,7 +2,7 @@ import {
 	BuildInContainer,
 	CreateContainerPlugin,
 	LinesMesh,
-	LoadText,
+	LoadFile,
 	Mesh,
 	type PlainRecord,
 	type Scene,
@@ -10,16 +10,19 @@ import {
 	StandardMaterial,
 	VertexData,
 } from "korvale";
+import { decodeText } from "../decodeText.ts";
 import { folderOf } from "../folderOf.ts";
 import { readInWorker } from "../readInWorker.ts";
 import { buildMaterials } from "./mtl.ts";
 import type { ObjPart } from "./objParts.ts";
 
-async function loadLibraries(urls: string[], fileName: string, { preprocessUrlAsync }: PlainRecord): Promise<string[]> {
+async function loadLibraries(urls: string[], fileName: string, encoding: string | undefined, options: PlainRecord): Promise<string[]> {
+	const { preprocessUrlAsync, otherEncoding } = options;
 	return Promise.all(
 		urls.map(async (url) => {
 			try {
-				return await LoadText(preprocessUrlAsync ? await preprocessUrlAsync(url) : url);
+				const bytes = new Uint8Array(await LoadFile(preprocessUrlAsync ? await preprocessUrlAsync(url) : url));
+				return encoding ? new TextDecoder(encoding).decode(bytes) : decodeText(bytes, otherEncoding);
 			} catch (error) {
 				// The shapes are worth having without their colours.
 				console.warn(`"${fileName}" loads without its materials. ${(error as Error).message}`);
@@ -29,18 +32,21 @@ async function loadLibraries(urls: string[], fileName: string, { preprocessUrlAs
 	);
 }
 
-/** Options, under "obj": `preprocessUrlAsync` (URL → URL) for the files of materials. */
+/**
+ * Options, under "obj": `preprocessUrlAsync` (URL → URL) for the files of materials; `otherEncoding` for models whose names can't be
+ * UTF-8.
+ */
 export const objLoader = CreateContainerPlugin({
 	name: "obj",
 	extensions: { ".obj": { isBinary: true, takesChunks: true } },
 	async load({ scene, data, rootUrl, fileName, names, options }) {
 		const folder = folderOf(rootUrl, fileName);
-		const { parts, libraries } = await readInWorker("obj", data);
+		const { parts, libraries, encoding } = await readInWorker("obj", data, options.otherEncoding);
 		if (parts.length === 0) {
 			throw new Error("it holds no shapes");
 		}
 		const urls = libraries.map((name) => folder + name);
-		const materialTexts = await loadLibraries(urls, fileName, options);
+		const materialTexts = await loadLibraries(urls, fileName, encoding, options);
 		return BuildInContainer(scene, () => {
 			const materials = buildMaterials(materialTexts, scene, folder);
 			for (const part of parts) {

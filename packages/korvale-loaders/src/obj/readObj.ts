@@ -6,10 +6,22 @@ import { triangulatePolygon } from "./polygon.ts";
 export interface ObjModel {
 	parts: ObjPart[];
 	libraries: string[];
+	/** That of its names, if it isn't UTF-8. */
+	encoding?: string;
 }
 
-export function readObj(bytes: Uint8Array): ObjModel {
-	const reader = new TextReader(bytes);
+const isUnknown = (name: string | null) => name?.includes("\ufffd");
+
+/** `otherEncoding`: for the names of a model in which some can't be UTF-8. */
+export function readObj(bytes: Uint8Array, otherEncoding?: string): ObjModel {
+	const model = readAs(bytes);
+	const { parts, libraries } = model;
+	const isForeign = otherEncoding && [...libraries, ...parts.flatMap(({ name, material }) => [name, material])].some(isUnknown);
+	return isForeign ? { ...readAs(bytes, otherEncoding), encoding: otherEncoding } : model;
+}
+
+function readAs(bytes: Uint8Array, encoding?: string): ObjModel {
+	const reader = new TextReader(bytes, encoding);
 	const reading = new ObjReading(reader);
 	do {
 		if (reader.hasMore()) {
