@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import {
 	chmodSync,
 	existsSync,
+	promises as fs,
 	mkdirSync,
 	mkdtempSync,
 	readdirSync,
@@ -205,6 +206,16 @@ test("folders and files that nobody may change can be changed in their copies", 
 	expect(modes).toEqual([0o755, 0o755, 0o644, 0o644]);
 	chmodSync(from, 0o755);
 	chmodSync(join(from, "deep"), 0o755);
+});
+
+test("a folder with a read-only file is copied onto a disk that knows no rights, but never into itself", async () => {
+	mkdirSync(join(root, "dvd"));
+	writeFileSync(join(root, "dvd/wood.png"), "oak", { mode: 0o444 });
+	vi.spyOn(fs, "chmod").mockRejectedValue(Object.assign(new Error("EPERM: operation not permitted"), { code: "EPERM" }));
+	onTestFinished(() => void vi.restoreAllMocks());
+	await page.run(({ files }, root) => files.copy(`${root}/dvd`, `${root}/drive`), root);
+	expect(readFileSync(join(root, "drive/wood.png"), "utf8")).toBe("oak");
+	await expect(page.run(({ files }, root) => files.copy(`${root}/dvd`, `${root}/dvd/again`), root)).rejects.toThrow("into itself");
 });
 
 const otherDisk = "/dev/shm";

@@ -77,36 +77,27 @@ async function copy(fileAccess: FileAccess, from: string, to: string): Promise<v
 	await ((await fs.lstat(from)).isFile() ? copyFile(from, await fileAccess.resolveToWrite(to)) : copyTree(fileAccess, from, to));
 }
 
-async function copyTree(fileAccess: FileAccess, from: string, to: string): Promise<void> {
-	const closed = new Map<string, number>();
-	const leadingOut = new Map<string, string>();
-	await fs.cp(from, to, {
-		recursive: true,
-		force: true,
-		// Links to files that are copied as well then lead to the copies.
-		verbatimSymlinks: true,
-		filter: async (source, target) => {
-			// The target's folders and files may be links as well.
-			await fileAccess.resolveToWrite(target);
-			const stats = await fs.lstat(source);
-			if ((stats.isFile() || stats.isDirectory()) && !(stats.mode & constants.S_IWUSR)) {
-				closed.set(target, stats.mode | constants.S_IWUSR);
-			}
-			if (stats.isSymbolicLink()) {
-				const path = resolve(dirname(source), await fs.readlink(source));
-				if (path !== from && !isBelow(from, path)) {
-					leadingOut.set(target, path);
-				}
-			}
-			return stats.isFile() || stats.isDirectory() || stats.isSymbolicLink();
-		},
-	});
-	// What is read-only, as on a DVD, becomes writable in the copy, so that the user can edit it.
-	await Promise.all([...closed].map(([path, mode]) => fs.chmod(path, mode)));
-	// "../wood.png" would be another file there, or none.
-	for (const [link, path] of leadingOut) {
-		await fs.unlink(link);
-		await fs.symlink(path, link);
+/** File by file: `fs.cp` gives up on disks that know no rights of single files. What is read-only becomes writable, as on a DVD. */
+async function copyTree(fileAccess: FileAccess, from: string, to: string, root = from): Promise<void> {
+	// The target's folders and files may be links as well.
+	await fileAccess.resolveToWrite(to);
+	const stats = await fs.lstat(from);
+	if (stats.isDirectory()) {
+		if (isBelow(from, to)) {
+			throw new Error(`${from} can't be copied into itself.`);
+		}
+		await fs.mkdir(to, { recursive: true });
+		for (const name of await fs.readdir(from)) {
+			await copyTree(fileAccess, join(from, name), join(to, name), root);
+		}
+	} else if (stats.isFile()) {
+		await copyFile(from, to);
+	} else if (stats.isSymbolicLink()) {
+		const target = await fs.readlink(from);
+		const path = resolve(dirname(from), target);
+		await fs.rm(to, { force: true });
+		// Links to files that are copied as well lead to the copies. From elsewhere, "../wood.png" would be another file, or none.
+		await fs.symlink(path === root || isBelow(root, path) ? target : path, to);
 	}
 }
 
