@@ -36,6 +36,8 @@ const gammaSpace = { show: (stored: boolean | null) => stored ?? true, store: (s
 
 interface TextureSettingsProps {
 	texture: BaseTexture;
+	/** Others are drawn by the texture coordinates of their mesh. */
+	isReflection?: boolean;
 	noUndoRedo?: boolean;
 	onChange: () => void;
 	/** After each complete edit. */
@@ -43,7 +45,7 @@ interface TextureSettingsProps {
 }
 
 /** All settings of a texture, for the layer that its thumbnail opens. */
-export function TextureSettings({ texture, noUndoRedo, onChange, settle }: TextureSettingsProps) {
+export function TextureSettings({ texture, isReflection, noUndoRedo, onChange, settle }: TextureSettingsProps) {
 	const live = { object: texture, noUndoRedo, follow: onChange, settle };
 	const settleAndTell = () => {
 		onChange();
@@ -72,7 +74,7 @@ export function TextureSettings({ texture, noUndoRedo, onChange, settle }: Textu
 			{hasCoordinates && (
 				<EditorInspectorSectionField title="Coordinates">
 					<EditorInspectorNumberField label="Index" property="coordinatesIndex" step={1} min={0} convert={wholeNumbers} {...finished} />
-					<EditorInspectorListField label="Mode" property="coordinatesMode" items={coordinatesModes} {...live} />
+					{isReflection && <EditorInspectorListField label="Mode" property="coordinatesMode" items={coordinatesModes} {...live} />}
 				</EditorInspectorSectionField>
 			)}
 			{isImage && (

@@ -112,6 +112,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 						content={() => (
 							<TextureSettings
 								texture={texture}
+								isReflection={edited.property === "reflectionTexture"}
 								noUndoRedo={noUndoRedo}
 								settle={settle}
 								onChange={() => {

@@ -5,6 +5,7 @@ import type { FullScreenPass } from "./fullScreenPass.ts";
 import { makeTarget, type RenderTargetPool } from "./renderTargetPool.ts";
 
 const maxIdleFrames = 60;
+const usualHeight = 1080;
 /** The number that every GPU supports. */
 const maxSamples = 4;
 
@@ -39,6 +40,11 @@ export class EffectComposer {
 		readonly height: number,
 	) {
 		this.target = makeSceneTarget(width, height);
+	}
+
+	/** The frame's pixels in one of those that effects count: in 4K, they look as in a view of the largest usual height. */
+	get pixelSize(): number {
+		return Math.max(1, this.height / usualHeight);
 	}
 
 	/**

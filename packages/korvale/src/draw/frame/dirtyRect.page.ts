@@ -1,4 +1,5 @@
 import {
+	Bone,
 	Color3,
 	DefaultRenderingPipeline,
 	FreeCamera,
@@ -7,6 +8,8 @@ import {
 	PBRMaterial,
 	Scene,
 	SelectionOutlineLayer,
+	Skeleton,
+	TransformNode,
 	Vector3,
 } from "../../index.ts";
 import { compareImages, openTestEngine } from "../testEngine.page.ts";
@@ -81,6 +84,18 @@ const changes: Record<string, (scenes: ReturnType<typeof openScenes>) => void> =
 		boxes[60]!.position.y = 1;
 	},
 	"a box moves again": ({ boxes }) => void (boxes[60]!.position.y = 0),
+	"a box hangs on a joint, and so does another": ({ scene, boxes }) => {
+		const joint = new TransformNode("joint", scene);
+		const [figure, hat] = [boxes[300]!, boxes[25]!];
+		const count = figure.getTotalVertices() * 4;
+		const weights = Float32Array.from({ length: count }, (_, index) => (index % 4 === 0 ? 1 : 0));
+		figure.setVerticesData("matricesIndices", new Float32Array(count));
+		figure.setVerticesData("matricesWeights", weights);
+		figure.skeleton = new Skeleton("bones", "bones", scene);
+		new Bone("bone", figure.skeleton).linkTransformNode(joint);
+		hat.parent = joint;
+	},
+	"the joint moves": ({ scene }) => void (scene.getTransformNodeByName("joint")!.position.y = 1.5),
 	"a box is selected, and moves": ({ scene, boxes }) => {
 		new SelectionOutlineLayer("selection", scene).addSelection(boxes[110]!);
 		boxes[110]!.position.y = 1;

@@ -37,6 +37,13 @@ export const lights: Case[] = [
 		min,
 		...(path === "excludedMeshes" && { change: (target: Light, scene: Scene) => void (target.excludedMeshes = [...scene.meshes]) }),
 	})),
+	{
+		name: "a lamp of range 0 gives no light",
+		build: (scene) => Object.assign(pointLight(scene), { range: 0 }),
+		path: "intensity",
+		to: 0,
+		max: 0.01,
+	},
 	{ name: "lamp radius", build: pbr(), change: (_, scene) => void (scene.lights[0]!.radius = 1) },
 	{
 		name: "lamp held by a container",

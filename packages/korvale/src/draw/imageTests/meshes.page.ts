@@ -74,6 +74,15 @@ function crowd(scene: Scene, alpha = 1, isMixed = false): StandardMaterial[] {
 }
 
 export const meshes: Case[] = [
+	{
+		name: "a level of detail fades with its mesh",
+		build(scene) {
+			const mesh = cube(scene);
+			return mesh.addLODLevel(0.1, MeshBuilder.CreateBox("far", { size: 1 }, scene));
+		},
+		path: "visibility",
+		to: 0.3,
+	},
 	...(
 		[
 			["position.x", 1],

@@ -54,6 +54,12 @@ export const scenes: Case[] = [
 		build: pbr((m, scene) => void (m.albedoTexture = checker(scene))),
 		change: (_, scene) => void (scene.texturesEnabled = false),
 	},
+	{
+		name: "the surroundings light a scene whatever the mode of their picture is",
+		build: withSky(),
+		change: (_, scene) => void (scene.environmentTexture!.coordinatesMode = 5),
+		max: 0.01,
+	},
 	{ name: "scene environmentIntensity", build: withSky(), change: (_, scene) => void (scene.environmentIntensity = 0) },
 	{
 		name: "no fog lies before the sky",

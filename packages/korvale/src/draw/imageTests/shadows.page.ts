@@ -1,16 +1,22 @@
 import {
+	type BlockValue,
 	type Light,
 	Matrix,
 	Mesh,
 	MeshBuilder,
+	NodeMaterial,
+	NodeMaterialBlock,
 	PBRMaterial,
 	type PointLight,
+	type Scene,
 	ShadowGenerator,
 	type SpotLight,
 	StandardMaterial,
+	NodeMaterialBlockConnectionPointTypes as types,
+	Vector3,
 } from "../../index.ts";
 import type { Case } from "./case.page.ts";
-import { addSun, pointLightAbove, shadow, spotAbove, sunShadow } from "./things.page.ts";
+import { addSun, checker, pointLightAbove, shadow, spotAbove, sunShadow } from "./things.page.ts";
 
 /** Of something transparent. */
 const transparentShadow = (prepare?: (generator: ShadowGenerator) => void) =>
@@ -30,7 +36,73 @@ const glassShadow = (refractionIntensity: number, settings: Partial<ShadowGenera
 		Object.assign(generator, settings);
 	});
 
+/** Of something that leaves out all of its pixels, or moves all of its vertices to one point: there is no shadow. */
+const emptyShadow = (end: string, input: string, value: BlockValue) =>
+	sunShadow((generator) => {
+		const scene = generator.getLight().getScene();
+		const type = typeof value === "number" ? types.Float : types.Vector3;
+		const given = Object.assign(new NodeMaterialBlock("InputBlock"), { type, value });
+		const graph = new NodeMaterial("graph", scene);
+		graph.attachedBlocks = [new NodeMaterialBlock("FragmentOutputBlock"), new NodeMaterialBlock(end).connect(input, given), given];
+		graph.build();
+		scene.getMeshByName("box")!.material = graph;
+	});
+
 export const shadows: Case[] = [
+	...(
+		[
+			["cut out", "DiscardBlock", "cutoff", 2],
+			["moved", "VertexOutputBlock", "position", new Vector3(0, -9, 0)],
+		] as const
+	).map(([name, end, input, value]) => ({
+		name: `shadow of what a graph has ${name}`,
+		build: emptyShadow(end, input, value),
+		change: (g: ShadowGenerator) => void g.getShadowMap()!.renderList!.splice(0),
+		max: 0.01,
+	})),
+	...(["alpha", "visibility"] as const).map((path) => ({
+		name: `shadow that fades by ${path}`,
+		build(scene: Scene) {
+			transparentShadow((g) => void Object.assign(g, { transparencyShadow: true, enableSoftTransparentShadow: true }))(scene);
+			const box = scene.getMeshByName("box")!;
+			return path === "alpha" ? box.material! : box;
+		},
+		path,
+		to: 0.3,
+		min: 0.2,
+	})),
+	{
+		name: "shadow whose cut-off changes",
+		build(scene) {
+			const box = sunShadow()(scene) && scene.getMeshByName("box")!;
+			const leaves = new StandardMaterial("leaves", scene);
+			Object.assign(leaves, { opacityTexture: checker(scene, [0, 0, 0, 100]), transparencyMode: 1, alphaCutOff: 0.5 });
+			return (box.material = leaves);
+		},
+		path: "alphaCutOff",
+		to: 0.2,
+	},
+	{
+		name: "cascades that are drawn once, where the camera goes",
+		build: shadow(addSun, (g) => void (g.getShadowMap()!.refreshRate = 0), true),
+		change: (_, scene) => void scene.activeCamera!.position.addInPlace(new Vector3(-2, -1, 2)),
+	},
+	{
+		name: "cascades beyond 100 metres",
+		build(scene) {
+			const generator = shadow(addSun, undefined, true)(scene);
+			for (const name of ["ground", "box"]) {
+				const mesh = scene.getMeshByName(name)!;
+				mesh.scaling.scaleInPlace(5000);
+				mesh.position.scaleInPlace(5000);
+			}
+			Object.assign(scene.activeCamera!, { position: new Vector3(0, 25_000, -25_000), maxZ: 100_000 });
+			return generator;
+		},
+		path: "darkness",
+		to: 1,
+		min: 1,
+	},
 	...[{}, { transparencyShadow: true }].map((settings) => ({
 		name: `the sun shines through clear glass ${JSON.stringify(settings)}`,
 		build: glassShadow(1, settings),

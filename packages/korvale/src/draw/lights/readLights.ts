@@ -1,4 +1,5 @@
 import type { ClusteredLightContainer, DirectionalLight, HemisphericLight, Light, SpotLight } from "../../lights/index.ts";
+import { photometricFactor } from "../../lights/photometricFactor.ts";
 import type { Color3 } from "../../maths/color.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import { WarnOnce } from "../../misc/warnOnce.ts";
@@ -97,21 +98,6 @@ export function readLights(lights: readonly Light[], table: LightTable): void {
 	}
 }
 
-/** From the unit in which a light's intensity is given to its luminous intensity. */
-function photometricFactor(light: Light): number {
-	switch (light.intensityMode) {
-		case 1:
-			// Light.INTENSITYMODE_LUMINOUSPOWER: all that it gives, spread over the directions. Those of a spot count as a disc of
-			// them, whatever its angle, so that a wider cone isn't darker.
-			return light.getClassName() === "SpotLight" ? 1 / Math.PI : 1 / (4 * Math.PI);
-		case 4:
-			// Light.INTENSITYMODE_LUMINANCE: what each part of its surface gives.
-			return 2 * Math.PI * (1 - Math.cos(Math.min(Math.PI, Math.max(light.radius, 0.001))));
-		default:
-			return 1;
-	}
-}
-
 /**
  * From photometric units to the table's: there a strength of 1 shows a white surface white. A point or spot light falls off
  * from `physicalLightReach` units on, where the square of the distance counts as 1.
@@ -136,8 +122,9 @@ function writeLight(light: Light, table: LightTable, maxRange = Number.POSITIVE_
 	const at = table.add();
 	const { block } = table;
 	const { m } = light.worldMatrix;
-	const strength = strengthOf(light);
+	const isLocal = kind === "PointLight" || kind === "SpotLight";
 	const range = Math.min(light.worldRange, maxRange);
+	const strength = isLocal && range <= 0 ? 0 : strengthOf(light);
 	const inverseRange = range > 0 && range < 1e30 ? 1 / range : 0;
 	// Less than 0 tells the shader of a light in photometric units.
 	writeColor(block, at + diffuse, light.diffuse, strength, light.unitsPerMeter === null ? inverseRange : -inverseRange || -1e-30);

@@ -12,6 +12,8 @@ export class MaterialCopies {
 	readonly reader: SurfaceReader;
 	/** Since the last update, meshes of some materials must be assigned to other groups. */
 	haveChanged = false;
+	/** Some surfaces let through more or less light than before, or have moved their vertices. */
+	haveSilhouettesChanged = false;
 	/** Materials of which only values have changed in that update, and the number of changes that were noted for them. */
 	readonly recolored = new Set<MaterialCopy>();
 	recoloredChanges = 0;
@@ -27,7 +29,7 @@ export class MaterialCopies {
 
 	/** Reads all present values, and frees unused materials. Returns whether some are waiting for their shaders. */
 	update(frame: number): boolean {
-		this.haveChanged = false;
+		this.haveChanged = this.haveSilhouettesChanged = false;
 		this.recolored.clear();
 		this.recoloredChanges = 0;
 		let isWaiting = false;
@@ -54,6 +56,7 @@ export class MaterialCopies {
 		} else if (changes > 0) {
 			this.recolored.add(copy);
 			this.recoloredChanges += changes;
+			this.haveSilhouettesChanged = copy.hasNewSilhouette() || this.haveSilhouettesChanged;
 		}
 	}
 

@@ -44,6 +44,8 @@ export class MaterialCopy {
 	hasEdges = false;
 	/** It keeps its previous shader until there is time to build the one for its present state. */
 	isWaiting = false;
+	/** How its silhouette was drawn last. */
+	private opacity: string;
 	private isLit = false;
 	private hasFailed = false;
 	/** What the present surfaces were made of. */
@@ -59,6 +61,7 @@ export class MaterialCopy {
 		this.reader = reader;
 		this.surfaces = surfaces;
 		this.budget = budget;
+		this.opacity = this.readOpacity();
 		this.entry = reader.table.take();
 		this.update();
 	}
@@ -156,6 +159,18 @@ export class MaterialCopy {
 			this.hasFailed = true;
 			TellProblem("error", `The material "${this.material.name}" has an invalid value, and keeps its previous look.`, error);
 		}
+	}
+
+	private readOpacity(): string {
+		const { alpha, alphaCutOff } = this.material as Material & Partial<PBRMaterial>;
+		return `${alpha}|${alphaCutOff}`;
+	}
+
+	/** Whether its values change what of its surfaces stops light. A texture isn't asked: it may move all the time. */
+	hasNewSilhouette(): boolean {
+		const { material, opacity: previous } = this;
+		this.opacity = this.readOpacity();
+		return this.opacity !== previous || (material instanceof CustomMaterial && material.customShader.movesShadows === true);
 	}
 
 	private read(): void {

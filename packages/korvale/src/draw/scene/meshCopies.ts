@@ -8,7 +8,7 @@ import { Vector3 } from "../../maths/vector3.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
 import { findShownMesh } from "../../meshes/levelsOfDetail.ts";
 import type { Scene } from "../../scene/index.ts";
-import { countChanges } from "../changes.ts";
+import { countChanges, noteChange } from "../changes.ts";
 import type { Renderable, RenderView, SceneContext } from "../frame/renderView.ts";
 import type { LightMasks } from "../lights/lightMasks.ts";
 import { maxLights, type SceneLights } from "../lights/sceneLights.ts";
@@ -75,6 +75,7 @@ export class MeshCopies implements Renderable {
 			this.materials.reader.updateLook();
 		}
 		const isWaiting = this.materials.update(this.frame);
+		this.revision += this.materials.haveSilhouettesChanged ? 1 : 0;
 		this.noteRecolored();
 		this.lights.holdNew(isWaiting);
 		this.updateMeshes();
@@ -84,9 +85,13 @@ export class MeshCopies implements Renderable {
 		this.arrangement++;
 		const isKeeping = this.geometries.sweep();
 		this.meshValues.updateCommon();
-		this.revision += this.bones.update() ? 1 : 0;
+		const haveBonesMoved = this.bones.update();
 		const isStill = !isWaiting && !isKeeping && this.bones.isEmpty;
-		this.revision += this.groups.arrange(view, isStill) ? 1 : 0;
+		if (this.groups.arrange(view, isStill) || haveBonesMoved) {
+			this.revision++;
+			// Not only where meshes have moved that hang on a joint.
+			noteChange();
+		}
 	}
 
 	/** True when all meshes of the scene are known. */
@@ -191,6 +196,10 @@ export class MeshCopies implements Renderable {
 		}
 		if (copy.ownEntry !== null) {
 			this.meshValues.write(copy, copy.ownEntry);
+			if (copy.visibility !== mesh.visibility) {
+				copy.visibility = mesh.visibility;
+				this.revision++;
+			}
 		}
 	}
 

@@ -93,6 +93,8 @@ export class MeshCopy implements WorldSphere {
 	/** Empty while it isn't drawn. */
 	parts: MeshPart[] = [];
 	look = new MeshLook();
+	/** With which its shadow was drawn. */
+	visibility = 1;
 	isMirrored = false;
 	worldVersion = -1;
 	thinVersion = -1;

@@ -35,12 +35,13 @@ export class MeshLook {
 	/** Takes over how the mesh looks now. Tells whether that differs from before. */
 	read(mesh: AbstractMesh, shown: Mesh, geometry: Geometry, material: Material, isMirrored: boolean, hiddenLights: string): boolean {
 		const { version } = geometry;
-		const { skeleton, morphTargetManager, receiveShadows, useFlatShading, hasThinInstances } = shown;
-		const { layerMask, renderOverlay, infiniteDistance } = mesh;
+		const { skeleton, morphTargetManager, useFlatShading, hasThinInstances } = shown;
+		// Levels of detail take these from their mesh.
+		const { layerMask, renderOverlay, infiniteDistance, visibility, receiveShadows } = mesh;
 		const lines = asLines(shown);
 		const lightCount = maxLights(material);
 		const hasMorphTargets = morphTargetManager !== null && morphTargetManager.numTargets > 0;
-		const isTransparent = shown.visibility < 1 || (lines !== null && lines.alpha < 1);
+		const isTransparent = visibility < 1 || (lines !== null && lines.alpha < 1);
 		const isClockwise = shown.hasReversedFaces !== isMirrored;
 		const isNeverCulled = mesh.alwaysSelectAsActiveMesh || skeleton !== null || hasMorphTargets || infiniteDistance;
 		const isSplit = "subMaterials" in material || !isWhole(shown.subMeshes, geometry);

@@ -72,7 +72,7 @@ export class MeshValues {
 		const { morphTargetManager } = look;
 		const shown = look.shown!; // drawn meshes have one
 		const { table } = this;
-		table.write(entry, "look", shown.visibility, look.receivesShadows ? 1 : 0, mesh.overlayAlpha, 0);
+		table.write(entry, "look", mesh.visibility, look.receivesShadows ? 1 : 0, mesh.overlayAlpha, 0);
 		const { r, g, b } = mesh.overlayColor;
 		table.write(entry, "overlay", colorToLinear(r), colorToLinear(g), colorToLinear(b), 0);
 		const lines = asLines(shown);

@@ -3,7 +3,6 @@ import { deform } from "../surface/deformation.ts";
 import { transformInstance } from "../surface/instanceTransform.ts";
 import type { SurfaceFlag } from "../surface/shaderVariant.ts";
 import type { Slot } from "../surface/slots.ts";
-import { surfaceColor } from "../surface/surfaceColor.ts";
 import type { GroupData, SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import { SurfaceTextures } from "../surface/surfaceTextures.ts";
 import { asNode, tsl } from "../tsl.ts";
@@ -57,13 +56,14 @@ export class OverrideMaterial extends NodeMaterial {
 		// Most surfaces need the same shader here.
 		const deformation = deformationFlags.map((flag) => variant.has(flag));
 		const holes = this.hasHoles ? [...holeFlags.map((flag) => variant.has(flag)), ...holeSlots.map((slot) => variant.useOf(slot))] : [];
-		this._key = [...deformation, this._isGlass, ...holes].join();
+		const custom = surface.hasCustomSilhouette ? surface.customProgramCacheKey() : "";
+		this._key = [...deformation, this._isGlass, ...holes, custom].join();
 		// Its values come with each object, which three.js only expects of materials that hold a node.
 		this.maskNode = asNode(tsl.bool(true));
 	}
 
 	private get hasHoles(): boolean {
-		return this._isGlass || this._surface.variant.has("alphaTest") || this._surface.variant.has("blended");
+		return this._isGlass || this._surface.hasHoles;
 	}
 
 	override customProgramCacheKey(): string {
@@ -76,13 +76,14 @@ export class OverrideMaterial extends NodeMaterial {
 		});
 		deform(this._surface.variant, builder);
 		transformInstance(builder);
+		this._surface.moveVertices(builder);
 		return asNode(tsl.positionLocal);
 	}
 
 	override setupDiffuseColor(builder: NodeBuilder): void {
 		if (this.hasHoles) {
 			const textures = new SurfaceTextures(this._surface.variant, builder);
-			const color = surfaceColor(this._surface.variant, textures).toVar();
+			const color = this._surface.readColor(textures, builder).toVar();
 			if (this._isGlass) {
 				const strength = textures.row("tint").w.mul(textures.read("refraction")?.r ?? 1);
 				color.a.mulAssign(strength.clamp(0, 1).oneMinus());

@@ -67,13 +67,18 @@ function updateDirection(light: Light): void {
 	direction.set(x * m[0]! + y * m[4]! + z * m[8]!, x * m[1]! + y * m[5]! + z * m[9]!, -(x * m[2]! + y * m[6]! + z * m[10]!)).normalize();
 }
 
+/** What `shadowMaxZ` is from the start, also in files. Large scenes would have no shadows beyond 100 metres. */
+const noLimit = 10_000;
+
 /** Each cascade covers a slice of the view frustum. */
 function fitCascades(generator: CascadedShadowGenerator, shadow: LightShadow, camera: PerspectiveCamera | OrthographicCamera): void {
 	const { views, tiles, extent } = shadow;
-	const end = generator.autoCalcDepthBounds ? Math.max(camera.near * 2, findDepth(extent, camera)) : Number.POSITIVE_INFINITY;
-	const far = Math.min(camera.far, generator.shadowMaxZ, end);
+	const { autoCalcDepthBounds, shadowMaxZ } = generator;
+	const end = autoCalcDepthBounds ? Math.max(camera.near * 2, findDepth(extent, camera)) : Number.POSITIVE_INFINITY;
+	const limit = autoCalcDepthBounds && shadowMaxZ === noLimit ? Number.POSITIVE_INFINITY : shadowMaxZ;
+	const far = Math.min(camera.far, limit, end);
 	// Nearer than this nothing would use the fine texels.
-	const near = Math.max(camera.near, far / 500);
+	const near = Math.max(camera.near, Math.min(far, shadowMaxZ) / 500);
 	let start = near;
 	for (let index = 0; index < tiles.length; index++) {
 		const share = (index + 1) / tiles.length;

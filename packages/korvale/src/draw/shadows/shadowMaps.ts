@@ -204,7 +204,12 @@ export class ShadowMaps implements RenderStep {
 		// A map isn't drawn again if it would look the same.
 		const rate = map.refreshRate || (shadow.generator.getLight().getScene().keepsShadowsCurrent ? 1 : 0);
 		const isScheduled = rate > 0 && shadow.framesSinceDrawn >= rate;
-		return isScheduled && (shadow.views.some(({ hasMoved }) => hasMoved) || shadow.revision !== this.meshes.revision);
+		const haveViewsMoved = shadow.views.some(({ hasMoved }) => hasMoved);
+		// Cascades are drawn around the camera, and there are no shadows where it was not.
+		return (
+			(haveViewsMoved && (isScheduled || asCascaded(shadow.generator) !== null)) ||
+			(isScheduled && shadow.revision !== this.meshes.revision)
+		);
 	}
 
 	private drawMaps(shadow: LightShadow): void {

@@ -26,6 +26,10 @@ export interface CustomShader {
 	readonly isPhysical?: boolean;
 	/** Gets the light of the whole surface and of each of its layers, and gives the final colour. */
 	output?(light: Value, context: ShaderContext, layers: readonly Value[]): Value;
+	/** Its colour leaves out pixels, even if the material is opaque. */
+	readonly discards?: boolean;
+	/** Shadows follow the vertices that it moves. Those of water stay: a pond would have all of them drawn again in every frame. */
+	readonly movesShadows?: boolean;
 	/** It applies the scene's fog itself. */
 	readonly appliesFog?: boolean;
 	/** It calls `ShaderContext.sampleEnvironment`. */

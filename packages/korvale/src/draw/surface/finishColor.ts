@@ -47,7 +47,9 @@ export function finishColor(lit: Value, variant: ShaderVariant, hasFog: boolean)
 		color.assign(applyProcessing(color));
 	}
 	const shown = linearToSrgb(color);
-	const alpha = lit.a;
+	// Fog hides the glow that effects make of an alpha above 1.
+	const glows = hasFog && variant.has("glowing") && !variant.has("blended");
+	const alpha = glows ? lit.a.min(1).add(lit.a.sub(1).max(0).mul(fogTransmittance())) : lit.a;
 	return variant.has("premultiplied") ? vec4(shown.mul(alpha), alpha) : vec4(shown, alpha);
 }
 
@@ -68,7 +70,7 @@ export function applyFogToSrgb(srgb: Value, distance: Value, alphaMode: number):
 }
 
 /** 1 before the fog, 0 deep in it. Modes as `Scene.FOGMODE_...`. */
-function fogTransmittance(distance = tsl.positionView.z.abs()): Value {
+export function fogTransmittance(distance = tsl.positionView.z.abs()): Value {
 	const mode = sceneRows.row("fog").w;
 	const { x: start, y: end, z: density } = sceneRows.row("fogRange");
 	const amount = distance.mul(density).toVar();

@@ -48,7 +48,7 @@ export function readCustom(material: CustomMaterial, reader: SurfaceReader): voi
 		reader.writeColor("ambient", black, 1, 1, false);
 	}
 	if (customShader.usesEnvironment || isPhysical) {
-		reader.reflection(reader.look.environment, white, reader.look.environmentStrength, false);
+		reader.reflection(reader.look.environment, white, reader.look.environmentStrength, false, false);
 	}
 	for (const row of layout.rows) {
 		numbers.length = 0;

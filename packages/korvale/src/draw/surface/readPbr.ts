@@ -69,7 +69,7 @@ export function readPbr(material: PBRMaterial, reader: SurfaceReader): void {
 
 	const environment = material.reflectionTexture ?? look.environment;
 	const strength = material.environmentIntensity * (material.reflectionTexture ? 1 : look.environmentStrength);
-	reader.reflection(environment, material.reflectionColor, strength, false);
+	reader.reflection(environment, material.reflectionColor, strength, false, material.reflectionTexture !== null);
 
 	const { debugPlugin, transparencyMode } = material;
 	if (debugPlugin) {

@@ -78,6 +78,16 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		return this.variant.has("refraction") || this._customShader?.usesTransmission === true;
 	}
 
+	/** Parts of it aren't drawn. */
+	get hasHoles(): boolean {
+		return this.variant.has("alphaTest") || this.variant.has("blended") || this._customShader?.discards === true;
+	}
+
+	/** Its silhouette isn't that of its mesh. */
+	get hasCustomSilhouette(): boolean {
+		return this._customShader !== null && (this.hasHoles || this._customShader.position !== undefined);
+	}
+
 	/** It draws nothing outside the bounds of its mesh. */
 	get staysInside(): boolean {
 		return !this.variant.has("points") && !this._customShader?.position;
@@ -107,11 +117,16 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		if (writesGBuffer(builder) && !this.variant.has("behindAll")) {
 			writeVelocity(this.variant);
 		}
+		this.moveVertices(builder);
+		return asNode(tsl.positionLocal);
+	}
+
+	/** What a custom shader does to the positions in the world. */
+	moveVertices(builder: NodeBuilder): void {
 		const moved = this._customShader?.position?.(new ShaderContext(this._customShader, builder, this.variant, true));
 		if (moved) {
 			tsl.positionLocal.assign(flipZ(moved));
 		}
-		return asNode(tsl.positionLocal);
 	}
 
 	/** What is behind everything is projected onto the far plane: neither its own distance nor that plane cut anything off. */
@@ -152,7 +167,12 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		}
 		const textures = new SurfaceTextures(variant, builder, true);
 		readers.set(builder, textures);
-		tsl.diffuseColor.assign(this._customShader ? this.customColor(this._customShader, textures, builder) : surfaceColor(variant, textures));
+		tsl.diffuseColor.assign(this.readColor(textures, builder));
+	}
+
+	/** Colour and transparency, before any light. What is cut out is discarded. */
+	readColor(textures: SurfaceTextures, builder: NodeBuilder): Value {
+		return this._customShader ? this.customColor(this._customShader, textures, builder) : surfaceColor(this.variant, textures);
 	}
 
 	private shaderContext(builder: NodeBuilder): ShaderContext {

@@ -141,8 +141,8 @@ export class SurfaceReader {
 		return source.level !== 1 || uv.some((value, index) => Math.abs(value - identity[index]!) > 1e-6);
 	}
 
-	/** What the surface reflects: an environment map, or a flat texture. */
-	reflection(source: BaseTexture | null, color: Color3, strength: number, isSrgb: boolean): void {
+	/** What the surface reflects: an environment map, or a flat texture. Only one of its own can make it a piece of the sky. */
+	reflection(source: BaseTexture | null, color: Color3, strength: number, isSrgb: boolean, isOwn = true): void {
 		const { look, variant, state } = this;
 		const index = slots.indexOf("reflection");
 		const texture = source && look.texturesEnabled && !source.loadingError ? this.textures.get(source, true) : null;
@@ -161,7 +161,7 @@ export class SurfaceReader {
 			return;
 		}
 		const { rotationY = 0, invertZ = false } = source as { rotationY?: number; invertZ?: boolean };
-		const isSky = source.coordinatesMode === 5; // BaseTexture.SKYBOX_MODE
+		const isSky = isOwn && source.coordinatesMode === 5; // BaseTexture.SKYBOX_MODE
 		variant.set(isSky ? "skybox" : "environment", true);
 		state.textures[index] = isSky ? texture : null;
 		const blurred = this.environmentMaps.get(texture as Texture);

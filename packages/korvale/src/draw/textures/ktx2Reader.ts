@@ -1,7 +1,7 @@
 import { type CompressedTexture, NoColorSpace, SRGBColorSpace, type Texture } from "three/webgpu";
 import { TellProblem } from "../../misc/problems.ts";
 import type { BaseTexture } from "../../textures/index.ts";
-import { setWrapping } from "./makeTexture.ts";
+import { setFilters, setWrapping } from "./makeTexture.ts";
 
 type Loader = import("three/addons/loaders/KTX2Loader.js").KTX2Loader;
 
@@ -31,6 +31,7 @@ export class Ktx2Reader {
 		const texture = this.unpacked.get(bytes)?.texture?.clone() ?? null;
 		if (texture) {
 			setWrapping(texture, source);
+			setFilters(texture, source, texture.mipmaps.length > 1);
 			texture.colorSpace = isColor ? SRGBColorSpace : NoColorSpace;
 			texture.needsUpdate = true;
 		}

@@ -86,6 +86,13 @@ export interface TextureLimits {
 	maxSize: number;
 }
 
+export function setFilters(texture: Texture, { samplingMode }: BaseTexture, hasMipmaps: boolean): void {
+	const isNearest = samplingMode === 1; // BaseTexture.NEAREST_SAMPLINGMODE
+	texture.magFilter = isNearest ? NearestFilter : LinearFilter;
+	// Not the plain nearest one: WebGPU would build shaders that can't filter any other texture later on.
+	texture.minFilter = isNearest ? NearestMipmapNearestFilter : hasMipmaps && samplingMode !== 2 ? LinearMipmapLinearFilter : LinearFilter;
+}
+
 /** `isColor`: the values are sRGB, to be read as linear ones. */
 export function makeTexture(
 	data: TextureData,
@@ -99,20 +106,13 @@ export function makeTexture(
 	}
 	const canMakeMipmaps = data.kind === "image" || (data.kind === "pixels" && data.format === "byte");
 	const hasMipmaps = data.kind === "compressed" ? data.mipmaps.length > 1 : canMakeMipmaps && !(source as { noMipmap?: boolean }).noMipmap;
-	const isNearest = source.samplingMode === 1; // BaseTexture.NEAREST_SAMPLINGMODE
 	texture.flipY = false;
 	setWrapping(texture, source);
 	if (data.kind === "panorama") {
 		texture.wrapS = RepeatWrapping;
 		texture.wrapT = ClampToEdgeWrapping;
 	}
-	texture.magFilter = isNearest ? NearestFilter : LinearFilter;
-	// Not the plain nearest one: WebGPU would build shaders that can't filter any other texture later on.
-	texture.minFilter = isNearest
-		? NearestMipmapNearestFilter
-		: hasMipmaps && source.samplingMode !== 2
-			? LinearMipmapLinearFilter
-			: LinearFilter;
+	setFilters(texture, source, hasMipmaps);
 	texture.generateMipmaps = canMakeMipmaps && texture.minFilter === LinearMipmapLinearFilter;
 	texture.anisotropy = texture.minFilter === LinearMipmapLinearFilter ? anisotropy : 1;
 	texture.colorSpace = isColor && data.kind !== "panorama" ? SRGBColorSpace : NoColorSpace;

@@ -39,6 +39,9 @@ const maxTextures = 13;
 /** The same for WebGPU, with a shadow of one light and an environment map. Each further shadow needs some more. */
 const maxTexturesEverywhere = 9;
 
+/** They have an effect without any wire that leads on. */
+const ends = ["FragmentOutputBlock", "VertexOutputBlock", "DiscardBlock"];
+
 /** The blocks that affect an output. All others have no effect on performance. */
 function findUsedBlocks(blocks: readonly NodeMaterialBlock[]): NodeMaterialBlock[] {
 	const found = new Set<NodeMaterialBlock>();
@@ -50,8 +53,8 @@ function findUsedBlocks(blocks: readonly NodeMaterialBlock[]): NodeMaterialBlock
 			}
 		}
 	};
-	for (const kind of ["FragmentOutputBlock", "VertexOutputBlock"]) {
-		visit(blocks.find((block) => block.getClassName() === kind));
+	for (const block of blocks.filter((block) => ends.includes(block.getClassName()))) {
+		visit(block);
 	}
 	return blocks.filter((block) => found.has(block));
 }
@@ -119,7 +122,7 @@ function makeCustomShader(parts: readonly Part[]): CustomShader {
 	const kinds = parts.some(({ kind }) => kind === "PBRLightBlock") ? physicalKinds : valueKinds;
 	for (const [index, { kind, type, source }] of parts.entries()) {
 		if (kind === "TextureBlock" || kind === "ImageSourceBlock") {
-			textures[index] = feeds(parts, index, "NormalMapBlock") ? "normalMap" : "color";
+			textures[index] = findContent(parts, index);
 		} else if (kind === "InputBlock" && source === "time") {
 			values["time"] = "number";
 		} else if (kind === "InputBlock" && source === null) {
@@ -132,7 +135,8 @@ function makeCustomShader(parts: readonly Part[]): CustomShader {
 		throw new GraphError("it has no block that gives the colour of a pixel");
 	}
 	// Unconnected blocks have no effect.
-	const used = [...findUsed(parts, [output])];
+	const discards = parts.filter(({ kind }) => kind === "DiscardBlock");
+	const used = [...findUsed(parts, [output, ...discards])];
 	const uses = (...kinds: string[]) => used.some(({ kind }) => kinds.includes(kind));
 	const lit = used.filter(({ kind }) => lights.includes(kind));
 	const alpha = (reader: GraphReader, { tsl }: ShaderContext) =>
@@ -147,10 +151,15 @@ function makeCustomShader(parts: readonly Part[]): CustomShader {
 		usesTransmission: uses("RefractionBlock"),
 		color(context) {
 			const reader = new GraphReader(parts, context);
+			for (const discard of discards) {
+				reader.run(discard);
+			}
 			return context.tsl.vec4(lit.length > 0 ? context.tsl.vec3(1, 1, 1) : color(reader, context), alpha(reader, context));
 		},
 		...(lit.length > 0 && lightUp(parts, lit, color)),
+		...(discards.length > 0 && { discards: true }),
 		...(vertexOutput?.inputs["position"] && {
+			movesShadows: true,
 			position: (context: ShaderContext) => new GraphReader(parts, context).input(vertexOutput, "position")!,
 		}),
 	};
@@ -190,8 +199,41 @@ function lightUp(
 	};
 }
 
-const feeds = (parts: readonly Part[], index: number, kind: string) =>
-	parts.some((part) => part.kind === kind && Object.values(part.inputs).some(([from]) => from === index));
+/** Inputs that take numbers, though a colour could be connected. */
+const numberInputs: Record<string, readonly string[]> = {
+	FragmentOutputBlock: ["a"],
+	VertexOutputBlock: ["position"],
+	LightBlock: ["normal"],
+	PBRLightBlock: ["normal", "metallic", "roughness"],
+	TextureBlock: ["uv"],
+	ImageSourceBlock: ["uv"],
+	ReflectionBlock: ["direction", "roughness"],
+	RefractionBlock: ["direction", "roughness"],
+};
+
+/** What a texture holds, by where its wires end. One that leads to a colour, too, such as a mask that mixes two, holds colours. */
+function findContent(parts: readonly Part[], texture: number): ShaderTextureType {
+	const found = new Set<ShaderTextureType>();
+	const visited = new Set<number>();
+	const visit = (index: number) => {
+		for (const [next, { kind, inputs }] of visited.has(index) ? [] : parts.entries()) {
+			for (const [name] of Object.entries(inputs).filter(([, [from]]) => from === index)) {
+				if (kind === "NormalMapBlock") {
+					found.add("normalMap");
+				} else if (numberInputs[kind]?.includes(name)) {
+					found.add("numbers");
+				} else if (kind === "FragmentOutputBlock") {
+					found.add("color");
+				} else {
+					visit(next);
+				}
+			}
+		}
+		visited.add(index);
+	};
+	visit(texture);
+	return (["color", "normalMap"] as const).find((content) => found.has(content)) ?? "numbers";
+}
 
 function resize(value: Value, size: PlugType, { tsl: { float, vec2, vec3, vec4 } }: ShaderContext): Value {
 	const make = { number: float, vector2: vec2, vector3: vec3, vector4: vec4, any: null, matrix: null }[size];
@@ -208,6 +250,11 @@ class GraphReader {
 		/** The reflected light of a light block's layer. White before any light is evaluated. */
 		private readonly _lightOf: (part: Part) => Value = () => _context.tsl.vec3(1, 1, 1),
 	) {}
+
+	/** For what a block does, not what it gives. */
+	run(part: Part): void {
+		this._outputs(this._parts.indexOf(part));
+	}
 
 	/** Converted to the size that the block expects. */
 	input({ kind, inputs }: Part, name: string): Value | undefined {

@@ -157,3 +157,27 @@ test.each([
 		expect.objectContaining({ block: graph.attachedBlocks[most], message: expect.stringContaining(message) }),
 	);
 });
+
+test.each<[holds: string, via: string | null, end: string, input: string]>([
+	["color", null, "FragmentOutputBlock", "rgb"],
+	["numbers", null, "PBRLightBlock", "roughness"],
+	["numbers", "MultiplyBlock", "PBRLightBlock", "metallic"],
+	["color", "MultiplyBlock", "PBRLightBlock", "color"],
+	["normalMap", "MultiplyBlock", "NormalMapBlock", "color"],
+	["numbers", null, "DiscardBlock", "value"],
+])("a texture holds %s if it leads through %s to %s, %s", (holds, via, end, input) => {
+	const texture = new NodeMaterialBlock("TextureBlock");
+	const last = new NodeMaterialBlock(end);
+	const output = end === "FragmentOutputBlock" ? last : new NodeMaterialBlock("FragmentOutputBlock");
+	const middle = via ? new NodeMaterialBlock(via).connect("left", texture, "rgb") : null;
+	last.connect(input, ...((middle ? [middle] : [texture, "rgb"]) as [NodeMaterialBlock, string?]));
+	const light = new NodeMaterialBlock("PBRLightBlock");
+	if (end === "NormalMapBlock") {
+		output.connect("rgb", light.connect("normal", last));
+	} else if (end === "PBRLightBlock") {
+		output.connect("rgb", last);
+	}
+	graph.attachedBlocks = [texture, output, last, light, ...(middle ? [middle] : [])];
+	graph.build();
+	expect(Object.values(graph.customShader!.textures)).toEqual([holds]);
+});

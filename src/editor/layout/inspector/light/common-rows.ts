@@ -1,7 +1,8 @@
 import { type DirectionalLight, Light, type PointLight, type SpotLight, type Vector3 } from "korvale";
 import type { EditorWindow } from "../../../editor-window.ts";
-import type { Row } from "../../../fields/row-kinds.ts";
+import { on, type Row } from "../../../fields/row-kinds.ts";
 import { nameRow, typeRow } from "../common-rows.ts";
+import { Brightness } from "./brightness.ts";
 
 // Rows that several kinds of light have.
 
@@ -46,6 +47,20 @@ export const rangeRow: Row<PointLight | SpotLight> = {
 };
 
 export const physicalRows: Row<PointLight | SpotLight | DirectionalLight>[] = [
-	{ kind: "list", label: "Intensity Mode", property: "intensityMode", items: intensityModes },
+	on(
+		(light: Light) => new Brightness(light),
+		[
+			{
+				kind: "list",
+				label: "Intensity Mode",
+				property: "unit",
+				items: intensityModes,
+				convert: (brightness) => ({
+					show: ({ intensityMode }: Brightness["unit"]) => intensityMode,
+					store: (mode: number) => brightness.withMode(mode),
+				}),
+			},
+		],
+	),
 	{ kind: "number", label: "Radius", property: "radius" },
 ];

@@ -32,7 +32,7 @@ export class ChromaticAberration {
 
 	show({ chromaticAberrationEnabled, chromaticAberration }: DefaultRenderingPipeline, composer: EffectComposer): void {
 		const { aberrationAmount, radialIntensity, direction, centerPosition } = chromaticAberration;
-		const amount = chromaticAberrationEnabled ? aberrationAmount : 0;
+		const amount = chromaticAberrationEnabled ? aberrationAmount * composer.pixelSize : 0;
 		const length = Math.hypot(direction.x, direction.y) || 1;
 		this.amount.set(amount / composer.width, amount / composer.height, radialIntensity, 0);
 		// Texture coordinates count from the top.

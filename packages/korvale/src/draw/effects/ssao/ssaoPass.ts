@@ -1,6 +1,7 @@
 import { Vector4 } from "three/webgpu";
 import type { SSAO2RenderingPipeline } from "../../../postProcesses/index.ts";
 import { isUnlit, readNormal } from "../../gbuffer/gbuffer.ts";
+import { fogTransmittance } from "../../surface/finishColor.ts";
 import { tsl, type Value } from "../../tsl.ts";
 import { clipToUv, distanceAt, toClipSpace, viewPositionAt } from "../depth.ts";
 import { ditherNoise } from "../ditherNoise.ts";
@@ -42,7 +43,8 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 		this.blur = new FullScreenPass("blurOcclusion", () => vec4(this.blurOcclusion(blurring, direction), 0, 0, 1));
 		this.darken = new FullScreenPass("darken", () => {
 			const color = linearIfDrawn(this.color, this.isDrawn).toVar();
-			return vec4(color.rgb.mul(this.blurOcclusion(blurring, direction)), color.a);
+			const light = tsl.mix(1, this.blurOcclusion(blurring, direction), fogTransmittance(distanceAt(passUv)));
+			return vec4(color.rgb.mul(light), color.a);
 		});
 	}
 

@@ -89,9 +89,9 @@ export class SsrPass implements EffectPass<SSRRenderingPipeline> {
 		}
 	}
 
-	private setValues(effect: SSRRenderingPipeline, { width, height, view }: EffectComposer): void {
+	private setValues(effect: SSRRenderingPipeline, { width, height, view, pixelSize }: EffectComposer): void {
 		this.size.values.set(width, height, bit(view.context.look.environment === null), 0);
-		this.pace.values.set(Math.max(effect.step, 0.25), Math.min(effect.maxSteps, maxSteps), effect.selfCollisionNumSkip, 0);
+		this.pace.values.set(Math.max(effect.step, 0.25) * pixelSize, Math.min(effect.maxSteps, maxSteps), effect.selfCollisionNumSkip, 0);
 		this.reach.values.set(Math.max(effect.maxDistance, 1e-3), effect.thickness, effect.reflectivityThreshold, 0);
 		this.search.values.set(
 			bit(effect.clipToFrustum),

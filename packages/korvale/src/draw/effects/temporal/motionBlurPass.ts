@@ -10,7 +10,7 @@ import { cameraVelocity } from "./cameraVelocity.ts";
 
 const { vec2, vec4, float, int } = tsl;
 
-/** Width and height of a tile in pixels. Nothing smears farther than over the next one. */
+/** Width and height of a tile in pixels; see `EffectComposer.pixelSize`. Nothing smears farther than over the next one. */
 const tile = 32;
 const maxSamples = 128;
 
@@ -21,7 +21,7 @@ const maxSamples = 128;
 export class MotionBlurPass implements EffectPass<MotionBlurPostProcess> {
 	readonly readsGBuffer = true;
 	readonly usesVelocity = true;
-	/** Width and height in pixels, strength, 1 when the velocity of objects counts. */
+	/** Width and height in these pixels, strength, 1 when the velocity of objects counts. */
 	private readonly values = new Vector4();
 	private readonly samples = tsl.uniform(0, "int");
 	private readonly velocityNormal = inputTexture();
@@ -52,16 +52,18 @@ export class MotionBlurPass implements EffectPass<MotionBlurPostProcess> {
 		if (samples < 1 || effect.motionStrength === 0) {
 			return;
 		}
-		const strength = effect.motionStrength * composer.view.scene.shutter;
-		this.values.set(composer.width, composer.height, strength, effect.isObjectBased ? 1 : 0);
+		const { width, height, pixelSize, view } = composer;
+		const tileScale = 1 / (tile * pixelSize);
+		const strength = effect.motionStrength * view.scene.shutter;
+		this.values.set(width / pixelSize, height / pixelSize, strength, effect.isObjectBased ? 1 : 0);
 		this.samples.value = samples;
 		this.velocityNormal.value = composer.gbuffer.velocityNormal;
 		this.color.value = composer.color;
 		const moved = composer.render(this.find, composer.lend());
 		this.moved.value = moved.texture;
-		const tiles = composer.render(this.blur, composer.lend(1 / tile));
+		const tiles = composer.render(this.blur, composer.lend(tileScale));
 		this.tiles.value = tiles.texture;
-		const around = composer.render(this.spread, composer.lend(1 / tile));
+		const around = composer.render(this.spread, composer.lend(tileScale));
 		this.tiles.value = around.texture;
 		composer.apply(this.smear);
 		for (const target of [moved, tiles, around]) {
