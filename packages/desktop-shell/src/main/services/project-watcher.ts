@@ -52,10 +52,12 @@ function listenTo(project: string, listener: Listener): () => void {
 /** Some editors save a file by replacing it, which takes a moment. */
 const usualDelay = 100;
 
+const folder = "folder";
+
 /** Tells what has happened to the entries below a path, by what was there before. */
 class Entries {
-	/** Path → whether it is a folder. */
-	private readonly known = new Map<string, boolean>();
+	/** Path → the state of the file, or `folder`. */
+	private readonly known = new Map<string, string>();
 	private readonly timers = new Map<string, NodeJS.Timeout>();
 
 	constructor(
@@ -84,9 +86,12 @@ class Entries {
 			this.forget(path);
 			return;
 		}
-		const [isNew, isFolder] = [!this.known.has(path), stats.isDirectory()];
-		this.known.set(path, isFolder);
-		if (!isStart && (isNew || !isFolder)) {
+		const isFolder = stats.isDirectory();
+		const state = isFolder ? folder : `${stats.size} ${stats.mtimeMs}`;
+		const previous = this.known.get(path);
+		const isNew = previous === undefined;
+		this.known.set(path, state);
+		if (!isStart && previous !== state) {
 			this.tell(isFolder ? "addDir" : isNew ? "add" : "change", path);
 		}
 		if (isFolder && isNew && (path === this.root || this.options.recursive)) {
@@ -97,9 +102,9 @@ class Entries {
 	}
 
 	private forget(path: string): void {
-		for (const [entry, isFolder] of [...this.known].filter(([entry]) => entry === path || isBelow(path, entry))) {
+		for (const [entry, state] of [...this.known].filter(([entry]) => entry === path || isBelow(path, entry))) {
 			this.known.delete(entry);
-			this.tell(isFolder ? "unlinkDir" : "unlink", entry);
+			this.tell(state === folder ? "unlinkDir" : "unlink", entry);
 		}
 	}
 
