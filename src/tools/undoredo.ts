@@ -87,13 +87,23 @@ export const onRedoObservable = new Observable<void>();
 let cursor = -1;
 let isRecording = true;
 
+/** States name entries by numbers, since an entry keeps everything in memory that it could bring back. */
+const numbers = new WeakMap<UndoRedoConfiguration, number>();
+let lastNumber = 0;
+
+function getNumber(entry: UndoRedoConfiguration): number {
+	const number = numbers.get(entry) ?? ++lastNumber;
+	numbers.set(entry, number);
+	return number;
+}
+
 /** Stands for the state before the oldest entry. */
-let beginning: object = {};
+let beginning = 0;
 /** Counts edits that are no step of the history. */
 let otherEdits = 0;
 
 /** Two states are equal if the scene wasn't edited between them, or all edits were undone. */
-export type EditState = readonly [newestStep: object, otherEdits: number];
+export type EditState = readonly [newestStep: number, otherEdits: number];
 
 /** Something that the user does for a while, such as flying a camera, and that is one undo step. */
 export interface Gesture {
@@ -126,7 +136,7 @@ export function getEditState(): EditState {
 
 function readEditState(): EditState {
 	const newest = stack.findLast((entry, index) => index <= cursor && !entry.isAside && !undone.has(entry));
-	return [newest ?? beginning, otherEdits];
+	return [newest ? getNumber(newest) : beginning, otherEdits];
 }
 
 let saved = getEditState();
@@ -170,15 +180,17 @@ function record(entry: UndoRedoConfiguration): void {
 	for (const lost of stack.splice(cursor + 1, entry.keepsRedo ? 0 : Infinity, entry)) {
 		lost.onLost?.();
 	}
+	let oldest: UndoRedoConfiguration[] = [];
 	if (stack.length > maxHistory && countSteps() > maxHistory) {
 		const end = stack.findIndex((later) => later !== stack[0] && !isSameBatch(later, stack[0]));
-		const oldest = stack.splice(0, end);
-		beginning = oldest.findLast(({ isAside }) => !isAside) ?? beginning;
-		for (const final of oldest.filter((step) => !undone.has(step))) {
-			final.onFinal?.();
-		}
+		oldest = stack.splice(0, end);
+		const last = oldest.findLast(({ isAside }) => !isAside);
+		beginning = last ? getNumber(last) : beginning;
 	}
 	cursor = stack.indexOf(entry);
+	for (const final of oldest.filter((step) => !undone.has(step))) {
+		final.onFinal?.();
+	}
 }
 
 /** An edit that fails leaves no trace in the history; the error reaches the caller. */
@@ -280,7 +292,7 @@ export function clearUndoRedo(): void {
 	endGesture();
 	const lost = stack.splice(0);
 	cursor = -1;
-	beginning = {};
+	beginning = ++lastNumber;
 	saved = getEditState();
 	for (const entry of lost) {
 		entry.onLost?.();

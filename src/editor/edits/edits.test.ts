@@ -1,3 +1,5 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import {
 	Animation,
 	AnimationGroup,
@@ -36,6 +38,9 @@ import { renameObject } from "./rename.ts";
 import { setNewParentForGraphSelectedNodes } from "./reparent.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+
+setFlagsFromString("--expose-gc");
+const collectGarbage = runInNewContext("gc") as () => void;
 
 let window: SelectingEditor;
 
@@ -165,30 +170,37 @@ test("a removed mesh takes along what serves it alone, and undo brings all of it
 	expect(body.instances).toEqual([instance]);
 });
 
-test("what was removed is gone from memory once its undo has left the history, without what something else uses", () => {
+test("what was removed is gone from memory once its undo has left the history, without what something else uses", async () => {
 	const { scene, editor } = window;
 	const shared = new StandardMaterial("shared", scene);
 	createBox("other").material = shared;
 	const count = () => [scene.meshes, scene.geometries, scene.materials, scene.textures].map(({ length }) => length);
 	const before = count();
-	const boxes = Array.from({ length: 20 }, (_, index) => createBox(`box ${index}`));
-	for (const box of boxes) {
+	const bringAndRemove = (index: number) => {
+		const box = createBox(`box ${index}`);
 		const material = new StandardMaterial("own", scene);
 		material.diffuseTexture = new Texture(null, scene);
 		box.material = material;
 		createBox("part", box).material = shared;
 		window.select(box);
 		removeNodes(editor);
-	}
+		window.select();
+		return [box, material, material.diffuseTexture].map((object) => new WeakRef<object>(object));
+	};
+	const remains = Array.from({ length: 20 }, (_, index) => bringAndRemove(index)).flat();
+	const countRemains = async () => {
+		// A weak reference holds its object until the present task has ended.
+		await new Promise((resolve) => setTimeout(resolve, 10));
+		collectGarbage();
+		return remains.filter((reference) => reference.deref()).length;
+	};
 	for (let step = 0; step < 199; step++) {
 		renameObject(shared, `${step}`);
 	}
-	undo();
-	expect(boxes.filter((box) => box.isDisposed())).toHaveLength(19);
-	renameObject(shared, "once");
-	renameObject(shared, "twice");
+	expect(await countRemains()).toBe(3); // the last removal can still be undone
+	renameObject(shared, "at last");
+	expect(await countRemains()).toBe(0);
 	expect(count()).toEqual(before);
-	expect(boxes.every((box) => box.isDisposed())).toBe(true);
 });
 
 test("after removing a mesh, users are told that its instances elsewhere were removed, too", () => {

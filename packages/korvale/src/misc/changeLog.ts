@@ -2,18 +2,18 @@
 const maxChanges = 200;
 
 /** A list of the latest changes. Each reader remembers the index up to which it has read. */
-export class ChangeLog<T> {
-	private _changed: T[] = [];
+export class ChangeLog<T extends object> {
+	/** Weak, as some are disposed by now. */
+	private _changed: WeakRef<T>[] = [];
 	private _forgotten = 0;
 
 	add(element: T): void {
 		if (this._changed.length === maxChanges) {
 			this.forget();
 		}
-		this._changed.push(element);
+		this._changed.push(new WeakRef(element));
 	}
 
-	/** Changed objects may be disposed, but stay in memory while they are in this list. */
 	forget(): void {
 		this._forgotten = this.end;
 		this._changed = [];
@@ -26,6 +26,6 @@ export class ChangeLog<T> {
 
 	/** Null when the changes since that index are no longer complete. */
 	since(index: number): T[] | null {
-		return index < this._forgotten ? null : this._changed.slice(index - this._forgotten);
+		return index < this._forgotten ? null : this._changed.slice(index - this._forgotten).flatMap((element) => element.deref() ?? []);
 	}
 }

@@ -147,19 +147,17 @@ describe("files", () => {
 });
 
 test("a reader of changes gets those that it has missed, unless they are too many", () => {
-	const log = new ChangeLog<number>();
-	log.add(1);
+	const log = new ChangeLog<{ number: number }>();
+	const changes = Array.from({ length: 1000 }, (_, number) => ({ number }));
+	log.add(changes[1]!);
 	const index = log.end;
 	expect(log.since(index)).toEqual([]);
-	log.add(2);
-	log.add(3);
-	expect([log.since(0), log.since(index)]).toEqual([
-		[1, 2, 3],
-		[2, 3],
-	]);
-	for (let count = 0; count < 1000; count++) {
-		log.add(count);
+	log.add(changes[2]!);
+	log.add(changes[3]!);
+	expect([log.since(0), log.since(index)]).toEqual([changes.slice(1, 4), changes.slice(2, 4)]);
+	for (const change of changes) {
+		log.add(change);
 	}
 	expect(log.since(index)).toBeNull();
-	expect(log.since(log.end - 1)).toEqual([999]);
+	expect(log.since(log.end - 1)).toEqual([changes[999]]);
 });
