@@ -1,6 +1,10 @@
 import { files, paths } from "desktop-shell/page";
 import { listFiles } from "./list-files.ts";
 
+/** The folders of all scenes, wherever they lie in the project. Nothing below them is looked at. */
+export const listSceneFolders = (projectFolder: string): Promise<string[]> =>
+	files.glob("**/*.scene", { cwd: projectFolder, ignore: ["**/node_modules/**", "**/*.scene/*"], absolute: true });
+
 /** All scenes of a project. `leftOut` are those that the user has excluded from the game. */
 export async function findScenes(projectFolder: string): Promise<{ scenes: string[]; leftOut: string[] }> {
 	const assets = paths.join(projectFolder, "assets");

@@ -1,4 +1,4 @@
-import { files, paths } from "desktop-shell/page";
+import { paths } from "desktop-shell/page";
 import type { Material, PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isSame, merge, nameValues } from "../kinds/files/merge/merge.ts";
@@ -9,6 +9,7 @@ import { withLineEndsOf } from "../tools/line-ends.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { readWithoutPreview } from "../tools/scene/animation-preview.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
+import { listSceneFolders } from "./find-scenes.ts";
 import { noteKeptLooks } from "./kept-looks.ts";
 import type { MovedPath } from "./moves/rewrite/replace-paths.ts";
 import { listFormerNumbers, readAnew, readNumberedFiles, whileNumberedFilesRest } from "./numbered-files.ts";
@@ -160,7 +161,7 @@ async function writeEditedMaterials(editor: EditorWindow, scene: Scene, projectP
 export async function describeNewLooks(scene: Scene, projectPath: string): Promise<string | undefined> {
 	const { newLooks } = getSceneFiles(scene);
 	const names = [...newLooks].flatMap(([name, isTold]) => (isTold ? [] : `"${paths.basename(name)}"`));
-	if (names.length === 0 || (await files.glob("**/*.scene", { cwd: projectPath, ignore: ["**/node_modules/**"] })).length < 2) {
+	if (names.length === 0 || (await listSceneFolders(projectPath)).length < 2) {
 		return undefined;
 	}
 	for (const name of newLooks.keys()) {

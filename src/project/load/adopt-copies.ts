@@ -1,4 +1,5 @@
-import { files, paths } from "desktop-shell/page";
+import { paths } from "desktop-shell/page";
+import { listSceneFolders } from "../find-scenes.ts";
 import { readNumberedFiles, separate, whileNumberedFilesRest } from "../numbered-files.ts";
 import { renumberScene } from "../renumber-scene.ts";
 
@@ -8,9 +9,7 @@ import { renumberScene } from "../renumber-scene.ts";
  * write the scene that they show, and there may be many.
  */
 export async function adoptCopies(projectPath: string, scenePath: string): Promise<void> {
-	const scenes = (await files.glob("**/*.scene", { cwd: projectPath, ignore: ["**/node_modules/**"] })).map((name) =>
-		paths.join(projectPath, name),
-	);
+	const scenes = await listSceneFolders(projectPath);
 	const twins = new Set(scenes.filter((path) => path !== scenePath && paths.basename(path) === paths.basename(scenePath)));
 	if (twins.size === 0) {
 		return;

@@ -5,7 +5,15 @@ import { expect, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
-import { findMovedPaths, listRecordedMoves, recallMoves, recordMoves, withMovesLock } from "./asset-moves.ts";
+import {
+	findAllMovedPaths,
+	findMovedPaths,
+	forgetMoves,
+	listRecordedMoves,
+	recallMoves,
+	recordMoves,
+	withMovesLock,
+} from "./asset-moves.ts";
 import { finishMoves } from "./rewrite-references.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -34,6 +42,16 @@ test("the old path of an asset leads to where it was moved last, also if it was 
 	await move("c.png", "a.png");
 	expect([await find("a.png"), await find("b.png"), await find("c.png")]).toEqual(["a.png", "a.png", "a.png"]);
 	expect(await find("constructor")).toBe("constructor");
+});
+
+test("of the moves that are finished, the newest are remembered", async () => {
+	for (const batch of [0, 1, 2]) {
+		const names = Array.from({ length: 2000 }, (_, index) => [`assets/${batch}/${index}`, `assets/new/${batch}/${index}`] as const);
+		await recordMoves(project(), new Map(names), async () => []);
+		await forgetMoves(project(), new Map(names));
+	}
+	const moved = new Map(await findAllMovedPaths(project()));
+	expect([moved.size, moved.get("assets/0/1"), moved.get("assets/2/1")]).toEqual([5000, undefined, "assets/new/2/1"]);
 });
 
 test("an old name means the file that has it by now", async () => {

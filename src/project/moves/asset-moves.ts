@@ -36,6 +36,8 @@ async function readLines(projectFolder: string): Promise<Lines> {
 
 /** Moves after which all references were updated. What comes back from the trash or a backup may still name the old paths. */
 const finishedNote = "finished-moves";
+/** The newest. With those of years, each opening would take longer than the last. */
+const maxFinished = 5000;
 
 const readFinished = async (projectFolder: string): Promise<Lines> =>
 	new Map(Object.entries((await readNote<Record<string, string>>(projectFolder, finishedNote)) ?? {}));
@@ -88,7 +90,8 @@ export function forgetMoves(projectFolder: string, moves: Lines): Promise<void> 
 	return withMovesLock(projectFolder, async () => {
 		const lines = [...(await readLines(projectFolder))];
 		if (lines.every(([oldPath, newPath]) => moves.get(oldPath) === newPath)) {
-			await noteFinished(projectFolder, new Map([...(await readFinished(projectFolder)), ...lines]));
+			const finished = [...new Map([...(await readFinished(projectFolder)), ...lines])];
+			await noteFinished(projectFolder, new Map(finished.slice(-maxFinished)));
 			await writeLines(projectFolder, new Map());
 		}
 	});

@@ -6,6 +6,7 @@ import { projectConfiguration } from "../../tools/project-root.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { getExportedName, removeExportedScene } from "../export/exported-scene.ts";
+import { listSceneFolders } from "../find-scenes.ts";
 import { saveProjectConfiguration } from "../save/project-file.ts";
 import { holdSaves } from "../save/save.ts";
 import { whileUnused } from "../scene-lock.ts";
@@ -186,7 +187,7 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 	for (const [oldPath, newPath] of movedScenes) {
 		try {
 			await moveSceneView(projectFolder, paths.join(projectFolder, oldPath), paths.join(projectFolder, newPath));
-			const scenes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });
+			const scenes = await listSceneFolders(projectFolder);
 			// With other capitals, it needs another file.
 			const isOther = (scene: string) =>
 				getExportedName(newPath) === getExportedName(oldPath) || scene !== paths.join(projectFolder, newPath);

@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { showSaveQuestion } from "../../ui/dialog.tsx";
+import { listSceneFolders } from "../find-scenes.ts";
 import { mergeConflicts } from "../git/merge-conflicts.ts";
 import { followInWindow } from "../moves/follow-in-window.ts";
 import { followNamed } from "../moves/follow-others.ts";
@@ -53,7 +54,7 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
  * of them.
  */
 async function findSceneWith(names: ReadonlySet<string>, projectFolder: string, except: string): Promise<string | null> {
-	const scenes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });
+	const scenes = await listSceneFolders(projectFolder);
 	const toName = (path: string) => paths.relative(projectFolder, path);
 	const renamed = scenes.find((path) => listFormerPaths(toName(path)).includes(toName(except)));
 	if (renamed) {
