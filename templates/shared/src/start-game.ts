@@ -11,7 +11,8 @@ import { scriptsMap } from "./scripts";
  * `site` is the folder of the website, for pages that have further ones above them.
  */
 export function startGame(canvas: HTMLCanvasElement, sceneName: string, site = "./"): () => void {
-	const engine = new Engine(canvas, { antialias: true, audioEngine: true, adaptToDeviceRatio: true });
+	// Phones with three pixels per point would draw more than twice as many, which nobody sees.
+	const engine = new Engine(canvas, { antialias: true, audioEngine: true, adaptToDeviceRatio: true, limitDeviceRatio: 2 });
 	// A hidden page only gets one frame a second, in which scripts would move things through walls. Leave this out of online games: a
 	// host who changes the tab would stop the game for everybody.
 	engine.renderEvenInBackground = false;
