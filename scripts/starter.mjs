@@ -98,6 +98,28 @@ export async function takeTurn(file) {
 	}
 }
 
+/** Milliseconds. */
+const sign = 60_000;
+
+/**
+ * Tells whether an editor runs that was started with this file. If none does, it is this process from now on, which gives a sign each
+ * minute: after a crash, any other program may get its id.
+ */
+export function noteRunning(file) {
+	try {
+		const holder = Number(readFileSync(file, "utf8"));
+		if (holder !== process.pid && isAlive(holder) && statSync(file).mtimeMs > Date.now() - 3 * sign) {
+			return true;
+		}
+	} catch {
+		// This is the first start.
+	}
+	const note = () => canWrite(dirname(file)) && writeFileSync(file, String(process.pid));
+	note();
+	setInterval(note, sign).unref();
+	return false;
+}
+
 /** A start that was killed leaves its file behind. After a restart of the computer or container, another process may have its id. */
 function isHeld(file) {
 	try {

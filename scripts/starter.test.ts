@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 // @ts-expect-error: scripts have no types
-import { endWithStarter, takeTurn } from "./starter.mjs";
+import { endWithStarter, noteRunning, takeTurn } from "./starter.mjs";
 
 vi.mock(import("node:fs"), async (getOriginal) => {
 	const original = await getOriginal();
@@ -60,6 +60,20 @@ test.each([
 	const end = await takeTurn(file);
 	expect(statSync(file).mtimeMs / 1000).toBeGreaterThan(time + 1);
 	end();
+});
+
+test.each([
+	["runs", process.ppid, 0, true],
+	["was ended long ago, and whose id another program has", process.ppid, 600, false],
+	["has crashed", spawnSync("true").pid, 0, false],
+])("a start knows an editor that %s", (_, id, age, isRunning) => {
+	const folder = mkdtempSync(join(tmpdir(), "starts-"));
+	onTestFinished(() => rmSync(folder, { recursive: true }));
+	const file = join(folder, ".running");
+	writeFileSync(file, String(id));
+	utimesSync(file, Date.now() / 1000 - age, Date.now() / 1000 - age);
+	expect(noteRunning(file)).toBe(isRunning);
+	expect(Number(readFileSync(file, "utf8"))).toBe(isRunning ? id : process.pid);
 });
 
 test("nobody waits for what a killed start has left in a folder that can't be changed", async () => {

@@ -162,9 +162,10 @@ function provideElectron(folder: string) {
 
 /** Also looks at each game and builds it, which takes minutes more. */
 const isThorough = Boolean(process.env.ALL_TEMPLATES);
+const timeout = isThorough ? 1_800_000 : 900_000;
 
 // Half a gigabyte of packages: not at each run. tests/new-project.test.ts tries one template always.
-test.skipIf(!process.env.CI && !isThorough)("every template runs, with every package manager", { timeout: 900_000 }, async () => {
+test.skipIf(!process.env.CI && !isThorough)("every template runs, with every package manager", { timeout }, async () => {
 	const dashboard = await openDashboard();
 	const { application, page } = dashboard;
 	const managers = join(application.folder, "managers");

@@ -19,6 +19,13 @@ test.each([
 		"the system can't watch more files (on Linux, raise fs.inotify.max_user_watches)",
 	],
 	[
+		"a folder that Windows holds",
+		() => {
+			throw new Error("EPERM: operation not permitted, rename 'C:\\game\\assets\\a.scene' -> 'C:\\game\\assets\\b.scene'");
+		},
+		'another program uses "C:\\game\\assets\\a.scene". End the running game, or close the project and open it again',
+	],
+	[
 		"a full disk behind other words",
 		() => {
 			throw new Error("Nothing was saved: ENOSPC: no space left on device, write");

@@ -29,6 +29,10 @@ export function reasonOf(error: unknown): string {
 		}
 		const describe = Object.hasOwn(words, code) ? words[code]! : undefined;
 		const [from, to = from] = found.split("' -> '");
+		if (code === "EPERM" && call === "rename" && /^[a-z]:/i.test(from)) {
+			// Windows says so of folders that another program watches, as the servers of games do.
+			return `another program uses "${from}". End the running game, or close the project and open it again`;
+		}
 		// Some failures name no file.
 		return describe && (found || describe.length === 0) ? describe(code === "ENOENT" ? from : to) : text;
 	});

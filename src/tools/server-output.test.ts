@@ -31,6 +31,8 @@ test("other addresses are left alone, and a server is ready in any case of lette
 	expect(read("one\n\ntwo\r\n").lastLines).toBe("one\ntwo");
 	expect(read("npm error disk full\nnpm notice\nnpm notice New version!\n").lastLines).toBe("npm error disk full");
 	expect(read("5 of 9\r6 of 9\r\n[##-]\u001b[2K\u001b[1G[###]\u001b[2K\u001b[1Gno space left\n").lastLines).toBe("6 of 9\nno space left");
+	const refusal = ["npm error code ERESOLVE", "npm error Could not resolve swr", ...Array(9).fill("npm error Fix it, or retry")].join("\n");
+	expect(read(`added 3 packages\n${refusal}\n`).lastLines).toBe(refusal);
 	const trace = "    at async start (cli.js:751:9)\n".repeat(5);
 	expect(read(`Error: the project runs already\n${trace}    at async run (cli.js:9:1) {\n  plugin: 'lock'\n}\n`).lastLines).toBe(
 		"Error: the project runs already\n  plugin: 'lock'\n}",

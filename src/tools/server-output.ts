@@ -48,12 +48,11 @@ export class ServerOutput {
  */
 export function getLastLines(output: string): string {
 	const lines = output.replace(toLineStart, "\r").replace(controlSequences, "").split(/\r*\n/);
-	return (
-		lines
-			.map((line) => line.slice(line.lastIndexOf("\r") + 1))
-			// Package managers end by naming their own newer version.
-			.filter((line) => line.trim() && !line.startsWith("npm notice") && !/^\s+at /.test(line))
-			.slice(-5)
-			.join("\n")
-	);
+	const telling = lines
+		.map((line) => line.slice(line.lastIndexOf("\r") + 1))
+		// Package managers end by naming their own newer version.
+		.filter((line) => line.trim() && !line.startsWith("npm notice") && !/^\s+at /.test(line));
+	// npm gives its reason first, and then advice.
+	const reason = telling.findLastIndex((line) => /^npm error code E/.test(line));
+	return telling.slice(reason < 0 ? -5 : reason).join("\n");
 }

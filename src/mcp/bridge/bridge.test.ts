@@ -132,6 +132,27 @@ test("what is too long for agents is shortened, and a value that a tool ignores 
 	]);
 });
 
+test("of a large tree, agents see all that is at its top, and all below the node that they ask for", async () => {
+	const make = (name: string, children: object[] = []) => ({ id: crypto.randomUUID(), name, type: "Mesh", children });
+	const houses = Array.from({ length: 50 }, (_, house) =>
+		make(
+			`House ${house}`,
+			Array.from({ length: 12 }, (_, wall) => make(`Wall ${wall}`)),
+		),
+	);
+	const { env } = await openWindow(({ rootNodeName }, response) => {
+		response.end(JSON.stringify(rootNodeName ? [make("Town", houses)] : houses));
+	});
+	const client = await connect(env);
+	for (const data of [{}, { rootNodeName: "Town" }]) {
+		const { content } = await client.callTool({ name: "get_scene_hierarchy", arguments: data });
+		const [text] = (content as { text: string }[]).map(({ text }) => text);
+		const answer = JSON.parse(text!);
+		const shown = answer.length === 1 ? answer[0].children : answer;
+		expect(shown).toEqual(houses.map((house) => ({ ...house, children: "12 more" })));
+	}
+});
+
 test("a batch whose pictures are too large still tells what it has done", async () => {
 	const picture = { imageBase64: "x".repeat(6_000_000), mimeType: "image/png" };
 	const { env } = await openWindow((_, response) => response.end(JSON.stringify({ results: [{ data: picture }, { data: picture }] })));

@@ -76,6 +76,14 @@ test("the example that agents read runs as it stands there", async () => {
 	expect(instances.every(({ parent }) => parent === tree.parent)).toBe(true);
 });
 
+test("what a script makes casts shadows, like all that other tools make", async () => {
+	const sun = new korvale.DirectionalLight("sun", new korvale.Vector3(0, -1, 0), scene);
+	const { renderList } = new korvale.ShadowGenerator(64, sun).getShadowMap()!;
+	const names = ["crate", "barrel"].map((name) => `MeshBuilder.CreateBox("${name}", {}, layout.preview.scene);`);
+	await run(`import { MeshBuilder } from "korvale";\nexport function main({ layout }) { ${names.join(" ")} }`);
+	expect(renderList!.map(({ name }) => name)).toEqual(["crate", "barrel"]);
+});
+
 test("agents read only of packages that there are", async () => {
 	const { reference } = await call("get_editor_api");
 	const [line] = /^- Beside it: .*$/m.exec(reference)!;

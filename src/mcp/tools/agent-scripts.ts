@@ -7,6 +7,7 @@ import {
 	getAgentDataDirectory,
 	getAgentScriptsBuildDirectory,
 } from "../../project/agent-data.ts";
+import { followNewCasters } from "../../tools/light/casters.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { withProjectLock } from "../../tools/project-lock.ts";
 import { compileScript } from "../../tools/scripts/compile-script.ts";
@@ -136,7 +137,11 @@ export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 		});
 		checkIsOpen(editor, scene);
 		// Objects stay in the scene, unsaved, even if the script that made them failed or was cancelled.
-		const result = await run(compiled, () => main(editor), signal).finally(() => tellChanged());
+		const castShadows = followNewCasters(scene);
+		const result = await run(compiled, () => main(editor), signal).finally(() => {
+			castShadows();
+			tellChanged();
+		});
 		await refreshPanels(editor);
 		return { ran: true, script: path, result: ["string", "number", "boolean"].includes(typeof result) ? result : null };
 	},

@@ -1,5 +1,6 @@
 import { application, files, paths, processes } from "desktop-shell/page";
 import type { ExternalToast } from "sonner";
+import { consolePanel } from "../../tools/console-lines.ts";
 import { temporaryDirectoryName } from "../../tools/project.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { ifMissing, reasonOf } from "../../tools/reason.ts";
@@ -20,6 +21,32 @@ export async function findGitFolder(folder: string): Promise<string> {
 /** So that names of files are printed as they are: without colours, which users may have chosen, and not as escaped ASCII. */
 const plainOutput = ["color.ui", "color.diff", "color.grep", "core.quotePath"].flatMap((setting) => ["-c", `${setting}=false`]);
 
+/** Milliseconds. */
+const patience = 10_000;
+
+/** How a program ends that was stopped. */
+const stopped = [137, 143];
+
+/** Projects whose user has heard that git doesn't help there. */
+const told = new Set<string>();
+
+/** What git can't do for a single file is the business of who has asked. But it may refuse the whole folder, as that of another user. */
+async function tellRefusal(projectFolder: string, status: number): Promise<void> {
+	if (told.has(projectFolder)) {
+		return;
+	}
+	const ask = () => processes.run("git", ["rev-parse", "--absolute-git-dir"], { cwd: projectFolder, timeout: patience }).result;
+	const { code, stderr } = stopped.includes(status)
+		? { code: status, stderr: `It needs more than ${patience / 1000} seconds.` }
+		: await ask();
+	if (code !== 0) {
+		told.add(projectFolder);
+		consolePanel.warn(
+			`Git doesn't help in this project: what others rename, or change at the same time, isn't brought together. ${stderr.trim()}`,
+		);
+	}
+}
+
 /**
  * Gives nothing outside git, on computers without it, and in projects that the user doesn't trust: git can run programs that their
  * settings name.
@@ -29,9 +56,10 @@ export async function runGit(projectFolder: string, args: string[], input = "", 
 		return "";
 	}
 	const env = variables && { ...(application.env as Record<string, string>), ...variables }; // undefined values don't reach this page
-	const run = processes.run("git", [...plainOutput, ...args], { cwd: projectFolder, input, timeout: 10_000, env });
+	const run = processes.run("git", [...plainOutput, ...args], { cwd: projectFolder, input, timeout: patience, env });
 	const result = await run.result.catch(ifMissing(null));
 	if (result && result.code !== 0) {
+		await tellRefusal(projectFolder, result.code);
 		throw new Error(result.stderr.trim() || `git ended with status ${result.code}`);
 	}
 	return result?.stdout ?? "";

@@ -4,10 +4,14 @@ import { join } from "node:path";
 import { Observable } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { execNodePty, type NodePtyInstance } from "../../tools/node-pty.ts";
-import { installDependencies, updatePackage } from "./package-managers.ts";
+import { choosePackageManager, installDependencies, updatePackage } from "./package-managers.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../../tools/node-pty.ts", () => ({ execNodePty: vi.fn() }));
+vi.mock("../../tools/process.ts", async (importActual) => ({
+	...(await importActual<object>()),
+	isPackageManagerAvailable: async (name: string) => name !== "bun",
+}));
 
 let folder: string;
 beforeEach(() => {
@@ -52,6 +56,19 @@ test("on a disk without links, npm installs packages without those to their prog
 	expect(execNodePty).toHaveBeenLastCalledWith("", { file: "npm", args: ["i", "--no-bin-links"], cwd: folder, variables });
 	answer(1, "npm error code EPERM\r\nnpm error syscall chmod\r\n");
 	await expect(installDependencies("npm", folder)).rejects.toThrow("Move the project to another one");
+});
+
+test.each([
+	["pnpm", "npm", ["pnpm-lock.yaml"]],
+	["npm", "npm", ["pnpm-lock.yaml", "package-lock.json"]],
+	["npm", "npm", []],
+	["yarn", undefined, []],
+	["npm", "npm", ["bun.lock"]],
+])("a project is installed with %s if its file names %s and there is %j", async (expected, named, locks) => {
+	for (const name of locks) {
+		writeFileSync(join(folder, name), "");
+	}
+	expect(await choosePackageManager(folder, named)).toBe(expected);
 });
 
 test.each([

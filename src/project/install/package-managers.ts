@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
+import { consolePanel } from "../../tools/console-lines.ts";
 import { execNodePty, type NodePtyInstance } from "../../tools/node-pty.ts";
-import { ProgramFailure } from "../../tools/process.ts";
+import { isPackageManagerAvailable, ProgramFailure } from "../../tools/process.ts";
 import { ServerOutput } from "../../tools/server-output.ts";
 import { readProjectFile } from "../read-project-file.ts";
 import { installWhole } from "./whole-installation.ts";
@@ -59,11 +60,26 @@ const packageManagers: Record<string, PackageManager> = {
 export const getPackageManager = (name: string): PackageManager =>
 	Object.hasOwn(packageManagers, name) ? packageManagers[name]! : packageManagers.yarn!;
 
-/** The one that the project file names. */
-export async function readPackageManager(projectFile: string): Promise<string> {
-	const { packageManager } = await readProjectFile(projectFile);
-	return typeof packageManager === "string" ? packageManager : "yarn";
+const lockFiles = new Map([
+	["package-lock.json", "npm"],
+	["pnpm-lock.yaml", "pnpm"],
+	["bun.lock", "bun"],
+	["bun.lockb", "bun"],
+	["yarn.lock", "yarn"],
+]);
+
+/**
+ * The one that the project file names, unless the only lock file is another one's: then the user has moved the project to that, and the
+ * former one would fail on its packages.
+ */
+export async function choosePackageManager(folder: string, named: unknown): Promise<string> {
+	const known = typeof named === "string" ? named : "yarn";
+	const [found = known, ...others] = new Set((await files.list(folder)).flatMap(({ name }) => lockFiles.get(name) ?? []));
+	return others.length === 0 && found !== known && (await isPackageManagerAvailable(found)) ? found : known;
 }
+
+export const readPackageManager = async (projectFile: string): Promise<string> =>
+	choosePackageManager(paths.dirname(projectFile), (await readProjectFile(projectFile)).packageManager);
 
 /** For callers that show what it prints. Rejects when the program can't be started. */
 export function startPackageManager(name: string, work: "install" | "serve", cwd: string, flags: string[] = []): Promise<NodePtyInstance> {
@@ -101,7 +117,11 @@ export async function install(
 	const code = await installWhole(folder, async () => {
 		const code = await attempt([]);
 		const remedy = code === 0 ? null : await findRemedy(output, folder);
-		return remedy ? attempt([remedy]) : code;
+		if (!remedy) {
+			return code;
+		}
+		consolePanel.warn(`npm can't install the packages as they are, so it does with ${remedy}:\n${output.lastLines}`);
+		return attempt([remedy]);
 	});
 	return { code, output };
 }

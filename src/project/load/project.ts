@@ -6,6 +6,7 @@ import { toast } from "../../ui/toaster.tsx";
 import { finishReplacements, removeDrafts } from "../drafts.ts";
 import { readMerged } from "../git/merge-conflicts.ts";
 import { type CheckDependenciesOptions, checkDependencies, installingReason } from "../install/check-dependencies.ts";
+import { choosePackageManager } from "../install/package-managers.ts";
 import { findNotedScene, findScene, noteOpenScene } from "../open-scene.ts";
 import { pickProjectSettings } from "../project-settings.ts";
 import { listPlugins, readProjectFile } from "../read-project-file.ts";
@@ -22,7 +23,11 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 		editor.layout.console.error(`Failed to finish what was interrupted: ${reasonOf(error)}`),
 	);
 	removeDrafts(directory).catch((error) => console.warn(`Half-written files of an earlier session stay: ${reasonOf(error)}`));
-	const packageManager = (project.packageManager ?? "yarn") as NonNullable<EditorWindow["state"]["packageManager"]>; // any other text means yarn
+	const chosen = await choosePackageManager(directory, project.packageManager);
+	const packageManager = chosen as NonNullable<EditorWindow["state"]["packageManager"]>; // any other text means yarn
+	if (project.packageManager && chosen !== project.packageManager) {
+		editor.layout.console.log(`The project's packages are installed with ${chosen}, which has made its only lock file.`);
+	}
 	const settings = pickProjectSettings(project);
 	const { lastOpenedScene } = project;
 	// The scene may not exist, for instance on another git branch. Then no scene is open, and the next save creates one if the

@@ -31,6 +31,21 @@ export function addCaster(mesh: AbstractMesh): void {
 	}
 }
 
+/** Call this before a script of somebody who doesn't think of shadows, and the returned function after it: what it has made casts some. */
+export function followNewCasters(scene: Scene): () => void {
+	const known = new Set(listCasters(scene));
+	const lists = getOwnShadowLists(scene);
+	return () => {
+		const added = listCasters(scene).filter((mesh) => !known.has(mesh));
+		for (const list of lists) {
+			const present = new Set(list);
+			for (const mesh of added.filter((mesh) => !present.has(mesh))) {
+				list.push(mesh);
+			}
+		}
+	};
+}
+
 /** Remembers which meshes cast no shadows in a linked scene. If that scene has no shadows at all, none was excluded on purpose. */
 export function noteShadowless({ lights, meshes }: ObjectLists): void {
 	const lists = getShadowLists(lights);

@@ -46,18 +46,43 @@ const keptKeys = [
 	"hasMatricesWeights",
 ];
 
-/** Pending requests, because all geometries of a scene may be in one file. */
-const coming = new Map<string, ReturnType<typeof LoadFile>>();
+interface Download {
+	bytes: Promise<ArrayBuffer>;
+	/** Without one that waits for it, it ends. */
+	scenes: Set<Scene>;
+	ending: AbortController;
+}
 
-function loadOnce(url: string): ReturnType<typeof LoadFile> {
-	let bytes = coming.get(url);
-	if (!bytes) {
-		bytes = LoadFile(url);
-		coming.set(url, bytes);
-		const forget = () => coming.delete(url);
-		bytes.then(forget, forget);
+/** Pending requests, because all geometries of a scene may be in one file. */
+const coming = new Map<string, Download>();
+
+/** Scenes whose end has a listener. */
+const followed = new WeakSet<Scene>();
+
+function endUnneeded(scene: Scene): void {
+	for (const [url, { scenes, ending }] of coming) {
+		if (scenes.delete(scene) && scenes.size === 0) {
+			coming.delete(url);
+			ending.abort();
+		}
 	}
-	return bytes;
+}
+
+function loadOnce(url: string, scene: Scene): Promise<ArrayBuffer> {
+	let download = coming.get(url);
+	if (!download) {
+		const ending = new AbortController();
+		download = { bytes: LoadFile(url, undefined, undefined, ending.signal), scenes: new Set(), ending };
+		coming.set(url, download);
+		const forget = () => coming.get(url)?.ending === ending && coming.delete(url);
+		download.bytes.then(forget, forget);
+	}
+	download.scenes.add(scene);
+	if (!followed.has(scene)) {
+		followed.add(scene);
+		scene.onDisposeObservable.addOnce(() => endUnneeded(scene));
+	}
+	return download.bytes;
 }
 
 /** Starts to load the file immediately. Meshes with the same geometry and file share both. */
@@ -66,7 +91,7 @@ export function loadDelayedGeometry(mesh: Mesh, record: PlainRecord, rootUrl: st
 	const scene = mesh.getScene();
 	const shared = findShared(scene, record.geometryId, url);
 	const geometry = shared ?? new Geometry(record.geometryId ?? Tools.RandomId(), scene);
-	const file = fileOf.get(geometry) ?? { url, bytes: loadOnce(url) };
+	const file = fileOf.get(geometry) ?? { url, bytes: loadOnce(url, scene) };
 	fileOf.set(geometry, file);
 	geometry.uniqueId = record.geometryUniqueId ?? geometry.uniqueId;
 	geometry.applyToMesh(mesh);

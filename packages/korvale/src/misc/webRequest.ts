@@ -11,6 +11,7 @@ export const FileReading: { read: ((url: string) => Promise<ArrayBuffer>) | null
 export class WebRequest {
 	method = "GET";
 	url = "";
+	signal: AbortSignal | null = null;
 
 	open(method: string, url: string): void {
 		this.method = method;
@@ -27,7 +28,7 @@ export class WebRequest {
 		const bytes = await this.read();
 		// Games keep their name when they are updated, and many servers don't say how long a file holds.
 		const cache = /\.korvale(\?|$)/.test(this.url) ? "no-cache" : "default";
-		return bytes ? new Response(bytes) : fetch(this.url, { method: this.method, cache });
+		return bytes ? new Response(bytes) : fetch(this.url, { method: this.method, cache, signal: this.signal });
 	}
 }
 
@@ -114,9 +115,15 @@ let activeRequests = 0;
 const waiting: (() => void)[] = [];
 
 /** `onTag` is called with the "etag" of files from the network. */
-export async function LoadFile(url: string, onProgress?: LoadProgress, onTag?: (tag: string | null) => void): Promise<ArrayBuffer> {
+export async function LoadFile(
+	url: string,
+	onProgress?: LoadProgress,
+	onTag?: (tag: string | null) => void,
+	signal: AbortSignal | null = null,
+): Promise<ArrayBuffer> {
 	// `FileReading.read` may combine requests that are made at the same time.
 	const opened = openRequest(url);
+	opened.signal = signal;
 	const bytes = await opened.read()?.catch((error) => fail(url, error));
 	if (bytes) {
 		onProgress?.({ loaded: bytes.byteLength, total: bytes.byteLength, lengthComputable: true });

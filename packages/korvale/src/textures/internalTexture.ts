@@ -48,4 +48,6 @@ export interface InternalTexture {
 	/** The version of the file according to the server ("etag"); null if it didn't send one. */
 	tag: string | null;
 	onLoadedObservable: Observable<InternalTexture>;
+	/** Ends the download of an image that nobody needs any more. */
+	loading: AbortController;
 }

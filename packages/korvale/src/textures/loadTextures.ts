@@ -60,7 +60,8 @@ async function fillTexture(engine: Engine, internalTexture: InternalTexture, opt
 		const noteTag = (tag: string | null) => {
 			internalTexture.tag = tag;
 		};
-		const bytes = options.buffer ? await readBuffer(options.buffer) : new Uint8Array(await LoadFile(url!, undefined, noteTag)); // one of both is there
+		const load = async () => new Uint8Array(await LoadFile(url!, undefined, noteTag, internalTexture.loading.signal)); // without a buffer, there is a URL
+		const bytes = options.buffer ? await readBuffer(options.buffer) : await load();
 		if (engine.isDisposed || internalTexture.references <= 0) {
 			return;
 		}
@@ -80,6 +81,9 @@ async function fillTexture(engine: Engine, internalTexture: InternalTexture, opt
 		internalTexture.isReady = true;
 		internalTexture.version++;
 	} catch (error) {
+		if (internalTexture.loading.signal.aborted) {
+			return;
+		}
 		const reason = GetReason(error).replace(/\.$/, "");
 		internalTexture.error = reason.startsWith("Can't load") ? reason : `Can't show "${url?.slice(0, 200) ?? "an image"}": ${reason}.`;
 		if (engine.isInitialized && internalTexture.references > 0) {

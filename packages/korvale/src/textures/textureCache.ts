@@ -30,6 +30,7 @@ export function createInternalTexture(url: string | null): InternalTexture {
 		loadedExtension: "",
 		tag: null,
 		onLoadedObservable: new Observable(),
+		loading: new AbortController(),
 	};
 }
 
@@ -65,6 +66,7 @@ export function releaseInternalTexture(internalTexture: InternalTexture): void {
 	if (internalTexture.references > 0) {
 		return;
 	}
+	internalTexture.loading.abort();
 	const entry = entries.get(internalTexture);
 	if (entry?.textures.get(entry.key) === internalTexture) {
 		entry.textures.delete(entry.key);
@@ -88,6 +90,7 @@ export function forgetUrl(engine: Engine, url: string): void {
 
 export function forgetEngine(engine: Engine): void {
 	for (const internalTexture of caches.get(engine)?.values() ?? []) {
+		internalTexture.loading.abort();
 		if (internalTexture.data?.kind === "image") {
 			internalTexture.data.bitmap.close();
 		}

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { makeExr } from "../../../../tests/support/panoramas.ts";
 import {
 	CubeTexture,
@@ -6,6 +6,7 @@ import {
 	EncodeEnvironment,
 	FileReading,
 	HDRCubeTexture,
+	Mesh,
 	NullEngine,
 	Scene,
 	Texture,
@@ -59,6 +60,34 @@ test("textures of one URL share one internal texture, across scenes, until the l
 	expect(internalTexture.references).toBe(0);
 	await loaded(new Texture("/a.png", scene));
 	expect(requests).toHaveLength(2);
+});
+
+test("the downloads of a scene that is left end, unless another one waits for the same files", async () => {
+	FileReading.read = null;
+	const signals = new Map<string, AbortSignal>();
+	vi.stubGlobal("fetch", (url: string, { signal }: { signal: AbortSignal }) => {
+		signals.set(url, signal);
+		return new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
+	});
+	onTestFinished(() => void vi.unstubAllGlobals());
+	const warn = vi.spyOn(console, "warn");
+	const load = (scene: Scene, image: string) => {
+		new Texture(`https://example.org/${image}`, scene);
+		const record = { name: "box", type: "Mesh", geometryId: "box", delayLoadingFile: image.replace("png", "bin"), _binaryInfo: {} };
+		Mesh.Parse(record, scene, "https://example.org/");
+	};
+	const next = new Scene(engine);
+	load(scene, "chair.png");
+	load(scene, "lamp.png");
+	load(next, "lamp.png");
+	const listEnded = () => [...signals].flatMap(([url, { aborted }]) => (aborted ? url.split("/").at(-1) : []));
+	await vi.waitUntil(() => signals.size === 4);
+	scene.dispose();
+	expect(listEnded().sort()).toEqual(["chair.bin", "chair.png"]);
+	next.dispose();
+	expect(listEnded().sort()).toEqual(["chair.bin", "chair.png", "lamp.bin", "lamp.png"]);
+	await new Promise((resolve) => setTimeout(resolve));
+	expect(warn).not.toHaveBeenCalled();
 });
 
 test("folders on a disk may have signs in their names that end a URL's path", async () => {

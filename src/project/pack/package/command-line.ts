@@ -1,5 +1,7 @@
-import { resolve } from "node:path";
+import { existsSync } from "node:fs";
+import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
+import { readUploadOptions, type UploadOptions } from "korvale-editor-cli/upload";
 import { reasonOf } from "../../../tools/reason.ts";
 
 export const usage = `korvale-editor-cli pack [folder]      Generates the game of the project in this folder, or in the current one.
@@ -9,6 +11,10 @@ export const usage = `korvale-editor-cli pack [folder]      Generates the game o
   --pvrtextool <program>              Compresses textures.
 korvale-editor-cli refresh [folder]   Generates what has changed since, before the game starts or is built.
 korvale-editor-cli upload [folder]    Puts the generated game into the storage that the project's .env file names.`;
+
+/** Build servers have secrets as variables, and no .env file. */
+export const readStorageVariables = (projectFolder: string, variables: NodeJS.ProcessEnv): UploadOptions =>
+	existsSync(join(projectFolder, ".env")) ? {} : readUploadOptions(variables);
 
 function parse(args: string[]) {
 	const isOff = { type: "boolean", default: false } as const;

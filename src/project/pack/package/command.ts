@@ -1,6 +1,6 @@
 // The command "korvale-editor-cli": generates a project's game without the editor, and uploads it.
 import { reasonOf } from "../../../tools/reason.ts";
-import { readCommandLine, usage } from "./command-line.ts";
+import { readCommandLine, readStorageVariables, usage } from "./command-line.ts";
 import { pack, type StepDetails, s3 } from "./index.ts";
 import { refreshGame } from "./refresh.ts";
 
@@ -21,7 +21,7 @@ async function run(): Promise<void> {
 	} else if (work === "refresh") {
 		await refreshGame(projectFolder);
 	} else {
-		await s3(projectFolder, { noPack: true, onStepChanged });
+		await s3(projectFolder, { noPack: true, onStepChanged, ...readStorageVariables(projectFolder, process.env) });
 	}
 }
 

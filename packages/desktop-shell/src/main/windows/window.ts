@@ -135,6 +135,12 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 			this.crashed = true;
 			this.page.end();
 			this.emit("crashed");
+		} else if (method === "Fetch.requestPaused") {
+			const { requestId, request } = params;
+			const isOwn = new URL(request.url).host === this.options.host;
+			void (isOwn
+				? this.command("Fetch.continueRequest", { requestId })
+				: this.command("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" }));
 		} else if (method === "Page.javascriptDialogClosed") {
 			this.hasDialog = false;
 		} else if (method === "Page.javascriptDialogOpening" && params.type !== "beforeunload") {
@@ -250,8 +256,13 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 			// Enabling this reports every request. Their contents aren't needed, so they aren't buffered.
 			await this.command("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
 			const own = { urlPattern: `http://${this.options.host}/*`, block: false };
-			await this.command("Network.setBlockedURLs", { urlPatterns: [own, { urlPattern: "*://*:*/*", block: true }] });
+			const isBlocked = await this.command("Network.setBlockedURLs", { urlPatterns: [own, { urlPattern: "*://*:*/*", block: true }] });
+			if (!isBlocked) {
+				// That command is experimental, and browsers may know it in another form. This one asks about each request.
+				await this.command("Fetch.enable");
+			}
 		} else {
+			await this.command("Fetch.disable");
 			await this.command("Network.disable");
 		}
 	}
