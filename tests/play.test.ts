@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
@@ -462,6 +462,7 @@ test("a game that begins anew is the scene of the editor also after a build, whi
 	expect(existsSync(pathOf("public/scene/assets/late.cinematic"))).toBe(false);
 	await editor.click("Restart");
 	await expect.poll(() => existsSync(pathOf("public/scene/assets/late.cinematic"))).toBe(true);
+	rmSync(pathOf("assets/late.cinematic"));
 	await endGame();
 	await move(0);
 });
@@ -933,29 +934,29 @@ test("nothing keeps the page of an ended game in memory, whatever its user has d
 	await session.detach();
 });
 
-const rounds = `
+const levels = `
 import type { Mesh } from "@korvale/core";
 import { openScene } from "korvale-editor-tools";
-let round = 0;
+let level = 0;
 export default class {
 	constructor(private readonly mesh: Mesh) {}
 	onStart() {
-		console.log("round", ++round);
+		console.log("level", ++level);
 	}
 	onUpdate() {
-		if (round < 3) {
+		if (level < 3) {
 			void openScene(this.mesh.getScene(), "main");
 		}
 	}
 }`;
 
 test("a script opens the next level by its name, and the one before ends", async () => {
-	write("src/first.ts", rounds);
+	write("src/first.ts", levels);
 	await startGame();
-	await editor.sees("[LOG] round 3");
+	await editor.sees("[LOG] level 3");
 	const count = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.scenes.length);
 	await expect.poll(count).toBe(1);
-	expect(await lines(/LOG. round/).count()).toBe(3);
+	expect(await lines(/LOG. level/).count()).toBe(3);
 	await endGame();
 });
 

@@ -594,18 +594,21 @@ test("a game's scene takes the place of the edited one, and gives it back with w
 	expect(await viewport.editor.evaluate(({ layout: { preview } }) => preview.gizmo.attachedNode?.name)).toBe("New Box");
 
 	// Neither a game nor a drop into the inspector takes the user elsewhere.
-	const box = await viewport.editor.evaluate(async ({ layout: { graph, inspector, preview } }) => {
+	const box = await viewport.editor.evaluate(async ({ layout: { graph, preview } }) => {
 		const [box] = preview.scene!.meshes as Mesh[];
 		for (let index = 0; index < 100; index++) {
 			box!.createInstance(`Copy ${index}`);
 		}
 		await graph.refresh();
-		graph.scrollTop = 900;
-		inspector.scrollTop = 100;
 		return box!.id;
 	});
+	const scroll = () =>
+		viewport.editor.evaluate(({ layout: { graph, inspector } }) => {
+			graph.scrollTop = 900;
+			inspector.scrollTop = 100;
+		});
 	const scrolled = () => viewport.editor.evaluate(({ layout: { graph, inspector } }) => [graph.scrollTop, inspector.scrollTop]);
-	expect(await scrolled()).toEqual([900, 100]);
+	await expect.poll(() => scroll().then(scrolled)).toEqual([900, 100]); // once all rows are there
 	await show(true);
 	await expect.poll(rows).toEqual(["*Scene", "player"]);
 	await show(false);

@@ -55,7 +55,8 @@ export async function openExportedGame({ projectFolder }: TestWindow, viewport: 
 	});
 	write("public/index.html", page);
 	const server = createServer(({ url = "/" }, response) => {
-		const path = pathOf(`public${decodeURIComponent(url === "/" ? "/index.html" : url)}`);
+		const [name] = url.split("?");
+		const path = pathOf(`public${decodeURIComponent(name === "/" ? "/index.html" : name!)}`);
 		response.writeHead(existsSync(path) ? 200 : 404, { "content-type": types[extname(path)] ?? "application/octet-stream" });
 		response.end(existsSync(path) ? readFileSync(path) : undefined);
 	}).listen(0, "127.0.0.1");
