@@ -71,6 +71,19 @@ export const application = {
 /** Callback → number of seconds after which it wants scripts to be terminated. */
 const loopGuards = new Map<() => void, number>();
 
+const guardedPage = globalThis as { [pendingMicrotasks]?: Set<() => void>; [loopEnded]?: () => void };
+
+/** Stays in the page, so it must hold nothing of whoever was the first to ask for it. */
+function tellLoopEnded(): void {
+	for (const tell of [...loopGuards.keys()]) {
+		tell();
+	}
+	// Pending microtasks were lost with the script.
+	for (const task of [...(guardedPage[pendingMicrotasks] ?? [])]) {
+		void Promise.resolve().then(task);
+	}
+}
+
 export const currentWindow = {
 	minimize: (): void => send("window.minimize"),
 	toggleMaximize: (): void => send("window.toggleMaximize"),
@@ -95,16 +108,7 @@ export const currentWindow = {
 	 * shortest time counts, and all are notified. Call the returned function to stop.
 	 */
 	endLoops(onEnded: () => void, patience = 15): () => void {
-		const page = globalThis as { [pendingMicrotasks]?: Set<() => void>; [loopEnded]?: () => void };
-		page[loopEnded] ??= () => {
-			for (const tell of [...loopGuards.keys()]) {
-				tell();
-			}
-			// Pending microtasks were lost with the script.
-			for (const task of [...(page[pendingMicrotasks] ?? [])]) {
-				void Promise.resolve().then(task);
-			}
-		};
+		guardedPage[loopEnded] = tellLoopEnded;
 		const own = () => onEnded();
 		const update = () => send("window.endLoops", loopGuards.size > 0 ? Math.min(...loopGuards.values()) : 0);
 		loopGuards.set(own, patience);
