@@ -130,6 +130,10 @@ async function addChild() {
 	await editor.press("New Transform Node", { button: "right" });
 	await editor.click(editor.page.getByRole("menu").getByText("Add", { exact: true }), "Meshes", "Box Mesh");
 	await editor.select("New Box");
+	// It was added in its usual size.
+	for (const axis of "xyz") {
+		await editor.type(`Scaling ${axis}`, "1");
+	}
 	await viewport.drawn();
 }
 

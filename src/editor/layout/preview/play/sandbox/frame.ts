@@ -41,6 +41,15 @@ export function showInFrame(sandbox: Sandbox): void {
 	});
 }
 
+/** Whoever remembers the copy of an event must not keep the game's page with it. */
+function copyValues(event: Event): EventInit {
+	const values: Record<string, unknown> = {};
+	for (const name in event) {
+		values[name] = event[name as keyof Event];
+	}
+	return Object.assign(values, { view: window });
+}
+
 /** Keys of the editor also count in the game, and a click there takes the keyboard from the panels. */
 export function passEvents({ canvas, page, restore }: Sandbox): void {
 	releaseOutside(page, restore);
@@ -53,7 +62,7 @@ export function passEvents({ canvas, page, restore }: Sandbox): void {
 		["keyup", KeyboardEvent],
 	] as const) {
 		listenIn(page, type, (event: Event) => {
-			const copy = new Kind(type, event);
+			const copy = new Kind(type, copyValues(event));
 			canvas.dispatchEvent(copy);
 			if (copy.defaultPrevented) {
 				event.preventDefault();
