@@ -10,6 +10,7 @@ const figures = [
 	{ figure: "200 playing characters of 40 bones", crowd: "characters", count: 200, limit: 0.8 },
 	{ figure: "100,000 moving sprites", crowd: "sprites", count: 100_000, limit: 4, frames: 10 },
 	{ figure: "one mesh of 500,000 triangles", crowd: "landscape", count: 500_000, limit: 1.2 },
+	{ figure: "a level with 100 lamps, 200 crates and six floors", crowd: "level", count: 100, limit: 0.25 },
 	{ figure: "longest pause when a model of 150 parts comes", crowd: "model", count: 150, limit: 1, arrives: true },
 ];
 

@@ -2,8 +2,12 @@
 // to show it.
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { withPage } from "./drawing/with-page.mjs";
+import { planLevel } from "./level.mjs";
 
 const parameters = { ch: 1, cs: 10, walkableHeight: 1, walkableRadius: 1, walkableClimb: 20, maxObstacles: 128 };
+
+/** For people of 1.8 m, who climb stairs. */
+const levelParameters = { cs: 10, ch: 5, walkableHeight: 36, walkableRadius: 3, walkableClimb: 5, maxObstacles: 128 };
 
 /** A hilly country of 100 × 100 m. */
 function makeCountry({ MeshBuilder, NullEngine, Scene }, subdivisions) {
@@ -15,6 +19,31 @@ function makeCountry({ MeshBuilder, NullEngine, Scene }, subdivisions) {
 	}
 	ground.setVerticesData("position", positions);
 	return { scene, ground };
+}
+
+/** Also checks that one gets from the ground to the last room of the top floor, unless its door is closed. */
+async function generateLevel({ MeshBuilder, NullEngine, Scene, NavigationPlugin, generateNavMesh }, library) {
+	const scene = new Scene(new NullEngine());
+	const { boxes, doors } = planLevel(100);
+	const meshes = boxes.map(({ size: [width, height, depth], place }) => {
+		const box = MeshBuilder.CreateBox("box", { width, height, depth }, scene);
+		box.position.set(...place);
+		return box;
+	});
+	const plugin = new NavigationPlugin(library);
+	plugin.generate = (meshes, parameters) => generateNavMesh(library, meshes, parameters, null);
+	const start = performance.now();
+	await plugin.createNavMesh(meshes, levelParameters);
+	const time = performance.now() - start;
+	const [x, y, z] = doors[5].place;
+	const reach = () => plugin.navMeshQuery.computePath({ x: 0, y: 0, z: -1300 }, { x, y: y - 120, z: z + 300 }).path.at(-1);
+	const climbed = reach();
+	const [width, height, depth] = doors[5].size;
+	plugin.addObstacle({ type: "box", position: { x, y, z }, extent: { x: width / 2, y: height / 2, z: depth / 2 }, angle: 0 });
+	if (Math.hypot(climbed.x - x, climbed.z - z - 300) > 50 || reach().y > y - 200) {
+		throw new Error("the way to the top floor is not what it should be");
+	}
+	return { meshes, time };
 }
 
 export default async function benchNavigation(report) {
@@ -41,6 +70,12 @@ export default async function benchNavigation(report) {
 	generators.generateTileCache(positions, indices, parameters).navMesh.destroy();
 	report("a navigation mesh of 1,000,000 triangles, against the library's own generator", own / (performance.now() - plainStart), 0.25);
 	report("the longest task of the page meanwhile, in 150 ms", maxTask / 150, 1);
+
+	const level = await generateLevel({ ...korvale, generateNavMesh }, library);
+	const levelTriangles = getWorldTriangles(level.meshes);
+	const levelStart = performance.now();
+	generators.generateTileCache(levelTriangles.positions, levelTriangles.indices, levelParameters).navMesh.destroy();
+	report("a level with stairs and six floors, against the library's own generator", level.time / (performance.now() - levelStart), 3);
 
 	const [shownPositions, shownIndices] = core.getNavMeshPositionsAndIndices(made.navMesh);
 	const overlay = { positions: [...shownPositions], indices: [...shownIndices] };

@@ -1,5 +1,6 @@
 // What a scene's physics costs on top of the physics engine, and under an editor, where nothing moves.
 import { importTypescript } from "../scripts/run-typescript.mjs";
+import { planLevel } from "./level.mjs";
 import { median } from "./median.mjs";
 
 export default async function benchPhysics(report) {
@@ -23,6 +24,20 @@ export default async function benchPhysics(report) {
 		return { scene, aggregates };
 	};
 
+	/** The crates of a level fall onto its floors. */
+	const fillLevel = () => {
+		const scene = new Scene(new NullEngine());
+		scene.enablePhysics();
+		const { boxes, crates } = planLevel(100);
+		for (const { size, place, mass = 0 } of [...boxes, ...crates.map((crate) => ({ ...crate, mass: 10 }))]) {
+			const [width, height, depth] = size;
+			const box = MeshBuilder.CreateBox("box", { width, height, depth }, scene);
+			box.position.set(...place);
+			new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass });
+		}
+		return scene;
+	};
+
 	const { prototype } = getPhysicsLibrary().JoltInterface;
 	const step = prototype.Step;
 	let inside = 0;
@@ -31,17 +46,21 @@ export default async function benchPhysics(report) {
 		step.apply(this, values);
 		inside += performance.now() - start;
 	};
-	const { scene: game } = makeBoxes(true);
-	const physics = game.getPhysicsEngine();
-	physics._step(1000 / 60);
-	inside = 0;
-	const start = performance.now();
-	for (let frame = 0; frame < 300; frame++) {
+	const runAgainstLibrary = (game) => {
+		const physics = game.getPhysicsEngine();
 		physics._step(1000 / 60);
-	}
-	report("1,000 boxes falling onto a pile, against the library alone", (performance.now() - start) / inside, 1.3);
+		inside = 0;
+		const start = performance.now();
+		for (let frame = 0; frame < 300; frame++) {
+			physics._step(1000 / 60);
+		}
+		const ratio = (performance.now() - start) / inside;
+		game.dispose();
+		return ratio;
+	};
+	report("1,000 boxes falling onto a pile, against the library alone", runAgainstLibrary(makeBoxes(true).scene), 1.3);
+	report("200 crates in a level with stairs and six floors, against the library alone", runAgainstLibrary(fillLevel()), 1.6);
 	prototype.Step = step;
-	game.dispose();
 
 	const edited = makeBoxes(true);
 	for (const { body } of edited.aggregates) {

@@ -8,14 +8,17 @@ import {
 	Mesh,
 	MeshBuilder,
 	PBRMaterial,
+	PointLight,
 	Quaternion,
 	RawTexture,
 	Skeleton,
 	Sprite,
 	SpriteManager,
+	Vector3,
 	VertexData,
 } from "korvale";
 import * as three from "three";
+import { planLevel } from "../level.mjs";
 
 function makePlaces(count) {
 	const side = Math.ceil(Math.cbrt(count));
@@ -232,6 +235,42 @@ const sprites = {
 	},
 };
 
+/** Everything stands still but one crate. `count`: its lamps. */
+const level = {
+	reference(scene, count) {
+		const { boxes, crates, lamps } = planLevel(4);
+		const material = new three.MeshStandardMaterial();
+		const made = [...crates, ...boxes].map(({ size, place }) => {
+			const box = new three.Mesh(new three.BoxGeometry(1, 1, 1), material);
+			box.scale.set(...size);
+			box.position.set(...place);
+			scene.add(box);
+			return box;
+		});
+		for (const place of lamps.slice(0, count)) {
+			const lamp = new three.PointLight(0xffffff, 100, 60);
+			lamp.position.set(...place);
+			scene.add(lamp);
+		}
+		return (frame) => move(made, frame, 1);
+	},
+	ours(scene, count) {
+		const { boxes, crates, lamps } = planLevel(4);
+		const material = new PBRMaterial("plaster", scene);
+		material.metallic = 0;
+		const made = [...crates, ...boxes].map(({ size: [width, height, depth], place }) => {
+			const box = MeshBuilder.CreateBox("box", { width, height, depth }, scene);
+			box.material = material;
+			box.position.set(...place);
+			return box;
+		});
+		for (const place of lamps.slice(0, count)) {
+			new PointLight("lamp", new Vector3(...place), scene).range = 60;
+		}
+		return (frame) => move(made, frame, 1);
+	},
+};
+
 export const crowds = {
 	boxes: boxes({ materials: 20, moving: (count) => count / 100 }),
 	"different boxes": boxes({ materials: 200, separate: true }),
@@ -239,6 +278,7 @@ export const crowds = {
 	"see-through boxes": boxes({ materials: 20, alpha: 0.5 }),
 	characters,
 	landscape,
+	level,
 	sprites,
 	model: boxes({ materials: 30, separate: true, textured: 10 }),
 };

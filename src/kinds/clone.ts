@@ -41,6 +41,8 @@ export function clonePart<T extends object>(editor: EditorWindow, object: T, opt
 		separateNodes(editor, object, clone, options, copies);
 	} else if (clone) {
 		configureImportedNodeIds(clone as { id: string; uniqueId: number }); // all that can be cloned has both
+	} else if (object instanceof Node && kind?.isClosed) {
+		tellLinkStays(editor, object);
 	}
 	return clone;
 }
@@ -84,7 +86,7 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 }
 
 /** Linked scenes can't be cloned. */
-export function tellLinkStays({ layout: { console } }: EditorWindow, link: Node): void {
+function tellLinkStays({ layout: { console } }: EditorWindow, link: Node): void {
 	const hasOwn = link.getChildren().some((child) => !isLinked(child));
 	console.warn(
 		`The copy comes without the linked scene "${link.name}"${hasOwn ? " and what hangs below it" : ""}. Drop that scene there once more.`,

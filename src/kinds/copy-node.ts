@@ -2,7 +2,7 @@ import type { Node } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isCollisionInstancedMesh, isInstancedMesh, isMesh, isNode } from "../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
-import { clonePart, tellLinkStays } from "./clone.ts";
+import { clonePart } from "./clone.ts";
 import { type Copies, hasCopiedJoints, tieCopies } from "./copies.ts";
 import { getKind } from "./index.ts";
 import { getCollisionMeshFor } from "./mesh/collision.ts";
@@ -46,9 +46,6 @@ export function cloneWithChildren(editor: EditorWindow, object: object, copying:
 		? (copy as (object: object) => object | null)(object) // of the same kind as the object
 		: clonePart(editor, object, { doNotCloneChildren: true, shareGeometry: true }, copies);
 	if (!clone) {
-		if (isNode(object) && getKind(object)?.isClosed) {
-			tellLinkStays(editor, object);
-		}
 		return null;
 	}
 	if (isNode(object) && isNode(clone)) {

@@ -29,6 +29,7 @@ import { createNodeRecord } from "../project/export/node-record.ts";
 import { wearOwnFiles } from "../project/load/material-asset.ts";
 import { onConsoleLineObservable } from "../tools/console-lines.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
+import { toast } from "../ui/toaster.tsx";
 import { createAssimpJSLoader } from "./assimp/loader.ts";
 import { loadImportedSceneFile } from "./import.ts";
 import { convertModel } from "./model-converter/convert.ts";
@@ -136,6 +137,17 @@ test("the parts of an .obj hang below one node, by which they are moved together
 	expect(transformNodes.map(({ name }) => name)).toEqual(["pair.obj"]);
 	expect(meshes.map(({ parent }) => parent)).toEqual([transformNodes[0], transformNodes[0]]);
 	expect(scene.transformNodes).toContain(transformNodes[0]);
+});
+
+test("a site plan with the coordinates of its survey keeps its corners", async () => {
+	const { editor, scene } = createSceneEditor();
+	const info = vi.spyOn(toast, "info");
+	writeFileSync(inProject("site.obj"), "v 5400000.1 0 700000.1\nv 5400000.3 0 700000.1\nv 5400000.1 0.2 700000.2\nf 1 2 3");
+	const { meshes, transformNodes } = (await loadImportedSceneFile(scene, inProject("site.obj"), editor))!;
+	const positions = meshes[0]!.getVerticesData("position")!;
+	expect([...positions].map((value) => Math.round(value * 100) / 100 + 0)).toEqual([0, 0, 0, 0.2, 0, 0, 0, 0.2, -0.1]);
+	expect([transformNodes[0]!.position.length(), meshes[0]!.position.asArray()]).toEqual([0, [5400000.1, 0, -700000.1]]);
+	expect(info.mock.calls[0]![1]!.description).toContain("-5400000, 0, 700000");
 });
 
 test.each(["letter.glb", "letter.stl", "box.korvale", "skin.gltf"])("%s cut off is named, and leaves nothing", async (name) => {

@@ -138,8 +138,15 @@ async function load(scene: Scene, path: string, editor: EditorWindow, onMissing?
 	if (extension === ".glb" || extension === ".gltf") {
 		convertGltfToLeftHanded(loaded);
 	}
-	if (extension === ".obj" && loaded.meshes.length > 1) {
+	const place = extension === ".obj" ? loaded.meshes[0]?.position : undefined;
+	if (place && (loaded.meshes.length > 1 || place.length() > 0)) {
 		groupParts(loaded, paths.basename(path));
+	}
+	if (place && place.length() > 0) {
+		const way = place.negate().asArray().map(Math.round).join(", ");
+		toast.info(`"${paths.basename(path)}" lies far away, where its survey has it.`, {
+			description: `At the position ${way}, its first corner stands at the origin.`,
+		});
 	}
 	const splatMeshes = loaded.meshes.filter(isSplatMesh);
 	loaded.meshes = loaded.meshes.filter((mesh) => !isSplatMesh(mesh));

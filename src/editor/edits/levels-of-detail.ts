@@ -8,6 +8,7 @@ import { showDropHint } from "./drop-hint.ts";
 import { runEdit } from "./edit.ts";
 import { rememberOrder } from "./scene-order.ts";
 import { selectObject } from "./select-object.ts";
+import { leaveLocked } from "./uppermost.ts";
 
 // The coarser meshes that are drawn in a mesh's place from certain distances on, the farthest first.
 
@@ -62,13 +63,19 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 		.map(({ nodeData }) => nodeData)
 		.filter(isNode);
 	const isNew = (level: Mesh) => level !== mesh && !level.isBlocked && level.getLODLevels().length === 0;
-	const added = [...new Set(selected.map(getForm))].filter(isMesh).filter(isNew);
-	if (added.length === 0) {
+	const forms = [...new Set(selected.map(getForm))].filter(isMesh);
+	if (forms.length === 0) {
 		const model = selected.find((node) => !hasForm(node) && nameForms(node));
-		const leveled = selected.map(getForm).find((form) => isMesh(form) && form !== mesh && form.getLODLevels().length > 0);
 		if (model) {
 			showDropHint(`"${model.name}" has several parts. Drop one of them: ${nameForms(model)}.`);
-		} else if (leveled) {
+		} else {
+			showDropHint("Levels of detail are meshes of their own. Drop one that isn't an instance.");
+		}
+	}
+	const added = leaveLocked(forms.filter(isNew));
+	if (added.length === 0) {
+		const leveled = forms.find((form) => form !== mesh && form.getLODLevels().length > 0);
+		if (leveled) {
 			showDropHint(`"${leveled.name}" has levels of detail itself. Remove these first.`);
 		}
 		return;

@@ -5,25 +5,26 @@ import type { ArcRotateCamera, Vector3 } from "korvale";
  * them slightly different after a move and its undo. Apply this state to undo such a move.
  */
 export class Orbit {
-	private readonly _angles;
+	private readonly _values;
 	private readonly _target: Vector3;
 
 	constructor(private readonly _camera: ArcRotateCamera) {
 		_camera.getWorldMatrix(); // angles are only computed when the camera's position is read
-		this._angles = { alpha: _camera.alpha, beta: _camera.beta, radius: _camera.radius };
+		const { alpha, beta, radius, orthoLeft, orthoRight, orthoTop, orthoBottom } = _camera;
+		this._values = { alpha, beta, radius, orthoLeft, orthoRight, orthoTop, orthoBottom }; // zooming changes the bounds, too
 		this._target = _camera.target.clone();
 	}
 
 	/** Whether the camera still has this state. */
 	get isCurrent(): boolean {
-		const { _camera: camera, _angles: angles, _target: target } = this;
+		const { _camera: camera, _values: values, _target: target } = this;
 		camera.getWorldMatrix();
 		const { alpha, beta, radius } = camera;
-		return alpha === angles.alpha && beta === angles.beta && radius === angles.radius && camera.target.equals(target);
+		return alpha === values.alpha && beta === values.beta && radius === values.radius && camera.target.equals(target);
 	}
 
 	apply(): void {
 		this._camera.target = this._target;
-		Object.assign(this._camera, this._angles);
+		Object.assign(this._camera, this._values);
 	}
 }

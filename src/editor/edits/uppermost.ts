@@ -21,16 +21,18 @@ export function listUppermost<T extends object>(objects: readonly T[]): T[] {
 
 /**
  * What the user has chosen, for edits that move or remove it: the uppermost of these objects, without what is locked or hangs below
- * that. The user is told what stays.
+ * that.
  */
-export function listChosen<T extends object>(objects: readonly T[]): T[] {
-	const chosen = listUppermost(objects);
-	const held = chosen.filter(isHeld);
+export const listChosen = <T extends object>(objects: readonly T[]): T[] => leaveLocked(listUppermost(objects));
+
+/** The user is told what stays. */
+export function leaveLocked<T extends object>(objects: readonly T[]): T[] {
+	const held = objects.filter(isHeld);
 	if (held.length > 0) {
 		const subject = held.length === 1 ? `"${(held[0] as { name?: string }).name}" is` : `${held.length} objects are`;
 		toast.info(`${subject} locked, and left as before. "Locked" in the menu of a row in the scene tree changes that.`, { id: "locked" });
 	}
-	return chosen.filter((object) => !held.includes(object));
+	return objects.filter((object) => !held.includes(object));
 }
 
 /** Locked, or below something that is. */

@@ -41,7 +41,7 @@ export const objLoader = CreateContainerPlugin({
 	extensions: { ".obj": { isBinary: true, takesChunks: true } },
 	async load({ scene, data, rootUrl, fileName, names, options }) {
 		const folder = folderOf(rootUrl, fileName);
-		const { parts, libraries, encoding } = await readInWorker("obj", data, options.otherEncoding);
+		const { parts, libraries, encoding, place } = await readInWorker("obj", data, options.otherEncoding);
 		if (parts.length === 0) {
 			throw new Error("it holds no shapes");
 		}
@@ -51,14 +51,15 @@ export const objLoader = CreateContainerPlugin({
 			const materials = buildMaterials(materialTexts, scene, folder);
 			for (const part of parts) {
 				if (!names || names.has(part.name)) {
-					buildPart(part, materials, scene);
+					const [x, y, z] = place as [number, number, number];
+					buildPart(part, materials, scene).position.set(x, y, 0 - z); // mirrored, as its vertices
 				}
 			}
 		});
 	},
 });
 
-function buildPart(part: ObjPart, materials: Map<string, StandardMaterial>, scene: Scene): void {
+function buildPart(part: ObjPart, materials: Map<string, StandardMaterial>, scene: Scene): Mesh {
 	const { name, positions, normals, uvs, colors, indices } = part;
 	const mesh = part.shape === "lines" ? new LinesMesh(name, scene) : new Mesh(name, scene);
 	Object.assign(new VertexData(), { positions, normals, uvs, colors, indices }).applyToMesh(mesh);
@@ -69,10 +70,11 @@ function buildPart(part: ObjPart, materials: Map<string, StandardMaterial>, scen
 	if (mesh instanceof LinesMesh) {
 		mesh.color = material?.diffuseColor.clone() ?? mesh.color;
 		mesh.alpha = material?.alpha ?? 1;
-		return;
+		return mesh;
 	}
 	mesh.useFlatShading = part.isFlat && part.shape === "faces";
 	mesh.material = part.shape === "points" ? makePointMaterial(material, normals !== null, scene) : material;
+	return mesh;
 }
 
 /** A copy: other parts may show the same material on faces. */

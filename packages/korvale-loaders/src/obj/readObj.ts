@@ -8,7 +8,12 @@ export interface ObjModel {
 	libraries: string[];
 	/** That of its names, if it isn't UTF-8. */
 	encoding?: string;
+	/** Where all parts stand. */
+	place: number[];
 }
+
+/** Beyond it, 32 bits are too few for a hundredth of a unit. */
+const maxCoordinate = 100_000;
 
 const isUnknown = (name: string | null) => name?.includes("\ufffd");
 
@@ -46,6 +51,9 @@ class ObjReading {
 	/** Those of the present line, and where they stand. */
 	private readonly _vertices: number[] = [];
 	private readonly _positions: number[] = [];
+	/** Site plans may have the coordinates of a survey, thousands of kilometres long. In 32 bits, corners would jump by half a metre. */
+	private readonly _place = new Float64Array(3);
+	private readonly _read = new Float64Array(3);
 
 	constructor(private readonly _reader: TextReader) {}
 
@@ -53,7 +61,7 @@ class ObjReading {
 		const { _reader: reader, _source: source } = this;
 		switch (reader.readWord()) {
 			case "v":
-				this._readNumbers(source.positions, 3);
+				this._readPosition();
 				readColor(reader, source);
 				break;
 			case "vt":
@@ -94,7 +102,22 @@ class ObjReading {
 			addCloud(this._partFor("points"), this._known, this._source);
 		}
 		const parts = [...this._parts.values()].filter((part) => part.hasContent);
-		return { parts: parts.map((part) => part.finish(this._source)), libraries: this._libraries };
+		return { parts: parts.map((part) => part.finish(this._source)), libraries: this._libraries, place: [...this._place] };
+	}
+
+	private _readPosition(): void {
+		const { _read: read, _place: place, _source: source } = this;
+		const list = source.positions;
+		for (let axis = 0; axis < 3; axis++) {
+			read[axis] = axis > 0 && !this._reader.hasMore() ? 0 : this._reader.readNumber();
+		}
+		if (list.length === 0 && read.some((value) => Math.abs(value) > maxCoordinate)) {
+			place.set(read);
+		}
+		list.reserve(3);
+		for (let axis = 0; axis < 3; axis++) {
+			list.data[list.length++] = read[axis]! - place[axis]!;
+		}
 	}
 
 	private _readNumbers(list: GrowingArray<Float32Array>, count: number): void {

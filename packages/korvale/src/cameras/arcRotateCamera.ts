@@ -5,10 +5,13 @@ import { RegisterNodeType } from "../misc/registries.ts";
 import type { Scene } from "../scene/index.ts";
 import type { Node } from "../scene/node.ts";
 import type { WorldMatrix } from "../scene/worldMatrix.ts";
+import { Camera } from "./camera.ts";
 import { OrbitPointersInput, OrbitWheelInput } from "./inputs/orbitInput.ts";
 import { TargetCamera } from "./targetCamera.ts";
 
 const orbit = Symbol("orbit");
+
+const bounds = ["orthoLeft", "orthoRight", "orthoTop", "orthoBottom"] as const;
 
 const savedValues = [
 	"alpha",
@@ -92,11 +95,24 @@ export class ArcRotateCamera extends TargetCamera {
 		this._agree();
 	}
 
+	/** Changes the distance. An orthographic view looks the same from everywhere, so its bounds change by the same share. */
+	zoom(factor: number): void {
+		const before = this.radius;
+		this.radius *= factor;
+		this.radius = this._limitRadius();
+		for (const bound of this.mode === Camera.ORTHOGRAPHIC_CAMERA && before > 0 ? bounds : []) {
+			this[bound] = this[bound] && this[bound] * (this.radius / before); // null stays
+		}
+	}
+
 	/** Moves camera and target so that the view follows the pointer by this many page pixels. */
 	pan(dx: number, dy: number): void {
 		const engine = this.getEngine();
 		const pageHeight = engine.getRenderHeight() * engine.hardwareScalingLevel;
-		const perPixel = ((2 * Math.tan(this.fov / 2) * this.radius) / pageHeight) * (100 / Math.max(1, this.panningSensibility));
+		const { mode, orthoTop, orthoBottom } = this;
+		const isFlat = mode === Camera.ORTHOGRAPHIC_CAMERA && orthoTop !== null && orthoBottom !== null;
+		const height = isFlat ? Math.abs(orthoTop - orthoBottom) : 2 * Math.tan(this.fov / 2) * this.radius;
+		const perPixel = (height / pageHeight) * (100 / Math.max(1, this.panningSensibility));
 		const offset = this.toParentSpace(new Vector3(-dx * perPixel, dy * perPixel, 0));
 		this._agree();
 		this[orbit].target.addInPlace(offset);

@@ -151,6 +151,18 @@ describe("an orbiting camera", () => {
 		expect(camera.getWorldMatrix().asArray().every(Number.isFinite)).toBe(true);
 	});
 
+	test("zooms and pans an orthographic view as far as a perspective one, within its limits", () => {
+		const camera = make(-Math.PI / 2, Math.PI / 2, 10);
+		Object.assign(camera, { mode: Camera.ORTHOGRAPHIC_CAMERA, orthoLeft: -20, orthoRight: 20, orthoTop: 10, orthoBottom: -10 });
+		camera.upperRadiusLimit = 20;
+		camera.zoom(0.5);
+		expect([camera.radius, camera.orthoRight, camera.orthoBottom]).toEqual([5, 10, -5]);
+		camera.zoom(100);
+		expect([camera.radius, camera.orthoRight, camera.orthoBottom]).toEqual([20, 40, -20]);
+		camera.pan(0, camera.getEngine().getRenderHeight());
+		expect(camera.target.y).toBeCloseTo(40);
+	});
+
 	test("finds angles and radius for a new position or target, written whole or in part", () => {
 		const camera = make(-Math.PI / 2, Math.PI / 2, 10);
 		camera.position.z = -30;

@@ -144,6 +144,26 @@ test.each([1, -1])("a mesh that moves rests on hilly ground that is a mesh, mirr
 	expect(knot.position.y).toBeLessThan(130);
 });
 
+test("the triangles of copies that come together are sorted once for each size", () => {
+	const sort = vi.spyOn(getPhysicsLibrary()!.MeshShapeSettings.prototype, "Sanitize");
+	const source = MeshBuilder.CreateGround("island", { width: 200, height: 200 }, scene);
+	const islands = [source, ...Array.from({ length: 4 }, () => source.createInstance("island"))];
+	const balls = islands.map((island, index) => {
+		island.position.x = index * 1000;
+		island.rotation.y = index;
+		island.scaling.x = island.scaling.z = index === 4 ? 2 : 1;
+		new PhysicsAggregate(island, PhysicsShapeType.MESH, { mass: 0, mesh: source });
+		const ball = MeshBuilder.CreateSphere("ball", { diameter: 20 }, scene);
+		ball.position.set(index * 1000, 50, 0);
+		new PhysicsAggregate(ball, PhysicsShapeType.SPHERE, { mass: 1 });
+		return ball;
+	});
+	run(1);
+	expect(balls.map(({ position }) => Math.round(position.y))).toEqual(Array(5).fill(10));
+	expect(sort).toHaveBeenCalledTimes(2);
+	sort.mockRestore();
+});
+
 test("masses and sizes that are missing give no unreal numbers", () => {
 	addGround();
 	const empty = new Mesh("empty", scene);

@@ -1,5 +1,16 @@
-import { type AbstractMesh, type Mesh, type Node, type PickingInfo, PreparePicking, type Scene, type Sprite, Vector3 } from "korvale";
-import { isCollisionInstancedMesh, isCollisionMesh } from "../../../tools/guards/nodes.ts";
+import {
+	type AbstractMesh,
+	FindSplatSurface,
+	type GaussianSplattingMeshBase,
+	type Mesh,
+	type Node,
+	type PickingInfo,
+	PreparePicking,
+	type Scene,
+	type Sprite,
+	Vector3,
+} from "korvale";
+import { isAnyGaussianSplattingMesh, isCollisionInstancedMesh, isCollisionMesh } from "../../../tools/guards/nodes.ts";
 import { isSpriteMapNode } from "../../../tools/guards/sprites.ts";
 import { getOwnFor, listShown } from "../../../tools/scene/contents.ts";
 import { isOverlay } from "../../../tools/scene/overlay.ts";
@@ -17,6 +28,26 @@ export const isPickable = (mesh: AbstractMesh): boolean => isOwnMesh(mesh) && me
 
 /** The nearest surface that is seen there: hidden roofs don't count, nor faces that are only drawn from their other side. */
 export const pickSurface = (scene: Scene, x: number, y: number): PickingInfo => scene.pick(x, y, isPickable, isTriangleSeen);
+
+/**
+ * The same for things that are dropped there. Clicks are content with the rough blocks around splats, but a vase would hover above its
+ * table.
+ */
+export function pickPlace(scene: Scene, x: number, y: number): PickingInfo {
+	const info = pickSurface(scene, x, y);
+	const { pickedMesh: splats } = info;
+	if (!splats || !isAnyGaussianSplattingMesh(splats)) {
+		return info;
+	}
+	const ray = scene.createPickingRay(x, y);
+	const point = FindSplatSurface(splats as GaussianSplattingMeshBase, ray);
+	const other = scene.pick(x, y, (mesh) => isPickable(mesh) && !isAnyGaussianSplattingMesh(mesh), isTriangleSeen);
+	if (point && !(other.hit && other.distance < Vector3.Distance(ray.origin, point))) {
+		info.pickedPoint = point;
+		return info;
+	}
+	return other.hit ? other : info;
+}
 
 /**
  * "next": any decal but the one picked last, so that repeated clicks reach stacked decals and what is below. "same": first of all

@@ -46,7 +46,7 @@ export class OrbitPointersInput extends ElementInput {
 		const before = Math.hypot(own.x - other.x, own.y - other.y);
 		const after = Math.hypot(event.clientX - other.x, event.clientY - other.y);
 		if (before > 0 && after > 0) {
-			camera.radius *= before / after;
+			camera.zoom(before / after);
 		}
 	}
 }
@@ -67,7 +67,7 @@ export class OrbitWheelInput extends ElementInput {
 			// Two fingers that spread on a trackpad come as a wheel with Ctrl, by the hundredth part of the magnification's logarithm. A real
 			// wheel with Ctrl has whole notches.
 			const isPinch = event.ctrlKey && Math.abs(event.deltaY) < pixelsPerNotch / 2;
-			camera.radius *= isPinch ? Math.exp(event.deltaY / 100) : (1 + camera.wheelDeltaPercentage) ** readNotches(event);
+			camera.zoom(isPinch ? Math.exp(event.deltaY / 100) : (1 + camera.wheelDeltaPercentage) ** readNotches(event));
 			this.consume(event);
 		};
 		listenToWheel(element, signal, zoom);

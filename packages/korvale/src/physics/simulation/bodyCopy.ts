@@ -1,7 +1,7 @@
 import type Jolt from "jolt-physics";
 import { Quaternion } from "../../maths/quaternion.ts";
 import { Vector3 } from "../../maths/vector3.ts";
-import type { Geometry } from "../../meshes/index.ts";
+import type { AbstractMesh, Geometry } from "../../meshes/index.ts";
 import type { Node } from "../../scene/index.ts";
 import type { TransformNode } from "../../scene/transformNode.ts";
 import type { PhysicsBody, PhysicsMassProperties, SimulatedBody } from "../physicsBody.ts";
@@ -182,7 +182,19 @@ export class BodyCopy implements SimulatedBody {
 	private createShape(): Jolt.Shape {
 		const frame = getShapeFrame(this.node.getWorldMatrix(), this.getRotation());
 		const isMoving = this.motion === PhysicsMotionType.DYNAMIC;
-		return createShape(this.simulation.library, this.body.shape!, this.node, frame, isMoving); // bodies without one aren't in the simulation
+		const shape = this.body.shape!; // bodies without one aren't in the simulation
+		const make = () => createShape(this.simulation.library, shape, this.node, frame, isMoving);
+		const source = (shape.parameters.mesh ?? this.node) as Partial<AbstractMesh>; // other nodes have no geometry
+		const { geometry } = source;
+		if (shape.type !== PhysicsShapeType.MESH || isMoving || !geometry) {
+			return make();
+		}
+		// Turned copies differ in the last digits.
+		const size = Array.from(frame.m).reduce((largest, value) => Math.max(largest, Math.abs(value)), 0);
+		const form = Array.from(frame.m, (value) => Math.round((value / size) * 1e6));
+		const faces = [source.hasReversedFaces, source.material?.backFaceCulling];
+		const key = [geometry.uniqueId, geometry.version, ...faces, size.toPrecision(6), ...form].join();
+		return this.simulation.shareShape(key, make);
 	}
 
 	private offsetCenter(shape: Jolt.Shape, wanted: Vector3): Jolt.Shape {

@@ -43,6 +43,8 @@ export class Simulation {
 	private readonly everyTree: Jolt.BroadPhaseLayerFilter;
 	private readonly everyLayer: Jolt.ObjectLayerFilter;
 	private gravity: Vector3 | null = null;
+	/** A thousand pasted trees come with one step: their triangles are sorted once, and not for each. */
+	private readonly shapes = new Map<string, Jolt.Shape>();
 	/** Nodes whose position is written by an animation. */
 	animated: ReadonlySet<object> = new Set();
 
@@ -85,6 +87,7 @@ export class Simulation {
 				body.dispose();
 			}
 		}
+		this.forgetShapes();
 		this.joints.follow(joints, passing, (body) => this.copies.get(body)?.held);
 		if (seconds <= 0) {
 			return;
@@ -114,6 +117,21 @@ export class Simulation {
 		const bounds = body.GetWorldSpaceBounds();
 		bounds.ExpandBy(this.toVector(Vector3.One(), contactDistance));
 		this.bodies.ActivateBodiesInAABox(bounds, this.everyTree, this.everyLayer);
+	}
+
+	/** The shape that was made under this key since the last step, or else a new one. The caller has to release it. */
+	shareShape(key: string, make: () => Jolt.Shape): Jolt.Shape {
+		const shape = this.shapes.get(key) ?? make();
+		this.shapes.set(key, shape);
+		shape.AddRef();
+		return shape;
+	}
+
+	private forgetShapes(): void {
+		for (const shape of this.shapes.values()) {
+			shape.Release();
+		}
+		this.shapes.clear();
 	}
 
 	hold(body: PhysicsBody): SimulatedBody | null {
@@ -162,6 +180,7 @@ export class Simulation {
 			copy.dispose();
 		}
 		this.copies.clear();
+		this.forgetShapes();
 		this.rules.dispose();
 		this.joints.dispose();
 		for (const made of [this.vector, this.position, this.rotation, this.everyTree, this.everyLayer, this.world]) {

@@ -3,7 +3,7 @@ import type { DragEvent } from "react";
 import { dropAssets } from "../../../../assets/drop.ts";
 import { assetsDragType, explainForeignDrop, graphNodeDragType, readDragged, readDroppedAssets, spriteDragType } from "../../../dragged.ts";
 import type { Editor } from "../../../main.tsx";
-import { getPickedObject, pickSurface, refreshDeformedBounds } from "../picking.ts";
+import { getPickedObject, pickPlace, refreshDeformedBounds } from "../picking.ts";
 import { dropRows } from "./rows.ts";
 import { dropSprite } from "./sprite.ts";
 
@@ -27,7 +27,7 @@ function findDropPoint({ layout: { preview } }: Editor, event: DragEvent): DropP
 	}
 	refreshDeformedBounds(scene);
 	const { x, y } = readPointerPosition(event, canvas, engine);
-	const info = pickSurface(scene, x, y);
+	const info = pickPlace(scene, x, y);
 	// Nothing can stand on a sky, but it takes materials.
 	const point = info.pickedMesh?.infiniteDistance ? null : info.pickedPoint;
 	return { mesh: getPickedObject(info) as AbstractMesh | null, point: point && roundPosition(point) }; // only meshes are hit

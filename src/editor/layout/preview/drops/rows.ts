@@ -4,6 +4,7 @@ import { isAbstractMesh, isAnyTransformNode } from "../../../../tools/guards/nod
 import { isSprite } from "../../../../tools/guards/sprites.ts";
 import { inParentSpace } from "../../../../tools/node/parent-space.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
+import { showDropHint } from "../../../edits/drop-hint.ts";
 import { runEdit } from "../../../edits/edit.ts";
 import { listChosen } from "../../../edits/uppermost.ts";
 import type { DropPoint } from "./drops.ts";
@@ -39,6 +40,9 @@ export function dropRows({ layout: { graph } }: EditorWindow, { point }: DropPoi
 	const chosen = listChosen(graph.getSelectedNodes().map(({ nodeData }) => nodeData));
 	const pressed = chosen.find((object) => String((object as { id?: unknown }).id) === pressedId);
 	const moved = [...new Set([pressed, ...chosen])].flatMap(prepare);
+	if (chosen.length > 0 && moved.length === 0) {
+		showDropHint("Only meshes, groups and sprites move to where they are dropped. The gizmo moves lights and cameras.");
+	}
 	if (!point || !moved[0]) {
 		return;
 	}

@@ -42,7 +42,7 @@ export function showInFrame(sandbox: Sandbox): void {
 }
 
 /** Whoever remembers the copy of an event must not keep the game's page with it. */
-function copyValues(event: Event): EventInit {
+function copyValues(event: Event): UIEventInit {
 	const values: Record<string, unknown> = {};
 	for (const name in event) {
 		values[name] = event[name as keyof Event];
