@@ -240,6 +240,8 @@ export const meshRows = new Rows(
 		"line",
 		/** Which lights count: bits, 24 in each number. */
 		"lights",
+		/** Those beyond the first 96. */
+		"moreLights",
 		/** Number of vertices, number of morph targets, index of the first vertex. */
 		"morphTargets",
 	],

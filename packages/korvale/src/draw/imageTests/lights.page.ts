@@ -44,6 +44,18 @@ export const lights: Case[] = [
 		to: 0,
 		max: 0.01,
 	},
+	{
+		name: "the last of a hundred lamps",
+		build: (scene) => {
+			for (let count = 0; count < 100; count++) {
+				new PointLight("far away", new Vector3(1e5, count, 0), scene);
+			}
+			return pointLight(scene);
+		},
+		path: "intensity",
+		to: 0.3,
+		min: 0.5,
+	},
 	{ name: "lamp radius", build: pbr(), change: (_, scene) => void (scene.lights[0]!.radius = 1) },
 	{
 		name: "lamp held by a container",

@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import { DirectionalLight, HemisphericLight, type Mesh, MeshBuilder, NullEngine, PointLight, Scene, Vector3 } from "../../index.ts";
 import { LightMasks } from "./lightMasks.ts";
 
-function createStreet() {
+function createStreet(length = 20) {
 	const scene = new Scene(new NullEngine());
-	const lamps = Array.from({ length: 20 }, (_, number) => new PointLight(`lamp ${number}`, new Vector3(number * 10, 5, 0), scene));
+	const lamps = Array.from({ length }, (_, number) => new PointLight(`lamp ${number}`, new Vector3(number * 10, 5, 0), scene));
 	new DirectionalLight("sun", new Vector3(0, -1, 0), scene);
 	new HemisphericLight("sky", new Vector3(0, 1, 0), scene);
 	const box = MeshBuilder.CreateBox("box", {}, scene);
@@ -32,6 +32,12 @@ test("suns and skies always count, and of many lamps those that are strongest at
 	lamps[0]!.intensity = 10_000;
 	expect(listShown(box, 5)).toEqual(["lamp 0", "lamp 14", "lamp 15", "sun", "sky"]);
 	expect(listShown(box, 100)).toHaveLength(22);
+});
+
+test("the last of 100 lamps on a street lights what stands below it", () => {
+	const { lamps, box, listShown } = createStreet(100);
+	box.position.x = lamps.at(-1)!.position.x;
+	expect(listShown(box, 4)).toEqual(["lamp 98", "lamp 99", "sun", "sky"]);
 });
 
 test("a torch that flickers a little changes nothing", () => {

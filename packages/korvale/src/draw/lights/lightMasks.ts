@@ -15,7 +15,9 @@ interface Restriction {
 /** As many as a 32-bit float holds exactly. */
 export const bitsInNumber = 24;
 
-export type LightBits = [number, number, number, number];
+/** Two rows of the table of meshes. */
+const numbers = 8;
+const maxLights = bitsInNumber * numbers;
 
 /** The weight of lights that affect the mesh. */
 const shown = Number.POSITIVE_INFINITY;
@@ -41,7 +43,7 @@ export class LightMasks {
 		this.lamps = [];
 		const sources: unknown[] = [];
 		for (const [index, light] of lights.entries()) {
-			if (areScarce && "position" in light && index < bitsInNumber * 4 && !isSun(light)) {
+			if (areScarce && "position" in light && index < maxLights && !isSun(light)) {
 				// In steps, or a torch that flickers would regroup the meshes around it.
 				const strength = 2 ** Math.round(Math.log2(Math.max(light.intensity, 1e-6)));
 				const { m } = light.worldMatrix;
@@ -112,11 +114,11 @@ export class LightMasks {
 	}
 
 	/** The bits of the lights that count: the first `max` of those that aren't hidden. */
-	bitsFor(hidden: string, max: number): LightBits {
+	bitsFor(hidden: string, max: number): number[] {
 		const left = new Set(hidden.split(",").slice(0, -1).map(Number));
-		const bits: LightBits = [0, 0, 0, 0];
+		const bits = new Array<number>(numbers).fill(0);
 		let taken = 0;
-		for (let index = 0; index < Math.min(this.lightCount, bitsInNumber * 4) && taken < max; index++) {
+		for (let index = 0; index < Math.min(this.lightCount, maxLights) && taken < max; index++) {
 			if (!left.has(index)) {
 				bits[Math.floor(index / bitsInNumber)]! += 2 ** (index % bitsInNumber);
 				taken++;

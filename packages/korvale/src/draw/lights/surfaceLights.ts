@@ -182,9 +182,10 @@ export class SurfaceLights extends LightsNode {
 const surfaceRoughness = tsl.property("float", "surfaceRoughness");
 
 function isMasked(index: Value): Value {
-	const row = meshRows.row("lights");
-	const part = index.div(int(bitsInNumber));
+	const number = index.div(int(bitsInNumber));
+	const row = number.lessThan(int(4)).select(meshRows.row("lights"), meshRows.row("moreLights")).toVar();
+	const part = number.mod(int(4));
 	const bits = part.equal(int(0)).select(row.x, part.equal(int(1)).select(row.y, part.equal(int(2)).select(row.z, row.w)));
-	const position = float(index.sub(part.mul(int(bitsInNumber))));
+	const position = float(index.sub(number.mul(int(bitsInNumber))));
 	return bits.div(position.exp2()).floor().mod(2).lessThan(0.5);
 }

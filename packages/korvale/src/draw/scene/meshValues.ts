@@ -82,7 +82,13 @@ export class MeshValues {
 		if (morphTargetManager) {
 			table.write(entry, "morphTargets", shown.getTotalVertices(), morphTargetManager.numTargets, parts[0]?.geometry.firstVertex ?? 0, 0);
 		}
-		table.write(entry, "lights", ...this.masks.bitsFor(look.hiddenLights, look.maxLights));
+		this.writeLights(entry, look);
+	}
+
+	private writeLights(entry: number, { hiddenLights, maxLights }: { hiddenLights: string; maxLights: number }): void {
+		const [a, b, c, d, ...others] = this.masks.bitsFor(hiddenLights, maxLights) as [number, number, number, number]; // two rows
+		this.table.write(entry, "lights", a, b, c, d);
+		this.table.write(entry, "moreLights", ...(others as unknown as [number, number, number, number]));
 	}
 
 	/** Which lights count for all others. */
@@ -91,7 +97,7 @@ export class MeshValues {
 		for (const common of this.common.values()) {
 			if (common.lightCount !== lightCount) {
 				common.lightCount = lightCount;
-				this.table.write(common.entry, "lights", ...this.masks.bitsFor(common.hiddenLights, common.maxLights));
+				this.writeLights(common.entry, common);
 			}
 		}
 	}
