@@ -18,6 +18,21 @@ export function testImageCases(subject: Parameters<Cases["caseNames"]>[0]): void
 		});
 
 		test.skipIf(webgpu)(
+			"0 looks like nearly 0, and no number breaks the picture",
+			async () => {
+				const wrong: string[] = [];
+				for (const name of await call("caseNames", subject)) {
+					const { jump, damage } = (await call("tryExtremes", name)) ?? { jump: 0, damage: 0 };
+					if (jump > 1 || damage > 0.01) {
+						wrong.push(`${name}: ${jump.toFixed(2)} between 0 and nearly 0, ${damage.toFixed(2)} are left of a huge number`);
+					}
+				}
+				expect(wrong).toEqual([]);
+			},
+			300_000,
+		);
+
+		test.skipIf(webgpu)(
 			"while frames run, every change is drawn at once, and then nothing more",
 			async () => {
 				const missed: string[] = [];

@@ -14,6 +14,10 @@ describeImages<Page>("packages/korvale/src/draw/imageTests/images.page.ts", ({ c
 		expect(worst).toBe(first);
 	});
 
+	test.skipIf(webgpu)("values of a list that mean different things look different", async () => {
+		expect(await call("findAlike")).toEqual([]);
+	});
+
 	test.skipIf(webgpu)("the image comes back after the GPU was reset", async () => {
 		expect(await call("readAfterReset")).toEqual([
 			[255, 0, 0],

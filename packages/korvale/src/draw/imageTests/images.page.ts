@@ -1,9 +1,10 @@
 // Draws the cases of this folder. A new case joins the table of what it is about.
 
-import { MeshBuilder, PBRMaterial, PointLight, Scene, SetPropertyByPath, Vector3 } from "../../index.ts";
+import { GetPropertyByPath, MeshBuilder, PBRMaterial, PointLight, Scene, SetPropertyByPath, Vector3 } from "../../index.ts";
 import { openTestEngine, resetGpu, type TestEngine } from "../testEngine.page.ts";
 import { imageSize, type Region } from "./case.page.ts";
 import { lights } from "./lights.page.ts";
+import { lists } from "./lists.page.ts";
 import { materials, physicalMaterials } from "./materials.page.ts";
 import { meshes } from "./meshes.page.ts";
 import { scenes } from "./scenes.page.ts";
@@ -110,6 +111,57 @@ export async function tryCase(name: string): Promise<{ changed: number; still: n
 	} finally {
 		scene.dispose();
 	}
+}
+
+/** Numbers that say nothing by their size, and those of which 0 has a meaning of its own, such as "none". */
+const areNoSizes = /mode|quality|mask|lights|innerAngle|direction|cutOff/i;
+const nearlyZero = 1e-5;
+
+/**
+ * For cases that change a number: how much the images of 0 and of nearly 0 differ, and how much of a huge number is left after it.
+ * Null for all others.
+ */
+export async function tryExtremes(name: string): Promise<{ jump: number; damage: number } | null> {
+	const { build, path, to } = findCase(name);
+	if (!path || typeof to !== "number" || areNoSizes.test(path)) {
+		return null;
+	}
+	const scene = new Scene(testEngine.engine);
+	try {
+		const target = await build(scene);
+		const own = GetPropertyByPath(target, path);
+		const draw = (value: unknown) => {
+			SetPropertyByPath(target, path, value);
+			return testEngine.read(scene);
+		};
+		const before = await draw(own);
+		const [none, little] = [await draw(0), await draw(nearlyZero)];
+		await draw(1e9);
+		return { jump: differ(none, little), damage: differ(before, await draw(own)) };
+	} finally {
+		scene.dispose();
+	}
+}
+
+/** Values of lists that look the same, though they mean different things. */
+export async function findAlike(): Promise<string[]> {
+	const alike: string[] = [];
+	for (const { name, build, path, values } of lists) {
+		const scene = new Scene(testEngine.engine);
+		const target = await build(scene);
+		const images: Uint8ClampedArray[] = [];
+		for (const value of values) {
+			SetPropertyByPath(target, path, value);
+			const image = await testEngine.read(scene);
+			const same = images.findIndex((other) => differ(other, image) < 0.05);
+			if (same >= 0) {
+				alike.push(`${name}: ${values[same]} and ${value}`);
+			}
+			images.push(image);
+		}
+		scene.dispose();
+	}
+	return alike;
 }
 
 /** Frames without a change after which nothing more will come. */
