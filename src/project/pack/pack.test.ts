@@ -16,8 +16,9 @@ import {
 import { CancellationToken, type PackOptions, type S3Options } from "korvale-editor-cli";
 import { loadScene } from "korvale-editor-tools";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import { shell } from "../../../tests/support/file-shell.ts";
-import { openProject as openEmptyProject, playBoth } from "../../../tests/support/node-game.ts";
+import { application, shell } from "../../../tests/support/file-shell.ts";
+import { gitIn } from "../../../tests/support/git.ts";
+import { attachScript, openProject as openEmptyProject, playBoth } from "../../../tests/support/node-game.ts";
 import { createScene, openScene, project, scenePath, startWithSceneFolder, untilNewerThan } from "../../../tests/support/scene-folder.ts";
 import { account, startStorage } from "../../../tests/support/storage.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
@@ -29,6 +30,7 @@ import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
 import { exportProject } from "../export/export.ts";
 import { keepGames } from "../export/outdated-games.ts";
+import { saveScene } from "../save/scene.ts";
 import { packOutdatedScenes } from "./outdated-scenes.ts";
 import { packProject } from "./pack.ts";
 import { overrideWorkerMethods, s3 } from "./package/index.ts";
@@ -311,6 +313,32 @@ test("a game starts without what is missing in a scene, but not without a scene"
 	await cp(scenePath(), join(project(), "assets/assets.scene"), { recursive: true });
 	await expect(refreshGame(project())).rejects.toThrow("assets.scene");
 	await expect(refreshGame(join(project(), "assets"))).rejects.toThrow("holds no project");
+});
+
+test("a build server hears which script a clone lacks that was renamed by git alone, and makes a scene that was", {
+	timeout: 240_000,
+}, async () => {
+	const { editor, scene } = openEmptyProject();
+	await writeFile(join(project(), "project.kvleditor"), "{}");
+	await attachScript(MeshBuilder.CreateBox("hero", {}, scene), "player.ts", {});
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	gitIn(project(), "init", "-q");
+	const commit = () => {
+		gitIn(project(), "add", "assets", "src", "project.kvleditor");
+		gitIn(project(), "commit", "-qm", "Work");
+	};
+	commit();
+	gitIn(project(), "mv", "src/player.ts", "src/hero.ts");
+	gitIn(project(), "mv", "assets/main.scene", "assets/arena.scene");
+	commit();
+	const clone = join(project(), "clone");
+	gitIn(project(), "clone", "-q", project(), clone);
+
+	projectConfiguration.path = null;
+	application.env["CI"] = "true";
+	onTestFinished(() => void delete application.env["CI"]);
+	await expect(refreshGame(clone)).rejects.toThrow(`"hero". Script 'player.ts' doesn't exist or was moved`);
+	expect(await readdir(join(clone, "public/scene"))).toContain("arena.korvale");
 });
 
 test("merged geometries lie in one file and draw the same meshes", async () => {

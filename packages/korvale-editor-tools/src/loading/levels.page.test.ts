@@ -1,12 +1,14 @@
 import type { CDPSession } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import sharp from "sharp";
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from "vitest";
 import { openTestPage, type TestPage } from "../../../../tests/support/test-page.ts";
 
 const wide = "width: 100%; height: 100vh; display: block";
+const module = "packages/korvale-editor-tools/src/loading/levels.page.ts";
 let game: TestPage<typeof import("./levels.page.ts")>;
 
 beforeAll(async () => {
-	game = await openTestPage<typeof import("./levels.page.ts")>("packages/korvale-editor-tools/src/loading/levels.page.ts");
+	game = await openTestPage<typeof import("./levels.page.ts")>(module);
 });
 
 afterEach(() => game.call("stop"));
@@ -95,6 +97,38 @@ test("a canvas that gets another size shows its picture until there is a new one
 	expect(await game.call("narrow")).toBe(true);
 	const isSharp = () => game.page.locator("canvas").evaluate((canvas: HTMLCanvasElement) => canvas.width === canvas.clientWidth);
 	await expect.poll(isSharp).toBe(true);
+});
+
+test.each([0.8, 1, 2])("three scenes in an article are right, whatever becomes of them, at a zoom of %d", async (zoom) => {
+	const article = await openTestPage<typeof import("./levels.page.ts")>(module, { deviceScaleFactor: zoom });
+	onTestFinished(() => article.close());
+	const { page } = article;
+	await article.call("openArticle", ["top", "middle", "end"]);
+	for (const [place, level] of [
+		["top", "title"],
+		["middle", "first"],
+		["end", "second"],
+	] as const) {
+		await article.call("mount", place, level);
+	}
+
+	await page.locator("#middle canvas").evaluate((canvas) => (canvas.style.display = "none"));
+	await article.call("unmount", "end");
+	await page.locator("#middle canvas").evaluate((canvas) => (canvas.style.cssText = "width: 300px; height: 100px"));
+	await article.call("mount", "end", "second");
+
+	const measureAll = () =>
+		page.locator("canvas").evaluateAll((all) => (all as HTMLCanvasElement[]).map(({ clientWidth, width }) => [clientWidth, width]));
+	const look = async (place: string) => {
+		const image = sharp(await page.locator(`#${place} canvas`).screenshot());
+		return [...(await image.extract({ left: 4, top: 4, width: 1, height: 1 }).removeAlpha().raw().toBuffer())];
+	};
+	await page.keyboard.press("PageDown");
+	await expect.poll(() => page.evaluate(() => scrollY)).toBeGreaterThan(0);
+	for (const [place, colour] of Object.entries({ top: [0, 0, 255], middle: [255, 0, 0], end: [0, 255, 0] })) {
+		await expect.poll(() => look(place)).toEqual(colour);
+	}
+	expect(await measureAll()).toEqual([200, 300, 200].map((width) => [width, width * zoom]));
 });
 
 test("out of sight, a scene goes on without being drawn", async () => {

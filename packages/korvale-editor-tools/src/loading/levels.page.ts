@@ -15,7 +15,7 @@ const colors: Record<string, Color4> = {
 	second: new Color4(0, 1, 0, 1),
 };
 
-async function writeLevels() {
+async function provideLevels() {
 	const maker = new Engine(null);
 	for (const [name, color] of Object.entries(colors)) {
 		const scene = new Scene(maker);
@@ -25,6 +25,13 @@ async function writeLevels() {
 		levels.set(`${name}.korvale`, JSON.stringify(await SceneSerializer.SerializeAsync(scene)));
 	}
 	maker.dispose();
+	FileReading.read = async (url) => {
+		const text = levels.get(url.split("/").at(-1)!);
+		if (!text) {
+			throw new Error("there is no such file");
+		}
+		return new TextEncoder().encode(text).buffer;
+	};
 }
 
 /** As the skill for scripts tells to write one. */
@@ -58,17 +65,33 @@ class Player {
 }
 
 export async function start(style: string, before = "", after = ""): Promise<void> {
-	await writeLevels();
-	FileReading.read = async (url) => {
-		const text = levels.get(url.split("/").at(-1)!);
-		if (!text) {
-			throw new Error("there is no such file");
-		}
-		return new TextEncoder().encode(text).buffer;
-	};
+	await provideLevels();
 	document.body.innerHTML = `${before}<canvas style="${style}"></canvas>${after}`;
 	engine = new Engine(document.querySelector("canvas"));
 	await showScene(engine, "/scene/", "title", { "player.ts": { default: Player } });
+}
+
+const mounted = new Map<string, Engine>();
+
+/** A scene among the text of a page, as components of websites show one. */
+export async function mount(place: string, level: string): Promise<void> {
+	const canvas = document.createElement("canvas");
+	canvas.style.cssText = "width: 200px; height: 100px";
+	document.getElementById(place)!.append(canvas);
+	const engine = new Engine(canvas, { adaptToDeviceRatio: true });
+	mounted.set(place, engine);
+	await showScene(engine, "/scene/", level, { "player.ts": { default: Player } });
+}
+
+export function unmount(place: string): void {
+	mounted.get(place)!.dispose();
+	mounted.delete(place);
+	document.getElementById(place)!.replaceChildren();
+}
+
+export async function openArticle(places: string[]): Promise<void> {
+	await provideLevels();
+	document.body.innerHTML = places.map((place) => `<p style="height: 400px">About it</p><div id="${place}"></div>`).join("");
 }
 
 /** As some frameworks do with each component while a page is developed. Tells whether the canvas still has something of the game. */
@@ -130,7 +153,8 @@ export function fail(value: boolean): void {
 }
 
 export function stop(): void {
-	engine.dispose();
+	engine?.dispose();
+	[...mounted.keys()].forEach(unmount);
 	heard = [];
 	isFailing = false;
 	document.body.innerHTML = "";
