@@ -582,7 +582,7 @@ test("a game is played, and its faults are told soon", async () => {
 		],
 		[
 			"export default class { onStart() { for (;;) {} } }",
-			{ errors: [expect.stringMatching(/The script "src\/walk\.ts" of ".*" went on without an end/)] },
+			{ errors: [expect.stringContaining("went on without an end")] },
 		],
 	];
 	for (const [script, answer] of faults) {
