@@ -17,6 +17,7 @@ export interface PopoverButtonProps extends Omit<ComponentProps<"button">, "cont
 function passUndo(event: KeyboardEvent, close: () => void) {
 	if (!isDomTextInputFocused() && [undoItem, redoItem].some((item) => arePressed(item, event))) {
 		event.preventDefault();
+		event.stopPropagation(); // or the page, which is free by then, would undo twice
 		close();
 		setTimeout(() => document.body.dispatchEvent(new KeyboardEvent("keydown", event)));
 	}

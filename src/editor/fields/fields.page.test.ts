@@ -533,6 +533,20 @@ test.each([
 	expect(await page.evaluate(() => (window as unknown as { keys: string[] }).keys)).toEqual([]);
 });
 
+test("the key for undo closes an open palette, and then reaches the page", async () => {
+	const { page } = gallery;
+	await page.evaluate(() => {
+		const { undos } = Object.assign(window, { undos: [] as string[] });
+		window.addEventListener("keydown", ({ ctrlKey, key }) => ctrlKey && key === "z" && undos.push(document.body.style.pointerEvents));
+	});
+	await field("Diffuse picker").click();
+	await page.getByRole("slider").first().waitFor();
+	await page.keyboard.press("Control+z");
+	const undos = () => page.evaluate(() => (window as unknown as { undos: string[] }).undos);
+	await expect.poll(undos).toEqual([""]);
+	expect(await page.locator("[data-radix-popper-content-wrapper]").count()).toBe(0);
+});
+
 test("a click on the next thumbnail opens its settings in place of those that are open", async () => {
 	const { page } = gallery;
 	await gallery.call("wearMirroredTexture");
