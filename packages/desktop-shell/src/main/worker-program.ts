@@ -5,7 +5,7 @@ import type { LoneWorkerStart } from "./services/lone-worker.ts";
 
 const megabyte = 2 ** 20;
 
-const tell = (event: string, value: unknown) => process.send!([event, value]); // started by `fork`
+const tell = (event: string, value: unknown) => process.send!([event, value]); // started with a channel
 
 process.once("message", ({ script, workerData, limit }: LoneWorkerStart) => {
 	const start = process.memoryUsage.rss();

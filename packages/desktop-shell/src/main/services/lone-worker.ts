@@ -1,4 +1,4 @@
-import { fork } from "node:child_process";
+import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 
 export interface LoneWorkerStart {
@@ -15,7 +15,11 @@ export class LoneWorker extends EventEmitter {
 
 	constructor(program: string, start: LoneWorkerStart) {
 		super();
-		this._process = fork(program, { serialization: "advanced", stdio: ["ignore", "inherit", "inherit", "ipc"] });
+		this._process = spawn(process.execPath, [program], {
+			serialization: "advanced",
+			stdio: ["ignore", "inherit", "inherit", "ipc"],
+			windowsHide: true,
+		});
 		this._process.send(start);
 		this._process.on("message", ([event, value]: [string, unknown]) => {
 			this.emit(event, value);
