@@ -119,8 +119,11 @@ test("a scene that is linked several times is complete at each place, and only i
 	).toEqual([0, 500]);
 	expect(again.scene.meshes.length).toBe(scene.meshes.length);
 	// They look at the same vertices, which were read once.
+	const later = await createSceneLink(again.editor, linkedPath());
 	const grounds = listLinks(again.scene).map((link) => meshesOf(link).find(({ name }) => name === "Ground")!);
 	expect(new Set(grounds.map((ground) => ground.getVerticesData("position", false)!.buffer)).size).toBe(1);
+	expect(grounds).toHaveLength(3);
+	later!.dispose();
 	expect(await again.save()).toBe(true);
 	expect(compare(saved, await readFolder())).toEqual([]);
 });

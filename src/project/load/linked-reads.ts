@@ -1,10 +1,28 @@
 import { paths } from "desktop-shell/page";
 import type { ReadFile } from "../../kinds/files/scene-file-kind.ts";
+import { digestBytes } from "../../tools/digest.ts";
 import type { StoredMaterials } from "../material-files.ts";
 import { readFiles } from "./read-files.ts";
 
 /** Scenes that are only linked once needn't stay in memory. */
 const maxBytes = 2 ** 28;
+
+/** Files whose vertices a mesh still has, by path: a house that is dropped later shares them, too. */
+const living = new Map<string, WeakRef<ArrayBuffer>>();
+
+/** The content itself, out of the buffer of all that arrived together: numbers must begin at whole words. */
+function findLiving(path: string, read: Uint8Array): Uint8Array {
+	const known = living.get(path)?.deref();
+	// A script may have changed them in place.
+	if (known?.byteLength === read.length && digestBytes(new Uint8Array(known)) === digestBytes(read)) {
+		return new Uint8Array(known);
+	}
+	const content = read.slice();
+	if (!path.endsWith(".json")) {
+		living.set(path, new WeakRef(content.buffer));
+	}
+	return content;
+}
 
 /**
  * What was read for the links of a scene, while they are filled one after the other: a house that is linked forty times is read once.
@@ -15,6 +33,14 @@ export class LinkedReads {
 	private readonly _contents = new Map<string, Uint8Array>();
 	private _bytes = 0;
 	private _materials: Promise<StoredMaterials> | undefined;
+
+	constructor() {
+		for (const [path, content] of living) {
+			if (!content.deref()) {
+				living.delete(path);
+			}
+		}
+	}
 
 	/** Those in the project's material files. */
 	readMaterials(read: () => Promise<StoredMaterials>): Promise<StoredMaterials> {
@@ -31,12 +57,11 @@ export class LinkedReads {
 			return;
 		}
 		for await (const { name, content } of readFiles(folder, names)) {
-			yield { name, content: content instanceof Error ? content : this._keep(toKey(name), content) };
+			yield { name, content: content instanceof Error ? content : this._keep(toKey(name), findLiving(paths.join(folder, name), content)) };
 		}
 	}
 
-	private _keep(key: string, read: Uint8Array): Uint8Array {
-		const content = read.slice(); // out of the buffer of all that arrived together: numbers must begin at whole words
+	private _keep(key: string, content: Uint8Array): Uint8Array {
 		this._contents.set(key, content);
 		this._bytes += content.length;
 		for (const [oldest, { length }] of this._contents) {
