@@ -1,12 +1,13 @@
 import { type AbstractMesh, PhysicsAggregate, type PhysicsBody, type PhysicsMotionType, PhysicsShape, PhysicsShapeType } from "korvale";
 import { getPhysicsShapeForMesh } from "../../kinds/mesh/body.ts";
+import { isOfGame } from "../../tools/activity.ts";
 import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
 
 /** Creates a physics body for a mesh. `attachBody` then gives it to the mesh. */
 export function createAggregate(mesh: AbstractMesh, type = getPhysicsShapeForMesh(mesh), mass = 1): PhysicsAggregate {
 	const aggregate = new PhysicsAggregate(mesh, type, { mass });
-	// While a scene is edited, its bodies stay where the user puts them.
-	aggregate.body.disableSync = true;
+	// While a scene is edited, its bodies stay where the user puts them. Those of a running game fall.
+	aggregate.body.disableSync = !isOfGame(mesh);
 	return aggregate;
 }
 

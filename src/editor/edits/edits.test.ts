@@ -11,9 +11,11 @@ import {
 	MorphTarget,
 	MorphTargetManager,
 	type Node,
+	NullEngine,
 	ParticleSystem,
 	PointLight,
 	Quaternion,
+	Scene,
 	ShadowGenerator,
 	Skeleton,
 	StandardMaterial,
@@ -25,9 +27,12 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
+import { giveToGame } from "../../tools/activity.ts";
 import { setNodeLocked } from "../../tools/node/metadata.ts";
 import { clearUndoRedo, redo, setUndoRedoEnabled, stack, undo } from "../../tools/undoredo.ts";
 import { toast } from "../../ui/toaster.tsx";
+import { NodeClipboard } from "../layout/graph/clipboard.ts";
+import { createAggregate } from "./body.ts";
 import { cloneObjects, createInstance } from "./clone.tsx";
 import { createObjects } from "./create-objects.ts";
 import { mergeMeshes } from "./merge-meshes.ts";
@@ -398,6 +403,25 @@ test("a node with a quaternion takes the turn of one with angles", () => {
 	expect(angles.rotationQuaternion).toBeNull();
 	undo();
 	expect(quaternion.rotationQuaternion).toEqual(Quaternion.Identity());
+});
+
+test("what was moved in a running game is put there in the edited scene, once the game is over", () => {
+	const { scene, editor } = window;
+	const game = new Scene(new NullEngine());
+	giveToGame(game);
+	const played = MeshBuilder.CreateBox("lamp", {}, game);
+	played.position.set(1, 2, 3);
+	const clipboard = new NodeClipboard(editor);
+	expect(clipboard.hasTransform).toBe(false);
+	clipboard.copyTransform(played);
+	expect([createAggregate(played).body.disableSync, createAggregate(createBox("crate")).body.disableSync]).toEqual([false, true]);
+	game.dispose();
+	const lamp = createBox("lamp");
+	clipboard.pasteTransform(lamp);
+	expect(lamp.position.asArray()).toEqual([1, 2, 3]);
+	undo();
+	expect(lamp.position.asArray()).toEqual([0, 0, 0]);
+	expect(scene.meshes).toContain(lamp);
 });
 
 test("a model in the place of a box keeps its size, and stands where what it replaces is seen", () => {

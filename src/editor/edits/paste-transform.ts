@@ -1,5 +1,5 @@
 import type { Node, Quaternion, Vector3 } from "korvale";
-import { isArcRotateCamera, isMesh } from "../../tools/guards/nodes.ts";
+import { isArcRotateCamera, isMesh, isNode } from "../../tools/guards/nodes.ts";
 import { getWorldScale, inParentSpace, writeInSpaceOf } from "../../tools/node/parent-space.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
 import { rotateByEulerAngles } from "../timeline/animated-value.ts";
@@ -9,19 +9,28 @@ import { Orbit } from "./orbit.ts";
 const vectors = ["position", "rotation", "scaling", "direction"] as const;
 
 /** Kinds of nodes differ in which of these they have. */
-type Transform = { [K in (typeof vectors)[number]]?: Vector3 } & { rotationQuaternion?: Quaternion | null };
+export type Transform = { [K in (typeof vectors)[number]]?: Vector3 } & { rotationQuaternion?: Quaternion | null };
 
 /** Whether one is more than ten times as large as the other. */
 export const isOtherOrder = (a: number, b: number): boolean => Math.max(a, b) > 10 * Math.min(a, b);
 
 const hasShape = (node: Node): boolean => isMesh(node) && node.geometry !== null;
 
+/** Its values as they are now: a running game's own objects are gone with it. */
+export function copyTransform(node: Node): Transform {
+	const source = node as Node & Transform;
+	const { rotationQuaternion } = source;
+	const values = vectors.flatMap((name) => (source[name] ? [[name, source[name].clone()]] : []));
+	return { ...Object.fromEntries(values), ...(rotationQuaternion && { rotationQuaternion: rotationQuaternion.clone() }) };
+}
+
 /**
  * Copies the transform of one node to another, as far as both kinds have its members. Models measure in metres, below a node that
  * makes them a hundred times as large: in the place of a box, a model keeps its size, and stands where the box is seen.
  */
-export function pasteTransform(sourceNode: Node, targetNode: Node): void {
-	const source = sourceNode as Node & Transform;
+export function pasteTransform(copied: Node | Transform, targetNode: Node): void {
+	const source = copied as Transform;
+	const sourceNode = isNode(copied) ? copied : null;
 	const target = targetNode as Node & Transform;
 	const asPosition = inParentSpace(target, "position");
 	let putBack = () => {};
@@ -50,9 +59,9 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 	const paste = () => {
 		putBack = rememberTransform(target);
 		const [from, to] = [source.scaling?.length(), target.scaling?.length()];
-		const keepsSize = from && to && isOtherOrder(from, to) && !(hasShape(source) && hasShape(target));
-		if (isOtherOrder(getWorldScale(source.parent), getWorldScale(target.parent)) && !source.isDescendantOf(target)) {
-			writeInSpaceOf(source.parent, target, place);
+		const keepsSize = from && to && isOtherOrder(from, to) && !(sourceNode && hasShape(sourceNode) && hasShape(target));
+		if (sourceNode && isOtherOrder(getWorldScale(sourceNode.parent), getWorldScale(target.parent)) && !sourceNode.isDescendantOf(target)) {
+			writeInSpaceOf(sourceNode.parent, target, place);
 		} else {
 			place();
 		}
@@ -64,7 +73,7 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 	runEdit({
 		objects: [target],
 		redo: () => {
-			if (!source.isDisposed() && !target.isDisposed()) {
+			if (!sourceNode?.isDisposed() && !target.isDisposed()) {
 				asPosition(paste);
 			}
 		},

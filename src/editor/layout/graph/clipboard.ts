@@ -4,7 +4,7 @@ import { isAbstractMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
 import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
-import { pasteTransform } from "../../edits/paste-transform.ts";
+import { copyTransform, pasteTransform, type Transform } from "../../edits/paste-transform.ts";
 import { isPresent } from "../../edits/scene-order.ts";
 import type { GraphObject } from "../../graph-object.ts";
 
@@ -22,6 +22,8 @@ export class NodeClipboard {
 	private _parents = new WeakMap<GraphObject, Node>();
 	private _cut: WeakRef<GraphObject>[] = [];
 	private _transformSource: WeakRef<Node>[] = [];
+	/** As they were when the transform was copied: the way to keep what somebody has found out in a running game. */
+	private _transform: Transform | null = null;
 
 	constructor(private readonly _editor: EditorWindow) {}
 
@@ -30,7 +32,7 @@ export class NodeClipboard {
 	}
 
 	get hasTransform(): boolean {
-		return this._listPresent(this._transformSource).length > 0;
+		return this._transform !== null;
 	}
 
 	copy(objects: GraphObject[]): void {
@@ -46,6 +48,7 @@ export class NodeClipboard {
 
 	copyTransform(node: Node): void {
 		this._transformSource = listWeakly([node]);
+		this._transform = copyTransform(node);
 	}
 
 	/**
@@ -69,7 +72,7 @@ export class NodeClipboard {
 	}
 
 	pasteTransform(target: Node): void {
-		const [source] = this._listPresent(this._transformSource);
+		const source = this._listPresent(this._transformSource)[0] ?? this._transform;
 		if (source) {
 			pasteTransform(source, target);
 		}

@@ -1,6 +1,5 @@
 import type { Scene, Vector3 } from "korvale";
 import { useState } from "react";
-import { isGameRunning } from "../../../../tools/activity.ts";
 import { registerUndoRedo } from "../../../../tools/undoredo.ts";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { EditorInspectorVectorField } from "../../../fields/vector.tsx";
@@ -28,7 +27,7 @@ class EditedGravity {
 	}
 }
 
-/** Applied when an edit is complete, so that bodies don't react during the drag. A running game keeps its gravity. */
+/** Applied when an edit is complete, so that bodies don't react during the drag. */
 export function GravityField({ object: scene }: { object: Scene }) {
 	const engine = scene.getPhysicsEngine()!; // the section shows only with one
 	const [edited] = useState(() => new EditedGravity(engine.gravity));
@@ -36,7 +35,7 @@ export function GravityField({ object: scene }: { object: Scene }) {
 	edited.follow(engine.gravity);
 	const finish = () => {
 		const [before, after] = [engine.gravity.clone(), edited.gravity.clone()];
-		if (!isGameRunning() && !after.equals(before)) {
+		if (!after.equals(before)) {
 			const apply = (gravity: Vector3) => () => engine.setGravity(gravity);
 			registerUndoRedo({ objects: [scene], undo: apply(before), redo: apply(after), executeRedo: true });
 		}

@@ -53,6 +53,7 @@ function copyValues(event: Event): UIEventInit {
 /** Keys of the editor also count in the game, and a click there takes the keyboard from the panels. */
 export function passEvents({ canvas, page, restore }: Sandbox): void {
 	releaseOutside(page, restore);
+	listenIn(page, "keydown", (event) => isCrouching(event, page) && event.preventDefault(), { capture: true });
 	for (const [type, Kind] of [
 		["pointerdown", PointerEvent],
 		["pointermove", PointerEvent],
@@ -62,6 +63,9 @@ export function passEvents({ canvas, page, restore }: Sandbox): void {
 		["keyup", KeyboardEvent],
 	] as const) {
 		listenIn(page, type, (event: Event) => {
+			if (type === "keydown" && isCrouching(event as KeyboardEvent, page)) {
+				return;
+			}
 			const copy = new Kind(type, copyValues(event));
 			canvas.dispatchEvent(copy);
 			if (copy.defaultPrevented) {
@@ -69,6 +73,14 @@ export function passEvents({ canvas, page, restore }: Sandbox): void {
 			}
 		});
 	}
+}
+
+/** Also while the pointer is locked: "Save" and "Play Scene". */
+const keptKeys = ["S", "B"];
+
+/** In games that lock the pointer, Ctrl mostly means to crouch. Together with Q, to lean, the editor would quit. */
+function isCrouching(event: KeyboardEvent, page: PageWindow): boolean {
+	return event.isTrusted && event.ctrlKey && page.document.pointerLockElement !== null && !keptKeys.includes(event.key.toUpperCase());
 }
 
 /** Who holds a key in the game and clicks into a panel releases it there. The game would never know, and go on walking. */
