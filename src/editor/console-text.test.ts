@@ -9,6 +9,7 @@ test.each([
 	[["%s", "%d", 4], "%d 4"],
 	[["100%% %s"], "100%% %s"],
 	[[], ""],
+	[[{ x: Number.NaN, reason: new TypeError("no road") }], '{"x":"NaN","reason":"TypeError: no road"}'],
 	[[5, "%s", "x"], "5 %s x"],
 ])("%j reads as in a browser's console", (call, text) => {
 	expect(formatConsoleCall(call)).toBe(text);

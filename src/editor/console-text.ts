@@ -70,7 +70,9 @@ function tryToJson(value: object): string | undefined {
 			if (/ (Map|Set)\]$/.test(Object.prototype.toString.call(inner))) {
 				return [...inner];
 			}
-			return typeof inner === "bigint" ? String(inner) : inner;
+			// JSON has neither these numbers nor errors.
+			const isLost = typeof inner === "bigint" || (typeof inner === "number" && !Number.isFinite(inner)) || isError(inner);
+			return isLost ? String(inner) : inner;
 		});
 	} catch {
 		return undefined;

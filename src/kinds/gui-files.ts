@@ -11,6 +11,9 @@ const folder = "gui";
 /** Paths at which GUI layouts were last found, below the project's assets. */
 const paths = new WeakMap<BaseTexture, string>();
 
+/** GUIs whose layouts were gone when their scene was opened, with the paths at which these may come back, below the assets. */
+export const missingLayouts = new WeakMap<BaseTexture, string>();
+
 /** Lays a GUI over the whole view. Null for layouts that belong elsewhere. */
 export const createFullscreenGui = (layout: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture | null =>
 	layout.guiType === "fullscreen" ? createGui(layout, scene, rootUrl) : null;
@@ -59,6 +62,9 @@ export const guiFiles: SceneFileKind<BaseTexture> = {
 			if (gui) {
 				gui.name = record.name ?? gui.name;
 				paths.set(gui, path!);
+				if (!layouts.has(path!)) {
+					missingLayouts.set(gui, path!);
+				}
 				places.set(gui, record.place ?? places.size);
 				loading.claim(name);
 			}

@@ -1,9 +1,11 @@
 import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { AdvancedDynamicTexture, Text } from "korvale-gui";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createScene, openScene, project, readFolder, scenePath, startWithSceneFolder, trouble } from "../../tests/support/scene-folder.ts";
 import { takeOut } from "../editor/edits/take-out.ts";
+import { showReturnedGuis } from "../project/reload/gui.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("../project/progress.tsx", () => import("../../tests/support/progress.ts"));
@@ -71,13 +73,22 @@ test("of a layout that holds two versions, the first one is shown", async () => 
 	expect(trouble(lines)).toEqual([]);
 });
 
-test("a GUI whose layout is gone has a row in the tree, and stays until it is removed there", async () => {
+test("a GUI whose layout is gone has a row in the tree, and stays until it is back or removed there", async () => {
+	const layout = await readFile(layoutPath());
 	await rm(layoutPath());
 	const { editor, gui, save, lines } = await open();
 	expect(gui).toMatchObject({ name: "Main menu", uniqueId: 4711 });
 	expect(trouble(lines)).toEqual([expect.stringMatching(/^warn.*assets\/menu\.gui" is missing/)]);
 	await save();
 	expect(await readEntry()).toEqual({ relativePath: "menu.gui", name: "Main menu" });
+	projectConfiguration.path = join(project(), "project.kvleditor");
+	onTestFinished(() => void (projectConfiguration.path = null));
+	const listControls = () => [...gui!.root.walk()].map(({ name }) => name);
+	await showReturnedGuis(editor);
+	expect(listControls()).toEqual(["root"]);
+	await writeFile(layoutPath(), layout);
+	await showReturnedGuis(editor);
+	expect(listControls()).toContain("title");
 	takeOut(editor, [gui!]);
 	await save();
 	expect(await readEntry()).toBeNull();

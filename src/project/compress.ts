@@ -84,8 +84,10 @@ async function compress(
 	}
 	const output = paths.join(destinationFolder, name);
 	if (!editor.state.compressedTexturesEnabled) {
-		// What earlier exports have compressed stays part of the export.
-		exportedAssets?.push(output);
+		// What earlier exports have compressed stays part of the export, unless the image has changed since.
+		if (await isNewerThan(output, source)) {
+			exportedAssets?.push(output);
+		}
 		return null;
 	}
 	if (!force && (await isNewerThan(output, source))) {

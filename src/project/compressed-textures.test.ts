@@ -5,6 +5,7 @@ import { Scene, Texture } from "korvale";
 import sharp from "sharp";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor, type SceneEditor } from "../../tests/support/scene-editor.ts";
+import { compressFileToKtxFormat } from "./compress.ts";
 import { checkProjectCachedCompressedTextures } from "./compressed-textures.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -101,6 +102,23 @@ test("the viewport changes to compressed copies, and back when they are not want
 	tested.editor.setState({ compressedTexturesEnabledInPreview: false });
 	await check();
 	expect(wood.shown).toBe(join(project, "assets/wood.png"));
+});
+
+test("while copies are switched off, games keep those of earlier exports, but not of pictures that have changed since", async () => {
+	const source = join(project, "assets/wood.png");
+	const listKept = async () => {
+		const exportedAssets: string[] = [];
+		await compressFileToKtxFormat(tested.editor, source, { format: "-dxt.ktx", exportedAssets });
+		return exportedAssets;
+	};
+	const made = join(project, "assets/wood-dxt.ktx");
+	tested.editor.setState({ compressedTexturesEnabled: false });
+	await writeFile(made, "");
+	await utimes(made, 2000, 2000);
+	await utimes(source, 1000, 1000);
+	expect(await listKept()).toEqual([made]);
+	await utimes(source, 3000, 3000);
+	expect(await listKept()).toEqual([]);
 });
 
 test("a scene that is opened while copies are made gets its own", async () => {

@@ -4,6 +4,7 @@ import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder,
 import { findAssetFacts, isExportedAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isLfsPointer } from "../../kinds/files/data-files.ts";
+import { isPlaying } from "../../tools/activity.ts";
 import { withProjectLock } from "../../tools/project-lock.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
@@ -128,6 +129,10 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		}
 		const isSceneComplete = options.exceptScene || (await exportOpenScene(editor, projectFolder, scenePath, options));
 		if (options.sceneOnly) {
+			// A project that runs beside the editor gets the scripts that were attached since. A played game writes its own list.
+			if (!isPlaying()) {
+				await handleExportScripts(editor, false, true);
+			}
 			return tellOutcome(isSceneComplete);
 		}
 		await warnOfNamesakes(editor, projectFolder, scenePath);

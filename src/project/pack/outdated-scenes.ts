@@ -11,16 +11,22 @@ let running: Promise<void> | null = null;
  * Exports the other scenes of the project before a game starts, since it may load them. Scenes that were copied or changed by
  * colleagues, and those whose materials, effects or GUIs have changed, were not exported by a save.
  */
-export function packOutdatedScenes(editor: EditorWindow, projectFolder: string, openScene: string): Promise<void> {
-	running ??= packThem(editor, projectFolder, openScene).finally(() => {
+export function packOutdatedScenes(
+	editor: EditorWindow,
+	projectFolder: string,
+	openScene: string,
+	onScene?: (name: string) => void,
+): Promise<void> {
+	running ??= packThem(editor, projectFolder, openScene, onScene).finally(() => {
 		running = null;
 	});
 	return running;
 }
 
-async function packThem(editor: EditorWindow, projectFolder: string, openScene: string): Promise<void> {
+async function packThem(editor: EditorWindow, projectFolder: string, openScene: string, onScene = (_: string) => {}): Promise<void> {
 	for (const [name, scenePath] of await findOutdatedGames(projectFolder)) {
 		if (name !== getExportedName(openScene)) {
+			onScene(paths.relative(projectFolder, scenePath));
 			await packScene(editor, projectFolder, scenePath).catch((error) =>
 				editor.layout.console.error(`"${paths.relative(projectFolder, scenePath)}" was not exported: ${reasonOf(error)}`),
 			);

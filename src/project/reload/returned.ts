@@ -6,13 +6,14 @@ import { lacksOthersChanges } from "../export/others-changes.ts";
 import { findGitFolder, waitForGit } from "../git/git.ts";
 import { findDiscarded } from "../save/discarded-changes.ts";
 import { reloadChangedImages, showReturnedImages } from "./changed-images.ts";
+import { showReturnedGuis } from "./gui.ts";
 import { showReturnedScenes } from "./scene-links.ts";
 
-/** Shows images and linked scenes that were missing when the scene was opened, if their files exist now. */
+/** Shows images, GUIs and linked scenes that were missing when the scene was opened, if their files exist now. */
 export async function showReturned(editor: EditorWindow): Promise<void> {
 	const { scene } = editor.layout.preview;
 	if (scene) {
-		await Promise.all([showReturnedImages(scene), showReturnedScenes(editor)]);
+		await Promise.all([showReturnedImages(scene), showReturnedScenes(editor), showReturnedGuis(editor)]);
 	}
 }
 

@@ -228,8 +228,14 @@ test.each([
 	["medium", /ktx/, ["wood_32_32-dxt.ktx", "wood_32_32.png"]],
 	["low", /ktx|_16/, ["wood_16_16-dxt.ktx", "wood_16_16.png", "wood.png"]],
 	["low", /^$/, ["wood_16_16-dxt.ktx", "wood_16_16-dxt.ktx", "wood.png"]], // its content is damaged
-] as const)("of %s quality, without %s: asks for %j", async (quality, missing, expected) => {
+	["medium", /^$/, ["wood_32_32-dxt.ktx", "leaf_32_32.webp", "wood_32_32-dxt.ktx"], "assets/leaf.webp"],
+] as const)("of %s quality, without %s: asks for %j", async (quality, missing, expected, first?: string) => {
 	await exportScene((scene) => {
+		if (first) {
+			const leaf = new StandardMaterial("leaf", scene);
+			leaf.diffuseTexture = new Texture(first, scene);
+			leaf.diffuseTexture.metadata = { baseSize: { width: 64, height: 64 } };
+		}
 		const wood = new StandardMaterial("wood", scene);
 		wood.diffuseTexture = new Texture("assets/wood.png", scene);
 		wood.diffuseTexture.metadata = { baseSize: { width: 64, height: 64 } };
@@ -363,6 +369,33 @@ test.each([
 	runFrames(scene, 2);
 	expect([onStart.mock.calls.length, scene.activeCamera!.isAttached]).toEqual([1, false]);
 	scene.dispose();
+});
+
+test("a part that is loaded into a running level leaves what is there as it is, and starts only its own scripts", async () => {
+	await exportScene((scene) => {
+		scene.getMeshByName("box")!.metadata!.scripts = [{ key: "count.ts", enabled: true }];
+		scene.fogDensity = 0.5;
+	});
+	const starts: string[] = [];
+	let updates = 0;
+	const counting = { onStart: ({ name }: { name: string }) => starts.push(name), onUpdate: () => updates++ };
+	const { scene } = await play({ "count.ts": counting });
+	const { physicsBody } = scene.getMeshByName("box")!;
+	scene.fogDensity = 0.1;
+	scene.getPhysicsEngine()!.gravity.y = -1;
+	await exportScene((part) => {
+		part.getMeshByName("box")!.name = "crate";
+		part.getMeshByName("ground")!.name = "shelf";
+		part.getMeshByName("crate")!.metadata!.scripts = [{ key: "count.ts", enabled: true }];
+	});
+	await loadScene("/game/", "level.korvale", scene, { "count.ts": counting });
+	expect(starts).toEqual(["box", "crate"]);
+	updates = 0;
+	runFrames(scene, 3);
+	expect(updates).toBe(6);
+	expect([scene.fogDensity, scene.getPhysicsEngine()!.gravity.y]).toEqual([0.1, -1]);
+	expect(scene.getMeshByName("box")!.physicsBody).toBe(physicsBody);
+	expect(scene.getMeshByName("crate")!.physicsBody).not.toBeNull();
 });
 
 test("the script of a sprite ends with it, or with the node that holds all of them", async () => {

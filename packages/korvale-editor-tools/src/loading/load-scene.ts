@@ -55,7 +55,7 @@ export function getSceneSource(scene: Scene): SceneSource {
 }
 
 /**
- * Loads an exported scene into an empty one and starts its scripts. `folder` ends in "/". If the scene is disposed meanwhile,
+ * Loads an exported scene into another one and starts its scripts. `folder` ends in "/". If the scene is disposed meanwhile,
  * this stops without any further effect.
  */
 export async function loadScene(
@@ -65,6 +65,8 @@ export async function loadScene(
 	scriptsMap: ScriptsMap = {},
 	{ quality = "high", onProgress, controls }: LoadSceneOptions = {},
 ): Promise<void> {
+	// Parts of a level may be loaded into it while it runs: then the scene's own values stay, and what is there isn't started again.
+	const former = sources.has(scene) && scene.rootNodes.length > 0 ? new Set(getScriptedObjects(scene)) : null;
 	sources.set(scene, { folder, scriptsMap, options: { quality } });
 	scene.clonesParticles = true;
 	if (!scene.isDisposed) {
@@ -89,18 +91,21 @@ export async function loadScene(
 			return;
 		}
 	}
-	await SceneLoader.GetPluginForExtension(".korvale")!.loadAsync(scene, record as never, rootUrl, undefined, fileName); // the engine has it
+	const plugin = SceneLoader.GetPluginForExtension(".korvale")!; // the engine has it
+	await (former
+		? plugin.importMeshAsync(null, scene, record as never, rootUrl, undefined, fileName)
+		: plugin.loadAsync(scene, record as never, rootUrl, undefined, fileName));
 	textures.claim(scene);
 	scene.activeCamera ??= scene.cameras[0] ?? null;
 	for (const read of recordReaders) {
 		if (scene.isDisposed) {
 			return;
 		}
-		await read({ scene, record, rootUrl });
+		await read({ scene, record, rootUrl, former });
 	}
 	onProgress?.(shares.objects);
 
-	const objects = scene.isDisposed ? [] : getScriptedObjects(scene);
+	const objects = scene.isDisposed ? [] : getScriptedObjects(scene).filter((object) => !former?.has(object));
 	await _preloadScriptsAssets(objects, scriptsMap, scene, rootUrl);
 	await whenReady(scene, textures, (fraction) => onProgress?.(shares.objects + fraction * (1 - shares.objects)));
 	await runInOwnTurn(() => {
@@ -111,14 +116,16 @@ export async function loadScene(
 		for (const mesh of scene.meshes) {
 			mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
 		}
-		if (controls) {
+		if (controls && !former) {
 			giveControls(scene, controls === "shared");
 		}
 		for (const object of objects) {
 			_applyScriptsForObject(scene, object, scriptsMap, rootUrl);
 		}
 		startScripts(scene, objects);
-		startWithFirstFrame(scene);
+		if (!former) {
+			startWithFirstFrame(scene);
+		}
 		onProgress?.(1);
 	});
 }

@@ -14,6 +14,9 @@ function findTextures(value: unknown): PlainRecord[] {
 	return isImage ? [record] : Object.values(record).flatMap(findTextures);
 }
 
+/** Others, such as ".webp", only have smaller copies. */
+const isCompressible = (name: string) => /\.(png|jpe?g|bmp)$/.test(name);
+
 /**
  * Uses the copies that optimized exports put beside the textures, for players with small devices or slow connections: scaled
  * ones, and the same compressed for the GPU. If a copy is missing, the original is shown.
@@ -29,9 +32,9 @@ export class ScaledTextures {
 	async choose(record: PlainRecord, quality: keyof typeof levels, engine: Engine): Promise<void> {
 		const textures = findTextures(record.materials).filter(({ metadata }) => metadata?.baseSize);
 		const copies = textures.map(({ name, metadata }) => getScaledName(name, getScaledSizes(metadata.baseSize)[levels[quality]]!));
-		const extension = await this.findCompression(copies[0], engine);
+		const extension = await this.findCompression(copies.find(isCompressible), engine);
 		for (const [index, texture] of textures.entries()) {
-			const copy = extension ? copies[index]!.replace(/\.[^.]+$/, extension) : copies[index]!;
+			const copy = extension && isCompressible(copies[index]!) ? copies[index]!.replace(/\.[^.]+$/, extension) : copies[index]!;
 			this.originals.set(copy, texture.name);
 			texture.name = copy;
 		}

@@ -10,7 +10,7 @@ export const usage = `korvale-editor-cli pack [folder]      Generates the game o
   --merge-decals                      Decals with the same material become one mesh.
   --pvrtextool <program>              Compresses textures.
 korvale-editor-cli refresh [folder]   Generates what has changed since, before the game starts or is built.
-korvale-editor-cli upload [folder]    Puts the generated game into the storage that the project's .env file names.`;
+korvale-editor-cli upload [folder]    Generates the game, and puts it into the storage that the project's .env file names.`;
 
 /** Build servers have secrets as variables, and no .env file. */
 export const readStorageVariables = (projectFolder: string, variables: NodeJS.ProcessEnv): UploadOptions =>

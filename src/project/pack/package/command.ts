@@ -21,7 +21,8 @@ async function run(): Promise<void> {
 	} else if (work === "refresh") {
 		await refreshGame(projectFolder);
 	} else {
-		await s3(projectFolder, { noPack: true, onStepChanged, ...readStorageVariables(projectFolder, process.env) });
+		// What lies there may show edits that were undone since, or scenes that are kept out of the game.
+		await s3(projectFolder, { onStepChanged, ...readStorageVariables(projectFolder, process.env) });
 	}
 }
 

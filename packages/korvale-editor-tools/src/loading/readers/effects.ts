@@ -5,7 +5,10 @@ import { VolumetricLightingRenderingPipeline } from "../../volumetric-lighting/p
 import type { ExportedScene } from "./exported-scene.ts";
 
 /** Creates the effects that each camera has in the editor. */
-export function readEffects({ scene, rootUrl }: ExportedScene): void {
+export function readEffects({ scene, rootUrl, former }: ExportedScene): void {
+	if (former) {
+		return;
+	}
 	keepRenderingPipelinesOrdered(scene);
 	for (const entry of (scene.metadata?.rendering ?? []) as PlainRecord[]) {
 		const camera = scene.getCameraById(entry.cameraId);

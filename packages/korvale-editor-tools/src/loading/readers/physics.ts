@@ -3,9 +3,9 @@ import { parsePhysicsAggregate } from "../../physics/aggregate-record.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
 /** Physics bodies and gravity. Jolt is only loaded if the scene uses it. */
-export async function readPhysics({ scene }: ExportedScene): Promise<void> {
-	const nodes = [...scene.transformNodes, ...scene.meshes].filter(({ metadata }) => metadata?.physicsAggregate);
-	const gravity = scene.metadata?.physicsGravity;
+export async function readPhysics({ scene, former }: ExportedScene): Promise<void> {
+	const nodes = [...scene.transformNodes, ...scene.meshes].filter((node) => node.metadata?.physicsAggregate && !former?.has(node));
+	const gravity = !former && scene.metadata?.physicsGravity;
 	if (gravity) {
 		const vector = Vector3.FromArray(gravity);
 		scene.getPhysicsEngine() ? scene.getPhysicsEngine()!.setGravity(vector) : scene.enablePhysics(vector);

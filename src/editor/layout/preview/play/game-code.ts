@@ -17,6 +17,8 @@ export class GameCode {
 	private _compilation: Promise<unknown> = Promise.resolve();
 	/** The last compilation has failed, perhaps for want of a package that is there by now. */
 	hasFailed = false;
+	/** The files of which it was made, without installed packages. */
+	private _sources: string[] = [];
 
 	constructor(private readonly _editor: EditorWindow) {}
 
@@ -32,6 +34,12 @@ export class GameCode {
 		return paths.join(this._projectFolder, ".kvleditor/play/script.cjs");
 	}
 
+	/** Only the folder "src" is watched, but scripts may import from others, too. */
+	async isOutdated(): Promise<boolean> {
+		const [compiled, ...sources] = await Promise.all([this._path, ...this._sources].map((path) => files.stat(path)));
+		return sources.some((source) => source && compiled && source.modified > compiled.modified);
+	}
+
 	/** One after the other, since all write the same file. Answers whether there is a new one; the console says why not. */
 	compile(): Promise<boolean> {
 		const compilation = this._compilation.then(() => this._compile());
@@ -45,13 +53,18 @@ export class GameCode {
 		try {
 			const folder = await ensureTemporaryDirectoryExists(this._editor.state.projectPath!);
 			await files.createFolder(paths.join(folder, "play"));
+			const sources: string[] = [];
 			await compileScript({
 				entryPoints: [paths.join(this._projectFolder, "src/scripts.ts")],
 				outfile: this._path,
 				ownPromise: true,
 				hasPage: true,
-				onTransformSource: (source) => line.setState({ message: `Compiling source: ${paths.basename(source)}` }),
+				onTransformSource: (source) => {
+					sources.push(source);
+					line.setState({ message: `Compiling source: ${paths.basename(source)}` });
+				},
 			});
+			this._sources = sources.filter((source) => !source.includes("/node_modules/"));
 			line.setState({ done: true, message: "Scripts compiled" });
 			this.hasFailed = false;
 			return true;

@@ -4,6 +4,7 @@ import * as runtime from "korvale-editor-tools";
 import { Component } from "react";
 import { exportProject, isGameOfOpenScene, waitForRunningExport } from "../../../../project/export/export.ts";
 import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
+import { handleExportScripts } from "../../../../project/export/scripts.ts";
 import { provideDependencies } from "../../../../project/install/check-dependencies.ts";
 import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
 import { reloadChangedImages } from "../../../../project/reload/changed-images.ts";
@@ -56,6 +57,8 @@ interface PlayState {
 	unseen: boolean;
 	/** From 0 to 1. */
 	progress: number;
+	/** What is done before the game can load, where that may take long. */
+	work: string;
 	currentFPS: number;
 	activeMeshes: number;
 	totalMeshes: number;
@@ -75,6 +78,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		loading: false,
 		unseen: false,
 		progress: 0,
+		work: "",
 		currentFPS: 0,
 		activeMeshes: 0,
 		totalMeshes: 0,
@@ -148,7 +152,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			const exported = exportProject(editor, { debugMode: true, noProgress: true });
 			// The game shows the textures of the edited scene.
 			await run.wait(Promise.all([exported, watch.ready, reloadChangedImages(editor.layout.preview.scene!)]));
-			await run.wait(packOutdatedScenes(editor, this._projectFolder, editor.state.lastOpenedScenePath));
+			const tellScene = (name: string) => !run.isOver && this.setState({ work: `Generating ${name}` });
+			await run.wait(packOutdatedScenes(editor, this._projectFolder, editor.state.lastOpenedScenePath, tellScene));
 			await run.wait(initializePhysics(editor));
 			if (run.isOver) {
 				return;
@@ -202,7 +207,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		await wait(0);
 		// The scene may also have another name since, and no game by that yet.
 		const isUnchanged = await isGameOfOpenScene(this._projectFolder, this.props.editor.state.lastOpenedScenePath!);
-		if (!isUnchanged || this._isBehind || this._code.hasFailed) {
+		if (!isUnchanged || this._isBehind || this._code.hasFailed || (await this._code.isOutdated())) {
 			this._isBehind = false;
 			await run.wait(exportProject(this.props.editor, { debugMode: true, noProgress: true, exceptScene: isUnchanged }));
 			await run.wait(this._code.compile());
@@ -267,7 +272,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		setActivity(activity);
 		const isRunning = activity === "running";
 		const state = { playing: isPlaying(), preparingPlay: activity === "preparing", loading: activity === "loading" };
-		this.setState({ ...state, unseen: isRunning, progress: isRunning ? 1 : 0 });
+		this.setState({ ...state, unseen: isRunning, progress: isRunning ? 1 : 0, work: "" });
 	}
 
 	private _beginRun(): Run {
@@ -427,6 +432,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		}
 		this.props.editor.layout.console.log(`Detected change in ${path}, restarting play...`);
 		const sceneFile = this._readSceneFile();
+		// The list of scripts still has those that were renamed or deleted, and none of them could be compiled.
+		await handleExportScripts(this.props.editor, true);
 		if ((await this._code.compile()) && this._watch) {
 			await this.restart(sceneFile);
 		}

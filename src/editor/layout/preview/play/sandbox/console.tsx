@@ -5,7 +5,7 @@ import { replace, type Sandbox } from "./replace.ts";
 
 // What a game says stands in the console panel, too.
 
-const levels = { log: "log", info: "log", warn: "warn", error: "error" } as const;
+const levels = { log: "log", info: "log", debug: "log", table: "log", trace: "log", warn: "warn", error: "error" } as const;
 
 type Level = keyof typeof levels;
 
@@ -33,6 +33,12 @@ export function echoConsole(sandbox: Sandbox) {
 			});
 		}
 	}
+	replace(sandbox, sandbox.page.console, "assert", (original) => (condition, ...args) => {
+		if (!condition) {
+			echo("error", ["Assertion failed:", ...args]);
+		}
+		return original.call(sandbox.page.console, condition, ...args);
+	});
 	hearWorkers<[Level, unknown[]]>(sandbox, "console", (message) => echo(...message));
 }
 
