@@ -3,6 +3,7 @@ import { isRecord } from "../kinds/files/unread-values.ts";
 import { isGameRunning } from "../tools/activity.ts";
 import { isDisposed } from "../tools/disposed.ts";
 import { isAbstractMesh, isEditorCamera } from "../tools/guards/nodes.ts";
+import { isNodeLocked } from "../tools/node/metadata.ts";
 import { findShownMaterial, findShownNode, isLinked, listOwnNodes, listShownNodes } from "../tools/scene/contents.ts";
 import { findByPath } from "../tools/scene/object-path.ts";
 import type { MCPToolHandler } from "./handler.ts";
@@ -29,6 +30,17 @@ export function refuseLinked<T extends { name: string }>(object: T): T {
 		throw new Error(`"${object.name}" belongs to a linked scene and cannot be edited here.`);
 	}
 	return object;
+}
+
+/** Users lock what is finished, and what agents move can't be undone. A locked group holds what is in it. */
+export function refuseLocked(node: Node): Node {
+	for (let above: Node | null = node; above; above = above.parent) {
+		if (isNodeLocked(above)) {
+			const which = above === node ? `"${node.name}"` : `"${above.name}", which holds "${node.name}",`;
+			throw new Error(`${which} is locked. Leave it as it is, or ask the user to unlock it.`);
+		}
+	}
+	return node;
 }
 
 /** While a tool waited, the user may have deleted it or opened another scene. */

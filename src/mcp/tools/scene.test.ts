@@ -149,3 +149,23 @@ test("while a game runs nothing of the edited scene is selected, which is told, 
 	call("rename_node", { nodeName: "group", newName: "crates" });
 	expect(hasUnsavedEdits()).toBe(true);
 });
+
+test("what the user has locked is neither moved nor deleted, but can be hidden and unlocked", () => {
+	const [room, chair] = ["Room", "Chair"].map((name) => new TransformNode(name, window.scene)) as [TransformNode, TransformNode];
+	chair.parent = room;
+	room.metadata = { isLocked: true };
+	const refused: [keyof typeof handlers, PlainRecord][] = [
+		["set_node_transform", { nodeName: "Chair", position: [1, 2, 3] }],
+		["set_node_parent", { nodeName: "Chair" }],
+		["delete_node", { nodeName: "Room" }],
+		["set_node_properties", { nodeName: "Room", properties: { "position.x": 5 } }],
+	];
+	for (const [name, data] of refused) {
+		expect(() => call(name, data), name).toThrow(/"Room".* is locked/);
+	}
+	expect([chair.position.asArray(), chair.parent, room.position.x]).toEqual([[0, 0, 0], room, 0]);
+	call("set_node_properties", { nodeName: "Chair", properties: { "position.x": 5 } });
+	call("set_node_properties", { nodeName: "Room", properties: { "metadata.isLocked": false } });
+	call("delete_node", { nodeName: "Room" });
+	expect(window.scene.transformNodes).toEqual([]);
+});

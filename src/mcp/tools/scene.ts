@@ -14,13 +14,14 @@ import {
 	isLight,
 	isNode,
 } from "../../tools/guards/nodes.ts";
+import { isNodeLocked } from "../../tools/node/metadata.ts";
 import { carry } from "../../tools/node/parent-space.ts";
 import { findShownNode, listRootNodes, listShown } from "../../tools/scene/contents.ts";
 import { showConfirm } from "../../ui/show-dialog.tsx";
 import { addToCluster } from "../cluster.ts";
 import type { sceneTools } from "../descriptions/scene.ts";
 import type { HandlersOf } from "../handler.ts";
-import { checkCanDelete, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { checkCanDelete, refuseLocked, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { describePhysics } from "../physics.ts";
 import { findInProject, getProjectFolder, getSceneName } from "../project.ts";
 import { deepSetAll } from "../properties.ts";
@@ -147,7 +148,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	},
 
 	set_node_transform(scene, { nodeId, nodeName, ...values }, { editor }) {
-		const node = resolveOwnNode(scene, nodeId, nodeName);
+		const node = refuseLocked(resolveOwnNode(scene, nodeId, nodeName));
 		if (!changeWithoutPreview(() => setTransformValues(node, values))) {
 			throw new Error(`Node "${node.name}" does not support any of the provided transform properties (${transformNames.join(", ")}).`);
 		}
@@ -157,6 +158,9 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	set_node_properties(scene, { nodeId, nodeName, properties }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
+		if (isNodeLocked(node) && Object.keys(properties ?? {}).some((path) => !/^(metadata|isEnabled|isVisible|visibility)\b/.test(path))) {
+			refuseLocked(node);
+		}
 		const news = changeWithoutPreview(() => {
 			for (const path of Object.keys(properties ?? {})) {
 				rotateByEulerAngles(node, path);
@@ -168,7 +172,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	},
 
 	set_node_parent(scene, { nodeId, nodeName, preserveWorldTransform = true, ...named }, { editor }) {
-		const node = resolveOwnNode(scene, nodeId, nodeName);
+		const node = refuseLocked(resolveOwnNode(scene, nodeId, nodeName));
 		const parent = resolveOptionalParent(scene, named);
 		if (parent && isEquipment(node)) {
 			throw new Error(`"${node.name}" belongs to the editor, which keeps it at the scene's root.`);
@@ -200,7 +204,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	},
 
 	delete_node(scene, { nodeId, nodeName }, { editor, batch }) {
-		const node = resolveOwnNode(scene, nodeId, nodeName);
+		const node = refuseLocked(resolveOwnNode(scene, nodeId, nodeName));
 		const equipment = [node, ...node.getDescendants()].find(isEquipment);
 		if (equipment) {
 			const hint = equipment === node ? "" : `, and hangs below "${node.name}". Take it out with set_node_parent first`;

@@ -540,6 +540,18 @@ test("a file of the user's own in the place of the list of all scripts goes to t
 	expect(lines.join()).toContain("is in the trash now");
 });
 
+test("a project that runs beside the editor gets the scripts that were attached since, with the next save", async () => {
+	const { run, scene } = await openEveryKind();
+	const path = join(project(), "src/scripts.ts");
+	await run({ sceneOnly: true });
+	await expect(readFile(path)).rejects.toThrow();
+	await run();
+	await writeFile(join(project(), "src/door.ts"), "");
+	scene.metadata = { ...scene.metadata, scripts: [{ key: "door.ts", enabled: true }] };
+	await run({ sceneOnly: true });
+	expect(await readFile(path, "utf8")).toContain("door");
+});
+
 test("the first export of a window leaves the geometry files that hold the same already, and mends those that a power cut left empty", async () => {
 	const { run } = await openEveryKind();
 	expect(await run()).toBe(true);

@@ -13,9 +13,9 @@ import { toState } from "./file-states.ts";
 
 /**
  * Writes the project's "src/scripts.ts", which imports the scripts of all scenes for the game. Missing scripts are left out and
- * reported in the console, unless `isQuiet`; the messages are returned.
+ * reported in the console; the messages are returned. `isSave`: quietly keeps an index that is there up to date.
  */
-export async function handleExportScripts(editor: EditorWindow, debugMode = false, isQuiet = false): Promise<string[]> {
+export async function handleExportScripts(editor: EditorWindow, debugMode = false, isSave = false): Promise<string[]> {
 	const { projectPath, lastOpenedScenePath } = editor.state;
 	const { scene, loadedScenePath } = editor.layout.preview;
 	const { console } = editor.layout;
@@ -41,7 +41,7 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 		exists: (key) => files.exists(paths.join(sources, key)),
 		onMissing({ key, owner }) {
 			const message = `Processing "${owner}". Script '${key}' doesn't exist or was moved in the project. Please fix the issue before generating scene.`;
-			if (!told.has(message) && !isQuiet) {
+			if (!told.has(message) && !isSave) {
 				told.add(message);
 				editor.layout.selectTab("console");
 				console.error(message);
@@ -52,7 +52,7 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 	const text = createScriptIndex(keys, renamed);
 	const present = await files.readText(path).catch(() => "");
 	// Don't write the file without a change, since a running game restarts when its sources change.
-	if (present === text) {
+	if (present === text || (isSave && !present.includes(scriptIndexMark))) {
 		return [...told];
 	}
 	await files.createFolder(sources);

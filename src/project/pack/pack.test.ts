@@ -26,7 +26,7 @@ import { isNodeParticleSystemSetMesh } from "../../tools/guards/particles.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { findOwnNode } from "../../tools/scene/contents.ts";
-import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
+import { chooseGameCamera, isGameCameraOpen } from "../../tools/scene/game-camera.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
 import { exportProject } from "../export/export.ts";
 import { keepGames } from "../export/outdated-games.ts";
@@ -422,7 +422,9 @@ test("the game is uploaded with the credentials of the project, and a refusal sa
 test("games begin with the chosen camera, however they are exported", async () => {
 	const window = openEmptyProject();
 	const [, second] = ["first", "second"].map((name) => Object.assign(new FreeCamera(name, Vector3.Zero(), window.scene), { id: name }));
+	expect(isGameCameraOpen(window.scene)).toBe(true);
 	chooseGameCamera(window.scene, second!.id);
+	expect(isGameCameraOpen(window.scene)).toBe(false);
 	await playBoth(window, {}, (game, way) => expect([way, game.activeCamera?.name]).toEqual([way, "second"]));
 });
 

@@ -228,7 +228,7 @@ test.each([
 	["medium", /ktx/, ["wood_32_32-dxt.ktx", "wood_32_32.png"]],
 	["low", /ktx|_16/, ["wood_16_16-dxt.ktx", "wood_16_16.png", "wood.png"]],
 	["low", /^$/, ["wood_16_16-dxt.ktx", "wood_16_16-dxt.ktx", "wood.png"]], // its content is damaged
-	["medium", /^$/, ["wood_32_32-dxt.ktx", "leaf_32_32.webp", "wood_32_32-dxt.ktx"], "assets/leaf.webp"],
+	["medium", /^$/, ["wood_32_32-dxt.ktx", "leaf_32_32.webp", "wood_32_32-dxt.ktx", "wood.png"], "assets/leaf.webp"],
 ] as const)("of %s quality, without %s: asks for %j", async (quality, missing, expected, first?: string) => {
 	await exportScene((scene) => {
 		if (first) {

@@ -122,8 +122,9 @@ export async function loadScene(
 		for (const object of objects) {
 			_applyScriptsForObject(scene, object, scriptsMap, rootUrl);
 		}
-		startScripts(scene, objects);
+		// In a running level, they have started just now.
 		if (!former) {
+			startScripts(scene, objects);
 			startWithFirstFrame(scene);
 		}
 		onProgress?.(1);
