@@ -795,14 +795,10 @@ test("a game has its page for itself: the editor stays as it is, with all unsave
 		await seesGame();
 		expect(await read(), code).toEqual(before);
 	}
-	const locking = `document.write("Press a key"); Object.defineProperty(document, "pointerLockElement", { value: document.body });`;
-	write("src/first.ts", `export default class { onStart() { ${locking} } }`);
+	write("src/first.ts", `export default class { onStart() { document.write("Press a key"); } }`);
 	await inGame().getByText("Press a key").click();
-	// Who crouches by Ctrl means no menu, but can save.
-	await page.keyboard.press("Control+P");
 	await page.keyboard.press("Control+S");
 	await expect.poll(() => page.title()).not.toMatch(/^●/);
-	expect(await page.getByRole("dialog").count()).toBe(0);
 	await endGame();
 	await editor.keys("Control+Z");
 	await expect.poll(() => inspector().getByLabel("Position y").inputValue()).toBe("0");

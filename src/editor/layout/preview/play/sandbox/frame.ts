@@ -79,7 +79,7 @@ export function passEvents({ canvas, page, restore }: Sandbox): void {
 const keptKeys = ["S", "B"];
 
 /** In games that lock the pointer, Ctrl mostly means to crouch. Together with Q, to lean, the editor would quit. */
-function isCrouching(event: KeyboardEvent, page: PageWindow): boolean {
+export function isCrouching(event: KeyboardEvent, page: PageWindow): boolean {
 	return event.isTrusted && event.ctrlKey && page.document.pointerLockElement !== null && !keptKeys.includes(event.key.toUpperCase());
 }
 
