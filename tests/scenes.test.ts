@@ -1,7 +1,8 @@
-import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import type { Mesh } from "korvale";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import { openFixture, TestApplication } from "./support/application.ts";
 import { startRegistry } from "./support/registry.ts";
@@ -21,17 +22,29 @@ function readScene(editor: TestWindow): Record<string, string> {
 const compare = (before: Record<string, string>, after: Record<string, string>) =>
 	[...new Set([...Object.keys(before), ...Object.keys(after)])].filter((name) => before[name] !== after[name]).sort();
 
+/** The preview image that each save draws anew, without details: particles fly as they like. */
+async function readPicture(editor: TestWindow): Promise<Buffer> {
+	const file = join(editor.projectFolder, "assets/main.scene/preview.png");
+	rmSync(file, { force: true });
+	await editor.save();
+	await expect.poll(() => existsSync(file)).toBe(true);
+	return sharp(file).removeAlpha().resize(64, 36, { fit: "fill" }).raw().toBuffer();
+}
+
+/** The share of pixels that differ so much that anybody sees it. */
+const comparePictures = (a: Buffer, b: Buffer) => a.filter((value, index) => Math.abs(value - b[index]!) > 24).length / a.length;
+
 test("a scene is saved and comes back as it was", async () => {
 	const first = await openFixture("every-kind");
 	await first.sees("Scene loaded and editor is ready.");
 	const stored = readScene(first);
-	await first.save();
+	const picture = await readPicture(first);
 	const saved = readScene(first);
 	expect(compare(stored, saved)).toEqual([]);
 
 	const editor = await first.reopen();
 	await editor.sees("Scene loaded and editor is ready.");
-	await editor.save();
+	expect(comparePictures(picture, await readPicture(editor))).toBeLessThan(0.02);
 	expect(compare(saved, readScene(editor))).toEqual([]);
 });
 
