@@ -133,7 +133,11 @@ export async function findClick(): Promise<{ leap: number; levels: number[] }> {
 		makeTone(() => 0.9),
 		scene,
 	);
-	const change = (second: number, act: () => void) => offline.suspend(second).then(() => (act(), offline.resume()));
+	const change = async (second: number, act: () => void) => {
+		await offline.suspend(second);
+		act();
+		await offline.resume();
+	};
 	sound.play();
 	void change(0.2, () => void (sound.volume = 0.3));
 	void change(0.5, () => sound.stop());
