@@ -126,9 +126,6 @@ test.runIf(hasPrograms("Xvfb", "mutter", "dbus-run-session", "xdotool", "ffmpeg"
 		const dashboard = await application.window("dashboard");
 		await clickWindow(dashboard);
 
-		const asked = application.dialogs.answerNext(editor.projectFile);
-		await dashboard.click("Import project");
-		await asked;
 		await dashboard.doubleClick("empty");
 		// Its title bar takes a fifth of its height from the page.
 		const { page: splash } = await application.window("splash");

@@ -125,7 +125,7 @@ test("a dropped picture asks what it is for, and the mesh shows it", async () =>
 	await viewport.dropAssets([0, 0, 0], asset("green.png"));
 	const dialog = editor.page.getByRole("alertdialog", { name: "Apply texture" });
 	const slots = ["diffuseTexture", "bumpTexture", "specularTexture", "ambientTexture", "reflectionTexture"];
-	expect(await dialog.getByRole("button").allTextContents()).toEqual([...slots, "Cancel"]);
+	await expect.poll(() => dialog.getByRole("button").allTextContents()).toEqual([...slots, "Cancel"]);
 	await editor.click("diffuseTexture");
 	await expect.poll(box).toBe("assets/green.png");
 	await editor.keys("Control+Z");

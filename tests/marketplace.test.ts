@@ -130,10 +130,12 @@ test("whatever fails, the user reads what and why, and an earlier import stays a
 
 test("links that have expired are asked for anew; replaced files are in the trash", async () => {
 	services.expireLinks();
+	const picture = join(assetFolder("rock_floor"), "Rock Floor_ao.jpg");
+	writeFileSync(picture, "of an older version");
 	await importAsset("Import Asset", "Rock Floor");
-	expect(readFileSync(join(assetFolder("rock_floor"), "Rock Floor_ao.jpg"))).toEqual(services.files.get("rock_ao_1k.jpg"));
+	expect(readFileSync(picture)).toEqual(services.files.get("rock_ao_1k.jpg"));
 	const trash = readdirSync(join(editor.application.folder, "home/data/Trash/files"));
-	expect(trash).toContain("Rock Floor.material");
+	expect(trash).toContain("Rock Floor_ao.jpg");
 	expect(trash).not.toContain("editor_preview.png");
 });
 

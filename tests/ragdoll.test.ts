@@ -89,7 +89,7 @@ test("a character gets bodies, falls, stands up again, and is saved; wrong model
 	const standing = await whenStill();
 	// Nothing keeps the CPU busy while it stands, nor a wheel that turns unseen.
 	await viewport.rests();
-	expect(await editor.page.evaluate(() => document.getAnimations().length)).toBe(0);
+	await expect.poll(() => editor.page.evaluate(() => document.getAnimations().length)).toBe(0);
 	const head = await lookAtHead();
 	await toggleFall();
 	await expect.poll(async () => Math.abs((await lookAtHead()) - head), { timeout: 60_000 }).toBeGreaterThan(20);

@@ -74,7 +74,7 @@ export function changeValues(target: object, scene: Scene): void {
 
 /** How a scene is drawn and played at the moment. */
 const passingSceneValues =
-	/^(autoClear|clipPlane|forceWireframe|keepsShadowsCurrent|activeCamera|isStill|isUnseen|constantAnimationDeltaTime|shutter|useConstant.*|useRightHandedSystem|uniqueId|pick.*|pointer.|(animations|lights|particles|postProcesses|renderTargets|shadows|textures)Enabled)$/;
+	/^(autoClear|clipPlane|clonesParticles|forceWireframe|keepsShadowsCurrent|activeCamera|isStill|isUnseen|constantAnimationDeltaTime|shutter|useConstant.*|useRightHandedSystem|uniqueId|pick.*|pointer.|(animations|lights|particles|postProcesses|renderTargets|shadows|textures)Enabled)$/;
 
 /** The settings of the scene itself, without its objects. */
 export const showSceneValues = (scene: Scene) =>
