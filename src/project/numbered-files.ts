@@ -77,7 +77,8 @@ async function readChanged(projectPath: string, names: string[], key: string): P
 	const tags = new Map((await files.getTags(names.map(toPath))).map((tag, index) => [names[index]!, tag])); // one for each
 	const changed = names.filter((name) => !tags.get(name) || readings.get(toPath(name))?.tag !== tags.get(name));
 	for await (const { name, content } of readFiles(projectPath, changed)) {
-		const reading: Reading = { tag: tags.get(name) ?? null, text: "" };
+		// Another program may just have it in use: then it can be read the next time, though it hasn't changed.
+		const reading: Reading = { tag: content instanceof Error ? null : (tags.get(name) ?? null), text: "" };
 		try {
 			reading.text = decodeText(content);
 			reading.number = findNumber(reading.text, key);
@@ -89,8 +90,18 @@ async function readChanged(projectPath: string, names: string[], key: string): P
 	return names.map((name) => [toPath(name), readings.get(toPath(name))!]); // each was read once
 }
 
-/** As it is now: others may have written it with the same size and date. Ask for each file that you are about to write. */
-export const readAnew = async ({ path }: NumberedFile): Promise<NumberedFile> => new NumberedFile(path, await files.readText(path), []);
+/**
+ * As it is now: others may have written it with the same size and date. Ask for each file that you are about to write. Fails if another
+ * one has taken its place, as when two files of an archive exchange their names.
+ */
+export async function readAnew({ path, record: { uniqueId } }: NumberedFile): Promise<NumberedFile> {
+	const present = new NumberedFile(path, await files.readText(path), []);
+	if (present.record.uniqueId !== uniqueId) {
+		readings.clear();
+		throw new Error("another file has taken its place. Save again");
+	}
+	return present;
+}
 
 /** By number: the name of the file that had it when this copy of the project was last read, also if that is gone. */
 type Originals = Record<string, string>;

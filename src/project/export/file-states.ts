@@ -106,8 +106,9 @@ export class FileStates {
 			await reading;
 			const links = this._list(part).filter(([file]) => file.startsWith("sceneLinks/"));
 			const records = await Promise.all(links.map(([file]) => readRecord<PlainRecord>(paths.join(this.projectFolder, part, file))));
-			for (const link of records) {
-				parts.add(replaceMovedPaths(String(link?._relativePath), moves));
+			// For a new link, no scene was chosen yet: its path is that of the whole project.
+			for (const link of records.filter((link) => link?._relativePath)) {
+				parts.add(replaceMovedPaths(String(link!._relativePath), moves));
 			}
 		}
 		return [...parts];

@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { listSceneFolders } from "../find-scenes.ts";
-import { readNumberedFiles, separate, whileNumberedFilesRest } from "../numbered-files.ts";
+import { readAnew, readNumberedFiles, separate, whileNumberedFilesRest } from "../numbered-files.ts";
 import { renumberScene } from "../renumber-scene.ts";
 
 /**
@@ -20,7 +20,7 @@ export async function adoptCopies(projectPath: string, scenePath: string): Promi
 			const getTwin = ({ path }: { path: string }) =>
 				paths.join(paths.dirname(original!.path), paths.relative(paths.dirname(path), scenePath)); // each number has a file
 			const own = copies.find((copy) => twins.has(getTwin(copy)));
-			own && numbers.set(number, (await separate(own)).uniqueId);
+			own && numbers.set(number, (await separate(await readAnew(own))).uniqueId);
 		}
 		numbers.size > 0 && (await renumberScene(scenePath, numbers));
 	});
