@@ -1,9 +1,14 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { type FSWatcher, mkdirSync, mkdtempSync, renameSync, rmSync, watch, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { WatchOptions } from "../../messages.ts";
 import { watchInProject } from "./project-watcher.ts";
+
+vi.mock("node:fs", async (getOriginal) => {
+	const original = await getOriginal<typeof import("node:fs")>();
+	return { ...original, watch: vi.fn(original.watch) };
+});
 
 function makeProject() {
 	const project = mkdtempSync(join(tmpdir(), "watched-"));
@@ -32,6 +37,22 @@ test("one watcher of the whole project tells of a renamed folder, with all in it
 	await expect
 		.poll(() => events.slice(1).sort())
 		.toEqual(["add assets/trees/oak.png", "addDir assets/trees", "unlink assets/wood/oak.png", "unlinkDir assets/wood"]);
+});
+
+test("when Windows doesn't say what has changed, since it was too much, everything is looked at", async () => {
+	const { project, events, follow } = makeProject();
+	vi.mocked(watch).mockReturnValueOnce({ on() {}, close() {} } as unknown as FSWatcher);
+	await follow("assets", { recursive: true, settle: 10 });
+	await follow("assets/wood", { entriesOnly: true });
+	writeFileSync(join(project, "assets/wood/ash.png"), "");
+	rmSync(join(project, "assets/wood/oak.png"));
+	mkdirSync(join(project, "assets/stone"));
+	writeFileSync(join(project, "assets/stone/slate.png"), "");
+	const listener = vi.mocked(watch).mock.lastCall!.at(-1) as (event: string, name: string | null) => void;
+	listener("change", null);
+	const expected = ["add assets/stone/slate.png", "add assets/wood/ash.png", "addDir assets/stone", "change assets/wood"];
+	await expect.poll(() => [...new Set(events)].sort()).toEqual([...expected, "unlink assets/wood/oak.png"]);
+	expect(events).toHaveLength(5);
 });
 
 test("who only asks for the entries of a folder hears of no others", async () => {

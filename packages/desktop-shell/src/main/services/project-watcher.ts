@@ -12,8 +12,8 @@ interface Shared {
 }
 
 interface Listener {
-	/** Something has happened there. */
-	notice(path: string): void;
+	/** Something has happened there. Null: so much at once that Windows doesn't say where, as when git changes branches. */
+	notice(path: string | null): void;
 	fail(error: Error): void;
 }
 
@@ -22,8 +22,8 @@ const watched = new Map<string, Shared>();
 function share(project: string): Shared {
 	const listeners = new Set<Listener>();
 	const watcher = watch(project, { recursive: true }, (_, name) => {
-		for (const listener of name ? listeners : []) {
-			listener.notice(join(project, name!));
+		for (const listener of listeners) {
+			listener.notice(name && join(project, name));
 		}
 	});
 	watcher.on("error", (error) => {
@@ -58,7 +58,7 @@ const folder = "folder";
 class Entries {
 	/** Path → the state of the file, or `folder`. */
 	private readonly known = new Map<string, string>();
-	private readonly timers = new Map<string, NodeJS.Timeout>();
+	private readonly timers = new Map<string | null, NodeJS.Timeout>();
 
 	constructor(
 		private readonly root: string,
@@ -67,20 +67,23 @@ class Entries {
 		private readonly tell: (kind: WatchEventKind, path: string) => void,
 	) {}
 
-	notice(path: string): void {
-		const isMeant = path === this.root || (this.options.recursive ? isBelow(this.root, path) : dirname(path) === this.root);
-		if (isMeant && !this.isIgnored(path)) {
+	notice(path: string | null): void {
+		const isMeant = (path: string) =>
+			path === this.root || (this.options.recursive ? isBelow(this.root, path) : dirname(path) === this.root);
+		if (path === null || (isMeant(path) && !this.isIgnored(path))) {
 			clearTimeout(this.timers.get(path));
 			const look = () => {
 				this.timers.delete(path);
-				void this.look(path);
+				for (const each of path === null ? new Set([this.root, ...this.known.keys()]) : [path]) {
+					void this.look(each, false, path === null);
+				}
 			};
 			this.timers.set(path, setTimeout(look, this.options.settle ?? usualDelay));
 		}
 	}
 
-	/** `isStart`: it was there before. */
-	async look(path: string, isStart = false): Promise<void> {
+	/** `isStart`: it was there before. `isThorough`: a known folder may have new entries. */
+	async look(path: string, isStart = false, isThorough = false): Promise<void> {
 		const stats = await fs.stat(path).catch(() => null);
 		if (!stats) {
 			this.forget(path);
@@ -94,9 +97,9 @@ class Entries {
 		if (!isStart && previous !== state) {
 			this.tell(isFolder ? "addDir" : isNew ? "add" : "change", path);
 		}
-		if (isFolder && isNew && (path === this.root || this.options.recursive)) {
+		if (isFolder && (isNew || isThorough) && (path === this.root || this.options.recursive)) {
 			const entries = await fs.readdir(path).catch(() => []);
-			const paths = entries.map((name) => join(path, name)).filter((path) => !this.isIgnored(path));
+			const paths = entries.map((name) => join(path, name)).filter((path) => !this.known.has(path) && !this.isIgnored(path));
 			await Promise.all(paths.map((path) => this.look(path, isStart)));
 		}
 	}
@@ -124,7 +127,7 @@ export async function watchInProject(
 ): Promise<{ close(): void }> {
 	const root = normalize(path);
 	if (options.entriesOnly) {
-		const notice = (changed: string) => dirname(changed) === root && onEvent("change", changed);
+		const notice = (changed: string | null) => (changed === null || dirname(changed) === root) && onEvent("change", changed ?? root);
 		return { close: listenTo(normalize(project), { notice, fail: onError }) };
 	}
 	const entries = new Entries(root, options, isIgnored, onEvent);
