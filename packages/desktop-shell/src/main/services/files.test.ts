@@ -215,7 +215,11 @@ test("a folder with a read-only file is copied onto a disk that knows no rights,
 	onTestFinished(() => void vi.restoreAllMocks());
 	await page.run(({ files }, root) => files.copy(`${root}/dvd`, `${root}/drive`), root);
 	expect(readFileSync(join(root, "drive/wood.png"), "utf8")).toBe("oak");
-	await expect(page.run(({ files }, root) => files.copy(`${root}/dvd`, `${root}/dvd/again`), root)).rejects.toThrow("into itself");
+	symlinkSync("dvd", join(root, "disc"));
+	for (const name of ["dvd", "disc"]) {
+		const copying = page.run(({ files }, root, name) => files.copy(`${root}/dvd`, `${root}/${name}/again`), root, name);
+		await expect(copying).rejects.toThrow("into itself");
+	}
 });
 
 const otherDisk = "/dev/shm";

@@ -80,10 +80,10 @@ async function copy(fileAccess: FileAccess, from: string, to: string): Promise<v
 /** File by file: `fs.cp` gives up on disks that know no rights of single files. What is read-only becomes writable, as on a DVD. */
 async function copyTree(fileAccess: FileAccess, from: string, to: string, root = from): Promise<void> {
 	// The target's folders and files may be links as well.
-	await fileAccess.resolveToWrite(to);
+	const resolvedTarget = await fileAccess.resolveToWrite(to);
 	const stats = await fs.lstat(from);
 	if (stats.isDirectory()) {
-		if (isBelow(from, to)) {
+		if (isBelow(await realPath(from), resolvedTarget)) {
 			throw new Error(`${from} can't be copied into itself.`);
 		}
 		await fs.mkdir(to, { recursive: true });

@@ -5,8 +5,8 @@ import { composePath } from "../file-access.ts";
 export type FolderEntry = Pick<Dirent, "name" | "isFile" | "isDirectory" | "isSymbolicLink">;
 
 /**
- * Entries as all systems know them: see `composePath`. On Windows, Node.js can take the files and folders that OneDrive or Dropbox synchronize for links, which searches don't follow. Real
- * links stay links.
+ * Entries as all systems know them: see `composePath`. On Windows, Node.js can take the files and folders that OneDrive or Dropbox
+ * synchronize for links, which searches don't follow. Real links stay links.
  */
 export async function correctEntries(folder: string, entries: Dirent[]): Promise<FolderEntry[]> {
 	if (process.platform === "darwin") {
