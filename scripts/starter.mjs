@@ -114,7 +114,13 @@ export function noteRunning(file) {
 	} catch {
 		// This is the first start.
 	}
-	const note = () => canWrite(dirname(file)) && writeFileSync(file, String(process.pid));
+	const note = () => {
+		try {
+			writeFileSync(file, String(process.pid));
+		} catch {
+			// Another account's file, or a full disk. Neither must keep the editor from starting.
+		}
+	};
 	note();
 	setInterval(note, sign).unref();
 	return false;

@@ -76,6 +76,12 @@ test.each([
 	expect(Number(readFileSync(file, "utf8"))).toBe(isRunning ? id : process.pid);
 });
 
+test("a start that can't note itself goes on", () => {
+	const folder = mkdtempSync(join(tmpdir(), "starts-"));
+	onTestFinished(() => rmSync(folder, { recursive: true }));
+	expect(noteRunning(folder)).toBe(false); // nobody can write a file there
+});
+
 test("nobody waits for what a killed start has left in a folder that can't be changed", async () => {
 	const folder = mkdtempSync(join(tmpdir(), "starts-"));
 	onTestFinished(() => rmSync(folder, { recursive: true }));
