@@ -10,7 +10,7 @@ const content = {
 	"project.kvleditor": "{}",
 	".gitignore": "node_modules\n.env\n",
 	"src/scripts.ts": "",
-	"package.json": '{ "name": "my-game", "dependencies": { "vite": "8" } }',
+	"package.json": '{ "name": "my-game", "dependencies": { "vite": "8" }, "optionalDependencies": { "electron": "39" } }',
 };
 vi.mock("desktop-shell/page", async () => ({
 	...(await import("../../../tests/support/file-shell.ts")),
@@ -50,6 +50,7 @@ test.each([
 	["Space Race (2)", /^space-race-2$/],
 	["宇宙", /^game-[0-9a-f]{8}$/],
 	["Vite", /^game-[0-9a-f]{8}$/],
+	["Electron", /^game-[0-9a-f]{8}$/],
 ])("the game in the folder %s has a name of its own", async (name, expected) => {
 	const folder = await mkdtemp(join(tmpdir(), "named-project-"));
 	onTestFinished(() => clean(folder));

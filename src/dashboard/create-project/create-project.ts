@@ -62,7 +62,8 @@ async function namePackage(packageFile: string, folderName: string) {
 		.toLowerCase()
 		.replace(/[^a-z0-9]+/g, "-")
 		.replace(/^-|-$/g, "");
-	const isFree = name !== "" && !(name in { ...content["dependencies"], ...content["devDependencies"] });
+	const packages = { ...content["dependencies"], ...content["devDependencies"], ...content["optionalDependencies"] };
+	const isFree = name !== "" && !Object.hasOwn(packages, name);
 	const free = isFree ? name : `game-${crypto.randomUUID().slice(0, 8)}`;
 	await files.write(packageFile, `${JSON.stringify({ ...content, name: free }, null, "\t")}\n`);
 }
