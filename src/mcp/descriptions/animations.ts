@@ -9,7 +9,7 @@ export const animationsTools = {
 		arguments: {
 			name,
 			loop: flag("Default: true."),
-			speed: number("Factor. Default: 1."),
+			speed: number("Factor. Default: the group's."),
 			from: number("First frame. Default: the group's."),
 			to: number("Last frame. Default: the group's."),
 		},
