@@ -143,7 +143,7 @@ export class EditorCamera extends FreeCamera {
 				for (const name of keyListNames) {
 					const character = layout.get(flightKeys[name].key)?.toUpperCase();
 					if (character) {
-						this[name] = [character.charCodeAt(0)];
+						applied[name] = this[name] = [character.charCodeAt(0)];
 					}
 				}
 			})
