@@ -66,11 +66,15 @@ export function applyTextureToObject(_editor: EditorWindow, object: unknown, tex
 		// Such a file may be a flat picture or a sky.
 		const isSky = slot === "reflectionTexture" && isAsset(texture.name, "exr");
 		const path = isSky ? getAssetPath(texture.name) : null;
-		const fitting = path ? await readDroppedTexture(path, material.getScene(), { acceptCubeTexture: true }) : texture;
-		if (fitting) {
-			assign(material, slot, fitting);
+		if (!path) {
+			assign(material, slot, texture);
 		}
+		// Before the wait: a second click would do it again, and "Cancel" nothing.
 		dialog.close();
+		const sky = path && (await readDroppedTexture(path, material.getScene(), { acceptCubeTexture: true }));
+		if (sky) {
+			assign(material, slot, sky);
+		}
 	};
 	const dialog = showDialog(
 		"Apply texture",
