@@ -60,13 +60,16 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 		};
 	}, [editor, session]);
 
+	const isReady = file.isOpen && !file.problem && !session.isLoading;
 	const zone = useDropZone(assetsDragType, (path) => {
+		if (!isReady) {
+			return; // the file, or the model before, would arrive later and win
+		}
 		if (isAsset(path, "korvale", "gltf", "model")) {
 			return session.chooseModel(path);
 		}
 		showAlert("Unsupported file type", `"${paths.basename(path)}" is not a 3d model.`);
 	});
-	const isEmpty = file.isOpen && !file.problem && !session.isLoading && !session.hasModel;
 	return (
 		<div ref={root} className="relative flex h-full flex-col" {...zone.handlers}>
 			<PanelToolbar aria-label="Ragdoll">
@@ -74,7 +77,7 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 				<AssetFileName file={file} />
 			</PanelToolbar>
 			<AssetFileProblem file={file} />
-			{isEmpty && <RagdollEditorEmptyState isOver={zone.isOver} />}
+			{isReady && !session.hasModel && <RagdollEditorEmptyState isOver={zone.isOver} />}
 			{/* Mounted from the start, since the engine needs the canvas before the first model is loaded. */}
 			<div
 				className={cn(

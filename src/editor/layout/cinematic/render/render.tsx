@@ -54,10 +54,13 @@ export async function renderCinematic(session: CinematicSession, range: { from: 
 		defaultPath: paths.join(paths.dirname(paths.dirname(editor.state.projectPath!)), `${session.cinematic.name || "cinematic"}.mp4`),
 		filters: videoFilters,
 	});
-	if (!destination || !scene || isBlockedByGame()) {
+	if (!destination || !scene) {
 		return;
 	}
 	const encoder = await chooseEncoder(ffmpeg);
+	if (isBlockedByGame()) {
+		return;
+	}
 	if (encoder === mpeg4) {
 		toast.warning("FFmpeg has no H.264 encoder on this computer. The video gets an older format, which browsers can't play.");
 	}
