@@ -398,6 +398,39 @@ test("a part that is loaded into a running level leaves what is there as it is, 
 	expect(scene.getMeshByName("crate")!.physicsBody).not.toBeNull();
 });
 
+test("parts that are loaded together start their scripts once, and none of what the level makes meanwhile", async () => {
+	files.set("/game/creak.wav", "RIFF");
+	const scripts = [{ key: "count.ts", enabled: true }];
+	await exportScene((scene) => {
+		scene.getMeshByName("box")!.metadata!.scripts = scripts;
+		const yard = new TransformNode("yard", scene);
+		yard.metadata = { isStaticGroup: true };
+		new TransformNode("cart", scene).parent = yard;
+	});
+	const starts: string[] = [];
+	const scriptsMap = { "count.ts": { onStart: ({ name }: { name: string }) => starts.push(name) } };
+	const { scene } = await play(scriptsMap);
+	const cart = scene.getTransformNodeByName("cart")!;
+	cart.unfreezeWorldMatrix();
+	await exportScene((part) => {
+		Object.assign(part.getMeshByName("box")!, { name: "crate" }).metadata!.scripts = scripts;
+		const door = new TransformNode("door", part);
+		const record = { ...door.serialize(), isSoundNode: true, soundRelativePath: "creak.wav" };
+		door.serialize = () => record;
+	});
+	const { read } = FileReading;
+	FileReading.read = (url) => {
+		scene.getMeshByName("box")!.clone("wave", null)!.metadata = { scripts };
+		return read!(url);
+	};
+	await Promise.all([1, 2].map(() => loadScene("/game/", "level.korvale", scene, scriptsMap)));
+	expect(scene.meshes.filter(({ name }) => name === "wave").length).toBeGreaterThan(2);
+	expect(starts).toEqual(["box", "crate", "crate"]);
+	expect(cart.isWorldMatrixFrozen).toBe(false);
+	const doors = scene.transformNodes.filter(({ name }) => name === "door");
+	expect(new Set(doors.map(getPlacedSound).filter(Boolean)).size).toBe(2);
+});
+
 test("the script of a sprite ends with it, or with the node that holds all of them", async () => {
 	await exportScene();
 	const scripts = [{ key: "coin.ts", enabled: true }];

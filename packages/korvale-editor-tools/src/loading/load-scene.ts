@@ -1,6 +1,6 @@
 // Registers classes that scene files refer to.
 import "korvale-materials";
-import { FileReading, GetReason, LoadFile, Mesh, type PlainRecord, ResolveUrl, type Scene, SceneLoader } from "korvale";
+import { FileReading, GetReason, LoadFile, Mesh, type PlainRecord, ResolveUrl, type Scene, SceneLoader, Sprite } from "korvale";
 import { runInOwnTurn } from "../own-turn.ts";
 import {
 	_applyScriptsForObject,
@@ -54,19 +54,37 @@ export function getSceneSource(scene: Scene): SceneSource {
 	return source;
 }
 
+const loads = new WeakMap<Scene, Promise<void>>();
+
 /**
  * Loads an exported scene into another one and starts its scripts. `folder` ends in "/". If the scene is disposed meanwhile,
  * this stops without any further effect.
  */
-export async function loadScene(
+export function loadScene(
 	folder: string,
 	fileName: string,
 	scene: Scene,
 	scriptsMap: ScriptsMap = {},
-	{ quality = "high", onProgress, controls }: LoadSceneOptions = {},
+	options: LoadSceneOptions = {},
 ): Promise<void> {
-	// Parts of a level may be loaded into it while it runs: then the scene's own values stay, and what is there isn't started again.
-	const former = sources.has(scene) && scene.rootNodes.length > 0 ? new Set(getScriptedObjects(scene)) : null;
+	const load = () => loadInTurn(folder, fileName, scene, scriptsMap, options);
+	// Parts of a level that are loaded at the same time would start each other's scripts.
+	const loading = loads.get(scene)?.then(load) ?? load();
+	loads.set(
+		scene,
+		loading.catch(() => {}),
+	);
+	return loading;
+}
+
+async function loadInTurn(
+	folder: string,
+	fileName: string,
+	scene: Scene,
+	scriptsMap: ScriptsMap,
+	{ quality = "high", onProgress, controls }: LoadSceneOptions,
+): Promise<void> {
+	const isPart = sources.has(scene);
 	sources.set(scene, { folder, scriptsMap, options: { quality } });
 	scene.clonesParticles = true;
 	if (!scene.isDisposed) {
@@ -91,10 +109,14 @@ export async function loadScene(
 			return;
 		}
 	}
+	// Parts of a level may be loaded into it while it runs: then the scene's own values stay, and what is there isn't started again.
+	const former = isPart && scene.rootNodes.length > 0 ? new Set(getScriptedObjects(scene)) : null;
 	const plugin = SceneLoader.GetPluginForExtension(".korvale")!; // the engine has it
 	await (former
 		? plugin.importMeshAsync(null, scene, record as never, rootUrl, undefined, fileName)
 		: plugin.loadAsync(scene, record as never, rootUrl, undefined, fileName));
+	// While its sounds are coming, the level may make more.
+	const present = new Set(getScriptedObjects(scene));
 	textures.claim(scene);
 	scene.activeCamera ??= scene.cameras[0] ?? null;
 	for (const read of recordReaders) {
@@ -105,7 +127,8 @@ export async function loadScene(
 	}
 	onProgress?.(shares.objects);
 
-	const objects = scene.isDisposed ? [] : getScriptedObjects(scene).filter((object) => !former?.has(object));
+	const isOwn = (object: object) => !former?.has(object) && (present.has(object) || object instanceof Sprite);
+	const objects = scene.isDisposed ? [] : getScriptedObjects(scene).filter(isOwn);
 	await _preloadScriptsAssets(objects, scriptsMap, scene, rootUrl);
 	await whenReady(scene, textures, (fraction) => onProgress?.(shares.objects + fraction * (1 - shares.objects)));
 	await runInOwnTurn(() => {
@@ -113,7 +136,7 @@ export async function loadScene(
 			return;
 		}
 		// Bones and morph targets can make a mesh larger than its geometry. Shadows, lamps and collisions need its size.
-		for (const mesh of scene.meshes) {
+		for (const mesh of scene.meshes.filter((mesh) => !former?.has(mesh))) {
 			mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
 		}
 		if (controls && !former) {

@@ -1,12 +1,13 @@
 import { GetReason, NodeParticleSystemSet, type PlainRecord } from "korvale";
 import { buildParticleSet } from "../../particles.ts";
-import type { ExportedScene } from "./exported-scene.ts";
+import { type ExportedScene, findNew } from "./exported-scene.ts";
 
 /** Particle effects whose graph is in the record of the mesh that emits them. Effects that can't be created are left out. */
-export async function readParticleSets({ scene, record, rootUrl }: ExportedScene): Promise<void> {
+export async function readParticleSets(exported: ExportedScene): Promise<void> {
+	const { scene, record, rootUrl } = exported;
 	const holders = ((record.meshes ?? []) as PlainRecord[]).filter(({ nodeParticleSystemSet }) => nodeParticleSystemSet);
 	for (const stored of holders) {
-		const mesh = scene.getMeshById(stored.id);
+		const mesh = findNew(scene.meshes, stored.id, exported);
 		try {
 			const set = mesh && (await buildParticleSet(NodeParticleSystemSet.Parse(stored.nodeParticleSystemSet), mesh, rootUrl));
 			if (set && mesh.isDisposed()) {

@@ -1,6 +1,6 @@
 import { GetReason, type Mesh, type PlainRecord, ResolveUrl } from "korvale";
 import { drawTiles, findTiles, loadSpriteMap, readSpriteMapOptions } from "../../sprite-maps.ts";
-import type { ExportedScene } from "./exported-scene.ts";
+import { type ExportedScene, findNew } from "./exported-scene.ts";
 
 /** The plane of a sprite map is a child of its node. If its atlas is missing, only this map is left out. */
 export async function readSpriteMaps(exported: ExportedScene): Promise<void> {
@@ -10,7 +10,7 @@ export async function readSpriteMaps(exported: ExportedScene): Promise<void> {
 		stored.map(async ({ id, name, atlasJsonRelativePath, tiles = [], options }) => {
 			try {
 				const map = await loadSpriteMap(name, ResolveUrl(atlasJsonRelativePath, rootUrl), rootUrl, readSpriteMapOptions(options), scene);
-				const node = scene.getTransformNodeById(id);
+				const node = findNew(scene.transformNodes, id, exported);
 				if (node) {
 					map.outputPlane.parent = node;
 					findTiles(tiles, map.atlasJSON);

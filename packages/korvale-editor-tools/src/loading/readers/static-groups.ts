@@ -23,9 +23,9 @@ function canMove(node: Node): boolean {
 }
 
 /** Children of a static group never move, so their matrices needn't be computed in every frame. */
-export function freezeStaticGroups({ scene }: ExportedScene): void {
+export function freezeStaticGroups({ scene, former }: ExportedScene): void {
 	for (const node of [...scene.transformNodes, ...scene.meshes]) {
-		if (node.metadata?.isStaticGroup && !canMove(node)) {
+		if (node.metadata?.isStaticGroup && !former?.has(node) && !canMove(node)) {
 			freezeBelow(node);
 		}
 	}
