@@ -62,14 +62,10 @@ export class AudioOutput {
 	 * Three minutes of music take 70 MB, and a level may have the same file in many places: equal ones are decoded once, as long as
 	 * somebody uses them.
 	 */
-	async decode(bytes: ArrayBuffer): Promise<AudioBuffer> {
+	decode(bytes: ArrayBuffer): Promise<AudioBuffer> {
 		const key = digest(bytes);
-		const known = await this._decoded.get(key);
-		const buffer = known?.deref();
-		if (buffer) {
-			return buffer;
-		}
-		const decoding = this.context.decodeAudioData(bytes);
+		const known = this._decoded.get(key) ?? Promise.resolve(undefined);
+		const decoding = known.then((buffer) => buffer?.deref() ?? this.context.decodeAudioData(bytes));
 		this._decoded.set(
 			key,
 			decoding.then(
