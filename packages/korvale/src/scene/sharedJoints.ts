@@ -12,6 +12,10 @@ const isWorn = (skeleton: Skeleton): boolean => skeleton.getScene().meshes.some(
 export function stopJoint(node: Node): void {
 	const scene = node.getScene();
 	const isLeading = ({ bones }: Skeleton) => bones.some((bone) => bone.getTransformNode() === node);
+	// Nearly all nodes stand still, and a game that clears a level would go through all bones for each of them.
+	if (!scene.animatables.some(({ target }) => target === node)) {
+		return;
+	}
 	if (scene.isDisposed || !scene.skeletons.some((skeleton) => isLeading(skeleton) && isWorn(skeleton))) {
 		scene.stopAnimation(node);
 	}

@@ -355,11 +355,15 @@ export class BodyCopy implements SimulatedBody {
 		}
 	}
 
+	/** Its node goes where it is. */
+	get isLed(): boolean {
+		return this.motion === PhysicsMotionType.DYNAMIC && !this.body.disableSync && !this.isOut;
+	}
+
 	/** After a step, moves the node to its body. */
 	lead(): void {
-		const isLed = this.motion === PhysicsMotionType.DYNAMIC && !this.body.disableSync && !this.isOut;
 		// One that rests in the world moves in a parent that doesn't.
-		if (isLed && (this.live.IsActive() || this.readParentVersion() !== this.parentVersion)) {
+		if (this.live.IsActive() || this.readParentVersion() !== this.parentVersion) {
 			if (Number.isNaN(this.live.GetPosition().GetX())) {
 				// Tiny bodies whose joints were pulled far apart have no valid position any more. They return to their last valid
 				// one.

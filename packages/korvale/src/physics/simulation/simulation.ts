@@ -35,7 +35,7 @@ export class Simulation {
 	readonly joints: JointCopies;
 	private readonly copies = new Map<PhysicsBody, BodyCopy>();
 	private readonly rules: CombineRules;
-	private readonly frames = new Map<Node, ParentFrame>();
+	private readonly frames = new WeakMap<Node, ParentFrame>();
 	// Reused for calls, which copy their arguments.
 	private readonly vector: Jolt.Vec3;
 	private readonly position: Jolt.RVec3;
@@ -70,7 +70,6 @@ export class Simulation {
 		gravity: Vector3,
 		milliseconds: number,
 	): void {
-		this.frames.clear();
 		const steps = Math.min(maxSteps, Math.max(1, Math.ceil(milliseconds / 1000 / maxStep)));
 		const seconds = Math.min(milliseconds / 1000, steps * maxStep);
 		for (const [body, copy] of this.copies) {
@@ -96,7 +95,8 @@ export class Simulation {
 		this.pull(gravity);
 		this.world.Step(seconds, steps);
 		// Parents first, since where a child is in its parent depends on them.
-		for (const copy of [...this.copies.values()].sort((a, b) => a.depth - b.depth)) {
+		const led = [...this.copies.values()].filter(({ isLed }) => isLed);
+		for (const copy of led.sort((a, b) => a.depth - b.depth)) {
 			copy.lead();
 		}
 	}
