@@ -21,3 +21,6 @@ process.once("message", ({ script, workerData, limit }: LoneWorkerStart) => {
 	setInterval(() => process.memoryUsage.rss() - start > 2 * limit * megabyte && process.exit(), 100);
 });
 process.on("disconnect", () => process.exit());
+for (const stream of [process.stdout, process.stderr]) {
+	stream.on("error", () => {}); // the application's terminal may be gone
+}
