@@ -46,7 +46,18 @@ function sortLevels(levels: readonly LevelOfDetail[]): LevelOfDetail[] {
 
 function editLevels(mesh: Mesh, levels: readonly LevelOfDetail[]) {
 	const before = copyLevels(mesh);
-	runEdit({ objects: [mesh], redo: () => setLevels(mesh, levels), undo: () => setLevels(mesh, before) });
+	const places = before.flatMap(({ mesh: level }) => (level ? [{ level, place: getNodeParentingConfiguration(level) }] : []));
+	runEdit({
+		objects: [mesh],
+		redo: () => setLevels(mesh, levels),
+		undo: () => {
+			setLevels(mesh, before);
+			// Below the parent of the mesh, a level would go with that one day.
+			for (const { level, place } of places.filter(({ level }) => !level.isDisposed())) {
+				applyNodeParentingConfiguration(level, place);
+			}
+		},
+	});
 }
 
 export const removeAllLevels = (mesh: Mesh): void => editLevels(mesh, []);

@@ -62,6 +62,7 @@ test("dropped meshes become levels by their detail, at even distances, and undo 
 	]);
 	undo();
 	expect(describeLevels(fine)).toEqual(levels);
+	expect([coarse.parent, coarse.position.x]).toEqual([null, 0]);
 	undo();
 	expect(describeLevels(fine)).toEqual([[null, 700]]);
 	expect([shelf.getChildren(), middle.position.x, middle.isBlocked]).toEqual([[middle, book], 5, false]);
