@@ -102,8 +102,14 @@ test.runIf(hasPrograms("Xvfb", "mutter", "dbus-run-session", "xdotool", "ffmpeg"
 		display.start(browser, profile, "--no-sandbox", "--no-first-run", "--ozone-platform=wayland", `--app=${page}`);
 		/** Clicks what has this colour on the screen. */
 		const clickColour = async (...colour: [number, number, number]) => {
-			await expect.poll(() => display.find(colour).length).toBeGreaterThan(5000);
-			const { x, y } = display.find(colour)[5000]!;
+			let found: ReturnType<typeof display.find> = [];
+			await expect
+				.poll(() => {
+					found = display.find(colour);
+					return found.length;
+				})
+				.toBeGreaterThan(5000);
+			const { x, y } = found[5000]!;
 			display.xdotool("mousemove", String(x), String(y), "click", "1");
 		};
 		const clickElsewhere = () => clickColour(0, 255, 0);

@@ -462,7 +462,9 @@ test("a game that begins anew is the scene of the editor also after a build, whi
 	expect(existsSync(pathOf("public/scene/assets/late.cinematic"))).toBe(false);
 	await editor.click("Restart");
 	await expect.poll(() => existsSync(pathOf("public/scene/assets/late.cinematic"))).toBe(true);
-	rmSync(pathOf("assets/late.cinematic"));
+	for (const name of ["assets/late.cinematic", "public/scene/assets/late.cinematic"]) {
+		rmSync(pathOf(name));
+	}
 	await endGame();
 	await move(0);
 });
