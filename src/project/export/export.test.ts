@@ -35,9 +35,10 @@ import "korvale-loaders";
 import type { SpriteManagerNode } from "../../kinds/sprites/sprite-manager-node.ts";
 import type { SpriteMapNode } from "../../kinds/sprites/sprite-map-node.ts";
 import { findLightCluster, type LightCluster } from "../../tools/light/cluster.ts";
+import { withProjectLock } from "../../tools/project-lock.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { lockFileName } from "../scene-lock.ts";
-import { type ExportOptions, exportProject } from "./export.ts";
+import { type ExportOptions, exportProject, exportSavedScene, waitForRunningExport } from "./export.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -75,6 +76,28 @@ async function playExported(): Promise<Scene> {
 	await loadScene(`${project()}/public/scene/`, "main.korvale", scene);
 	return scene;
 }
+
+test("saves during an export share the next one, and a window that closes waits for it", async () => {
+	const { editor } = await openEveryKind();
+	let count = 0;
+	const isWriting = new Promise<void>((resolve) => {
+		shell.beforeChange = (_, path) => {
+			if (path.endsWith("main.korvale")) {
+				count++;
+				resolve();
+			}
+		};
+	});
+	exportSavedScene(editor);
+	await isWriting;
+	for (let save = 0; save < 3; save++) {
+		exportSavedScene(editor);
+	}
+	await waitForRunningExport();
+	expect(count).toBe(2);
+	await withProjectLock(project(), "build", async () => {});
+	expect(count).toBe(2);
+});
 
 const names = (records: PlainRecord[]) => records.map(({ name }) => name).sort();
 

@@ -49,6 +49,8 @@ export interface ExportOptions {
 
 /** Until the export of a saved scene has begun, or waits for a build. */
 let beginning: Promise<unknown> = Promise.resolve();
+/** Of this window, to export saved scenes: it waits for builds, or they wait for it. */
+let turn: "coming" | "here" | null = null;
 let last: Promise<boolean> = Promise.resolve(true);
 /** An export of the scene alone that is still queued. It will read the scene as it is by then, so further requests can share it. */
 let waiting: Promise<boolean> | null = null;
@@ -75,15 +77,31 @@ export function exportProject(editor: EditorWindow, options: ExportOptions = {})
  * or Play makes that game anew.
  */
 export function exportSavedScene(editor: EditorWindow): void {
+	const begin = () => void exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true });
+	if (turn) {
+		turn === "here" && begin(); // else the export will read the scene as it is by then
+		return;
+	}
+	turn = "coming";
 	const endWriting = noteWriting();
 	beginning = new Promise<unknown>((goOn) => {
 		const run = async () => {
-			const running = exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true });
+			turn = "here";
+			begin();
 			goOn(null);
-			await running;
+			// Later saves join in.
+			for (let done: unknown; done !== last; ) {
+				done = last;
+				await done;
+			}
+			turn = null;
+		};
+		const giveUp = () => {
+			turn = null;
+			goOn(null);
 		};
 		// There is a project, once it was saved.
-		withProjectLock(paths.dirname(editor.state.projectPath!), "build", run, () => goOn(null)).then(goOn, goOn);
+		withProjectLock(paths.dirname(editor.state.projectPath!), "build", run, () => goOn(null)).catch(giveUp);
 	}).finally(endWriting);
 }
 
