@@ -70,7 +70,7 @@ export class PhysicsEngine {
 			const isMoving = (running: Animatable) => (running.target as Partial<TransformNode>).physicsBody && running.writes("position");
 			simulation.animated = new Set(this._scene.animatables.filter(isMoving).map(({ target }) => target));
 		}
-		const passing = new Set([...ragdolls].flatMap((ragdoll) => [...ragdoll._passing]));
+		const passing = new Set([...ragdolls].flatMap(({ _passing }) => _passing));
 		simulation?.step(all, getPhysicsJoints(this._scene), passing, this.gravity, milliseconds);
 		for (const ragdoll of ragdolls) {
 			ragdoll._carryBones();

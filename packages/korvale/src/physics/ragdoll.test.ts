@@ -205,6 +205,20 @@ test("a figure that walks with a body of its own isn't pushed away by its ragdol
 	ragdoll.dispose();
 });
 
+test("what a figure carries passes through its ragdoll, and lies on it once it is let go", () => {
+	const { scene, character, skeleton, run } = createChain(["hips"]);
+	const crate = MeshBuilder.CreateBox("crate", { size: 20 }, scene);
+	new PhysicsAggregate(crate, PhysicsShapeType.BOX, { mass: 1 });
+	crate.parent = character;
+	const ragdoll = new Ragdoll(skeleton, character, [root]);
+	run(0.1);
+	crate.parent = null;
+	crate.position.set(0, 230, 0);
+	run(0.5);
+	expect(crate.position.y).toBeCloseTo(220, 0);
+	ragdoll.dispose();
+});
+
 test("a figure whose animations only turn its joints stands again after it has risen", () => {
 	const { skeleton, character, run, positionOf } = createChain(["hips", "spine"], { isLinked: true });
 	const ragdoll = new Ragdoll(skeleton, character, [root, box("spine")]);

@@ -58,6 +58,8 @@ export function getRagdolls(scene: Scene): ReadonlySet<Ragdoll> {
 	return ragdollsOfScenes.get(scene) ?? new Set();
 }
 
+type PassingBodies = Pick<PhysicsJoint, "parent" | "child">;
+
 /** The default length of a box, relative to its bone. */
 const thickness = 0.5;
 /** Friction torque in newton metres for each kilogram that hangs on a joint. Without friction, limbs never come to rest. */
@@ -80,8 +82,8 @@ export class Ragdoll {
 	/** Where the joints were in their parents before the fall. Animations usually only turn them. */
 	private _standing = new Map<Bone, Vector3>();
 	/** Bodies of the figure itself, such as the capsule with which it walks, stand amid those of the bones, which they don't touch. */
-	readonly _passing = new Set<{ parent: PhysicsBody; child: PhysicsBody }>();
-	private readonly _ofFigure = new WeakSet<PhysicsBody>();
+	_passing: readonly PassingBodies[] = [];
+	private readonly _pairs = new WeakMap<PhysicsBody, readonly PassingBodies[]>();
 	private readonly _end = () => this.dispose();
 
 	/** `rootNode` is the node in whose space the bones are, `_figure` the one that is the whole character. */
@@ -247,15 +249,8 @@ export class Ragdoll {
 
 	/** Before the physics step: the bodies of a standing character follow its bones. */
 	_carryBodies(): void {
-		for (const body of getPhysicsBodies(this.skeleton.getScene()).all) {
-			const { transformNode: node } = body;
-			if (!this._ofFigure.has(body) && (node === this._figure || node.isDescendantOf(this._figure))) {
-				this._ofFigure.add(body);
-				for (const { aggregate } of this.parts) {
-					this._passing.add({ parent: body, child: aggregate.body });
-				}
-			}
-		}
+		const isOfFigure = ({ transformNode: node }: PhysicsBody) => node === this._figure || node.isDescendantOf(this._figure);
+		this._passing = [...getPhysicsBodies(this.skeleton.getScene()).all].filter(isOfFigure).flatMap((body) => this._pairWithParts(body));
 		const isEnabled = this.rootNode.isEnabled();
 		for (const { aggregate } of this._driven) {
 			aggregate.transformNode.setEnabled(isEnabled);
@@ -267,6 +262,12 @@ export class Ragdoll {
 			const node = aggregate.transformNode;
 			toBody.inverse().multiply(this._getBoneMatrix(bone)).decompose(undefined, node.rotationQuaternion!, node.position); // set when it was made
 		}
+	}
+
+	private _pairWithParts(body: PhysicsBody): readonly PassingBodies[] {
+		const pairs = this._pairs.get(body) ?? this.parts.map(({ aggregate }) => ({ parent: body, child: aggregate.body }));
+		this._pairs.set(body, pairs);
+		return pairs;
 	}
 
 	/** After the physics step: the bones of a fallen character follow its bodies. */

@@ -49,7 +49,6 @@ export class EffectComposer {
 
 	/**
 	 * Whether effects need a G-buffer. Otherwise the scene may be drawn with multisampling, which smooths edges.
-	 * each pixel, which smooths edges.
 	 */
 	requireGBuffer(isWanted: boolean, wantedSamples: number): void {
 		const samples = isWanted || !(wantedSamples > 1) ? 0 : Math.min(maxSamples, Math.floor(wantedSamples));
