@@ -159,6 +159,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			if (run.isOver) {
 				return;
 			}
+			this.setState({ work: "" });
 			sceneFile = this._readSceneFile();
 			if (!(await this._code.compile())) {
 				if (!run.isOver) {
