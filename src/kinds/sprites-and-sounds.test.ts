@@ -28,7 +28,7 @@ import { SpriteManagerNode } from "./sprites/sprite-manager-node.ts";
 import { createTile, SpriteMapNode } from "./sprites/sprite-map-node.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
-vi.mock("sonner", () => ({ toast: {} }));
+vi.mock("sonner", () => ({ toast: { info() {} } }));
 
 const frame = { x: 0, y: 0, w: 8, h: 8 };
 const files: Record<string, string> = {

@@ -46,6 +46,7 @@ async function listRead(name: string): Promise<{ names: string[]; takesRest: boo
 const sources = [
 	"transform-values",
 	"objects",
+	"own-copy",
 	"properties",
 	...["lights-and-cameras", "meshes", "decals", "particles-and-sounds"].map((name) => `tools/${name}`),
 ]
