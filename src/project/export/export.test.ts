@@ -18,7 +18,7 @@ import {
 import { loadScene } from "korvale-editor-tools";
 import sharp from "sharp";
 import { afterEach, expect, test, vi } from "vitest";
-import { shell } from "../../../tests/support/file-shell.ts";
+import { files, shell } from "../../../tests/support/file-shell.ts";
 import {
 	compare,
 	createScene,
@@ -573,6 +573,13 @@ test("a project that runs beside the editor gets the scripts that were attached 
 	scene.metadata = { ...scene.metadata, scripts: [{ key: "door.ts", enabled: true }] };
 	await run({ sceneOnly: true });
 	expect(await readFile(path, "utf8")).toContain("door");
+
+	// What other scenes hold is only read when there is something new.
+	await mkdir(join(project(), "assets/other.scene/meshes"), { recursive: true });
+	await writeFile(join(project(), "assets/other.scene/meshes/box.json"), "{}");
+	const readMany = vi.spyOn(files, "readMany");
+	await run({ sceneOnly: true });
+	expect(readMany.mock.calls.flat(2).filter((path) => path.includes("other.scene"))).toEqual([]);
 });
 
 test("the first export of a window leaves the geometry files that hold the same already, and mends those that a power cut left empty", async () => {

@@ -25,6 +25,29 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 	// For the open scene, use its present state, even if it isn't saved. If it could not be loaded, its scripts are only known
 	// from its files.
 	const isLive = scene !== undefined && loadedScenePath === lastOpenedScenePath;
+	const live = isLive ? readLiveScripts(scene) : [];
+	// Objects of a linked scene are found several times: in each link, and in its files.
+	const told = new Set<string>();
+	const select = (scripts: ScriptAttachment[]) =>
+		selectScripts(scripts, {
+			debugMode,
+			exists: (key) => files.exists(paths.join(sources, key)),
+			onMissing({ key, owner }) {
+				const message = `Processing "${owner}". Script '${key}' doesn't exist or was moved in the project. Please fix the issue before generating scene.`;
+				if (!told.has(message) && !isSave) {
+					told.add(message);
+					editor.layout.selectTab("console");
+					console.error(message);
+				}
+			},
+		});
+	const path = paths.join(sources, "scripts.ts");
+	const present = await files.readText(path).catch(() => "");
+	const isListed = (key: string) => present.includes(`${JSON.stringify(key)}: `);
+	// To make the list, all files of all scenes are read: too much for each save.
+	if (isSave && (!present.includes(scriptIndexMark) || (await select(live)).every(isListed))) {
+		return [];
+	}
 	const stored = await readStoredScripts(editor, projectFolder, isLive ? lastOpenedScenePath : null);
 	// Closed scenes have the names of their last save, and so have games that were made then.
 	const moves = await findMovedPaths(projectFolder);
@@ -34,25 +57,9 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 		key !== script.key && renamed.set(script.key, key);
 		return { ...script, key };
 	};
-	// Objects of a linked scene are found several times: in each link, and in its files.
-	const told = new Set<string>();
-	const keys = await selectScripts([...(isLive ? readLiveScripts(scene) : []), ...stored.map(followMove)], {
-		debugMode,
-		exists: (key) => files.exists(paths.join(sources, key)),
-		onMissing({ key, owner }) {
-			const message = `Processing "${owner}". Script '${key}' doesn't exist or was moved in the project. Please fix the issue before generating scene.`;
-			if (!told.has(message) && !isSave) {
-				told.add(message);
-				editor.layout.selectTab("console");
-				console.error(message);
-			}
-		},
-	});
-	const path = paths.join(sources, "scripts.ts");
-	const text = createScriptIndex(keys, renamed);
-	const present = await files.readText(path).catch(() => "");
+	const text = createScriptIndex(await select([...live, ...stored.map(followMove)]), renamed);
 	// Don't write the file without a change, since a running game restarts when its sources change.
-	if (present === text || (isSave && !present.includes(scriptIndexMark))) {
+	if (present === text) {
 		return [...told];
 	}
 	await files.createFolder(sources);
