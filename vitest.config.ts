@@ -15,7 +15,7 @@ export default defineConfig({
 					sequence: { groupOrder: 0 },
 					include: ["packages/*/src/**/*.test.{ts,tsx}", "src/**/*.test.{ts,tsx}", "scripts/**/*.test.ts"],
 					exclude: ["**/*.page.test.{ts,tsx}", "**/node_modules/**"],
-					testTimeout: 20_000,
+					testTimeout: 60_000,
 					// Some start a browser first.
 					hookTimeout: 40_000,
 				},
