@@ -1,4 +1,4 @@
-import { Observable, onProblemObservable } from "korvale";
+import { Observable } from "korvale/observable";
 
 export interface ConsoleLine {
 	level: "log" | "warn" | "error";
@@ -13,5 +13,3 @@ export const consolePanel = {
 	warn: (text: string): void => onConsoleLineObservable.notify({ level: "warn", text }),
 	error: (text: string): void => onConsoleLineObservable.notify({ level: "error", text }),
 };
-
-onProblemObservable.add((line) => onConsoleLineObservable.notify(line));

@@ -1,5 +1,6 @@
+import { onProblemObservable } from "korvale";
 import { isPlaying } from "./activity.ts";
-import { consolePanel } from "./console-lines.ts";
+import { consolePanel, onConsoleLineObservable } from "./console-lines.ts";
 import { temporaryDirectoryName } from "./project.ts";
 import { findCodeLocation, reasonOf } from "./reason.ts";
 
@@ -7,8 +8,8 @@ import { findCodeLocation, reasonOf } from "./reason.ts";
 const isHarmless = (text: string) => text.startsWith("ResizeObserver loop");
 
 /**
- * Tells errors that nobody catches: menus, keys, drops and plug-ins start work without waiting for it. Those of a running game and of
- * scripts, which are compiled into the project's own folder, are told elsewhere.
+ * Tells what the engine reports, and errors that nobody catches: menus, keys, drops and plug-ins start work without waiting for it.
+ * Those of a running game and of scripts, which are compiled into the project's own folder, are told elsewhere.
  */
 export function tellUncaughtErrors(): () => void {
 	let last = "";
@@ -25,5 +26,9 @@ export function tellUncaughtErrors(): () => void {
 	const { signal } = listening;
 	window.addEventListener("error", ({ error, message }) => isHarmless(message) || tell(error ?? message), { signal });
 	window.addEventListener("unhandledrejection", ({ reason }) => tell(reason), { signal });
-	return () => listening.abort();
+	const problems = onProblemObservable.add((line) => onConsoleLineObservable.notify(line));
+	return () => {
+		listening.abort();
+		onProblemObservable.remove(problems);
+	};
 }
