@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from "vitest";
+import { clearUndoRedo, registerSimpleUndoRedo } from "../../../tools/undoredo.ts";
 import { Yielder } from "../../../tools/yielder.ts";
 import { selectByClick } from "../../../ui/select-by-click.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
@@ -7,6 +8,7 @@ import { type AssetsTreeNode, createFolderTree, leaveOut, searchFolders } from "
 import { selectByKey } from "./selection.ts";
 import { showWhatComes } from "./work/bring-in.tsx";
 import { getNewName } from "./work/move.ts";
+import { refuseUndoOfFileWork } from "./work/refuse-undo.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 
@@ -112,4 +114,23 @@ test.each([
 	};
 	await showWhatComes(browser as unknown as EditorAssetsBrowser, async () => arrived);
 	expect(called).toEqual([expected]);
+});
+
+test("undo among files that have just come leaves earlier edits of the scene alone", async () => {
+	clearUndoRedo();
+	const sphere = { name: "sphere" };
+	registerSimpleUndoRedo({ object: sphere, property: "name", oldValue: "sphere", newValue: "ball", executeRedo: true });
+	const browser = {
+		state: { browsedPath: "/project/assets", selectedKeys: [] },
+		lastFileWork: null,
+		refresh: async () => {},
+		refreshAll: async () => {},
+		setSelectedFiles() {},
+	} as unknown as EditorAssetsBrowser; // the members that this code uses
+	await showWhatComes(browser, async () => []);
+	expect(refuseUndoOfFileWork(browser)).toBe(false);
+	await showWhatComes(browser, async () => ["/project/assets/oak 1.png"]);
+	expect(refuseUndoOfFileWork(browser)).toBe(true);
+	registerSimpleUndoRedo({ object: sphere, property: "name", oldValue: "ball", newValue: "globe", executeRedo: true });
+	expect(refuseUndoOfFileWork(browser)).toBe(false);
 });

@@ -10,6 +10,7 @@ import { showAlert } from "../../../../ui/dialog.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
 import { assetsDragType, tellToSaveFirst } from "../../../dragged.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
+import { noteFileWork } from "./refuse-undo.ts";
 
 /** Brings files into the browsed folder and selects them there, unless the user has gone on meanwhile. */
 export async function showWhatComes(browser: EditorAssetsBrowser, bring: (folder: string) => Promise<string[]>): Promise<void> {
@@ -18,6 +19,10 @@ export async function showWhatComes(browser: EditorAssetsBrowser, bring: (folder
 		return;
 	}
 	const arrived = await bring(browsedPath);
+	if (arrived.length > 0) {
+		const title = arrived.length === 1 ? `"${paths.basename(arrived[0]!)}" was added` : `${arrived.length} files were added`;
+		noteFileWork(browser, title, "Undo doesn't remove files. Remove them here.");
+	}
 	await (arrived.length > 0 ? browser.refreshAll() : browser.refresh());
 	const { state } = browser;
 	if (state.browsedPath === browsedPath && state.selectedKeys.every((path) => selectedKeys.includes(path))) {
