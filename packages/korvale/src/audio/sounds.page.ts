@@ -126,7 +126,7 @@ export async function tryPlace() {
 export async function findClick(): Promise<{ leap: number; levels: number[] }> {
 	const rate = 8000;
 	const offline = Object.assign(new OfflineAudioContext(1, rate, rate), { close: async () => {} });
-	globalThis.AudioContext = (() => offline) as unknown as typeof AudioContext;
+	globalThis.AudioContext = new Proxy(AudioContext, { construct: () => offline });
 	const scene = new Scene(new Engine(new OffscreenCanvas(8, 8), { audioEngine: true }));
 	const sound = await Sound.CreateAsync(
 		"level",
