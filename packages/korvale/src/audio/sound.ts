@@ -191,10 +191,10 @@ export class Sound {
 	private _quieten(): void {
 		const own = this[links];
 		if (own.voice) {
-			const { currentTime, state } = own.output!.context; // it was playing
+			const { currentTime } = own.output!.context; // it was playing
 			own.voice.fade.gain.setTargetAtTime(0, currentTime, fadeTime);
-			// While the page may not sound, time stands still: all that has ended would fade out together with the first click.
-			own.voice.source.stop(state === "running" ? currentTime + 5 * fadeTime : 0);
+			// Until the page may sound, no time passes: all that has ended would fade out together with the first click.
+			own.voice.source.stop(currentTime > 0 ? currentTime + 5 * fadeTime : 0);
 		}
 		own.voice = null;
 	}
