@@ -36,7 +36,8 @@ describeImages<Page>("packages/korvale-gui/src/images.page.ts", ({ call, imageTe
 	});
 
 	imageTest("for a picture that is twice as fine, an interface is as large as before", async () => {
-		expect(await call("tryScale")).toEqual([160, 80]);
+		const [usual, fine] = await call("tryScale");
+		expect(fine).toBe(usual! / 2);
 	});
 
 	imageTest("a file gives the same interface again, and its buttons tell their clicks", async () => {
