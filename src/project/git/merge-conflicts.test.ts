@@ -2,7 +2,16 @@ import { cpSync, existsSync, writeFileSync } from "node:fs";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { processes, type RunResult } from "desktop-shell/page";
-import { Color3, type Mesh, NodeMaterial, NodeMaterialBlock, type PBRMaterial, type PointLight, type Scene } from "korvale";
+import {
+	Color3,
+	type Mesh,
+	NodeMaterial,
+	NodeMaterialBlock,
+	onProblemObservable,
+	type PBRMaterial,
+	type PointLight,
+	type Scene,
+} from "korvale";
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
 	compare,
@@ -15,7 +24,6 @@ import {
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
 import { Clone, pull, restart, startTwoClones } from "../../../tests/support/two-clones.ts";
-import { onConsoleLineObservable } from "../../tools/console-lines.ts";
 import { listen } from "../../tools/listen.ts";
 import { movesName } from "../moves/asset-moves.ts";
 import { mergeConflicts } from "./merge-conflicts.ts";
@@ -241,7 +249,7 @@ test("a script stays one when one renames its file and the other changes its val
 
 test("a graph to which one connects a block that the other removes is shown without it, and the console panel says what to do", async () => {
 	const lines: string[] = [];
-	onTestFinished(listen(onConsoleLineObservable, ({ level, text }) => void (level === "warn" && lines.push(text))));
+	onTestFinished(listen(onProblemObservable, ({ level, text }) => void (level === "warn" && lines.push(text))));
 	const getGraph = (scene: Scene) => getMesh(scene, "box").material as NodeMaterial;
 	const [mine, theirs] = await startTwoClones((scene) => {
 		const graph = new NodeMaterial("Rock", scene);

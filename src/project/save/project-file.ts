@@ -84,7 +84,7 @@ export const hasUnsavedSettings = (editor: EditorWindow): boolean =>
 export async function saveProjectConfiguration(editor: EditorWindow): Promise<void> {
 	const settings = getSettings(editor);
 	const path = editor.state.projectPath!;
-	if (!isSame(settings.gizmoSnap, knownSettings.gizmoSnap)) {
+	if (settings.gizmoSnap && !isSame(settings.gizmoSnap, knownSettings.gizmoSnap)) {
 		await writeNote(paths.dirname(path), snappingNote, settings.gizmoSnap);
 	}
 	if (editor.props.editedScenePath !== undefined) {

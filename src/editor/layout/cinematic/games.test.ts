@@ -1,6 +1,6 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { FileReading, NullEngine, type PlainRecord, Scene, SoundState } from "korvale";
+import { FileReading, NullEngine, onProblemObservable, type PlainRecord, Scene, SoundState } from "korvale";
 import { type Cinematic, generateCinematicAnimationGroup, getPlacedSound, loadScene, visibleAsAsset } from "korvale-editor-tools";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { harbour, prepareForCinematic, readAnimated } from "../../../../tests/support/cinematic.ts";
@@ -9,7 +9,6 @@ import type { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { exportProject } from "../../../project/export/export.ts";
 import { packProject } from "../../../project/pack/pack.ts";
 import { saveScene } from "../../../project/save/scene.ts";
-import { onConsoleLineObservable } from "../../../tools/console-lines.ts";
 import { listen } from "../../../tools/listen.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import type { Editor } from "../../main.tsx";
@@ -93,7 +92,7 @@ test("a cinematic is the same in the editor, in an exported scene and in a packe
 	session.close();
 
 	const lines: string[] = [];
-	onTestFinished(listen(onConsoleLineObservable, ({ text }) => void lines.push(text)));
+	onTestFinished(listen(onProblemObservable, ({ text }) => void lines.push(text)));
 	expect(await exportProject(editor, { noDialog: true, noProgress: true })).toBe(true);
 	expect(await playGame()).toEqual(edited);
 	expect(lines.filter((text) => text.includes("cinematic"))).toEqual([
