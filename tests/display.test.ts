@@ -135,8 +135,11 @@ test.runIf(hasPrograms("Xvfb", "mutter", "dbus-run-session", "xdotool", "ffmpeg"
 		await dashboard.doubleClick("empty");
 		// Its title bar takes a fifth of its height from the page.
 		const { page: splash } = await application.window("splash");
-		const { y, height } = (await splash.getByText("Loading...").boundingBox())!;
-		expect(y + height).toBeLessThan(await splash.evaluate(() => innerHeight));
+		// In one go, since it may close at any moment.
+		const isWhole = await splash
+			.getByText("Loading...")
+			.evaluate((text) => (text as HTMLElement).getBoundingClientRect().bottom < innerHeight);
+		expect(isWhole).toBe(true);
 		await clickElsewhere();
 		await clickWindow(await application.window("editor"));
 	},
