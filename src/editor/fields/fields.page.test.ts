@@ -528,6 +528,8 @@ test.each([
 	for (let click = 0; click < clicks; click++) {
 		await page.mouse.click(x + 5, y + 5);
 		await expect.poll(() => page.locator("[data-radix-popper-content-wrapper]").count()).toBe(0);
+		// Menus let clicks through to the page a moment after they have gone.
+		await expect.poll(() => page.evaluate(() => document.body.style.pointerEvents)).not.toBe("none");
 	}
 	await page.keyboard.type("abc");
 	await page.keyboard.press("Delete");
