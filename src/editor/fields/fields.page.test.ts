@@ -523,9 +523,18 @@ test.each([
 	const [button, menu] = (["button", "menuitem"] as const).map((role) => page.getByRole(role, { name: opener, exact: true }));
 	await field(opener).or(button!).or(menu!).click();
 	await expect.poll(() => page.locator("[data-radix-popper-content-wrapper]").count()).toBe(1);
+	// A layer hears of clicks beside it from the frame after its first one.
+	await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(resolve)))));
 	for (let click = 0; click < clicks; click++) {
 		await page.mouse.click(x + 5, y + 5);
 		await expect.poll(() => page.locator("[data-radix-popper-content-wrapper]").count()).toBe(0);
+		// Menus let clicks through to the page a moment after they have gone.
+		await expect.poll(() => page.evaluate(() => document.body.style.pointerEvents)).not.toBe("none");
+	}
+	if (clicks > 1) {
+		// As a user does who doesn't see the cursor yet.
+		const hasCursor = () => text.evaluate((field) => field === document.activeElement);
+		await expect.poll(async () => (await hasCursor()) || page.mouse.click(x + 5, y + 5).then(hasCursor)).toBe(true);
 	}
 	await page.keyboard.type("abc");
 	await page.keyboard.press("Delete");
