@@ -1,6 +1,5 @@
 import type { InstancedMesh, Mesh, Node } from "korvale";
-import { copyNode } from "../../kinds/copy-node.ts";
-import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
+import { addCollisionShapes, copyNode } from "../../kinds/copy-node.ts";
 import { getOwnShadowLists } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { isModel } from "../../tools/node/models.ts";
@@ -12,9 +11,7 @@ export function createInstances(editor: EditorWindow, source: Node, count: numbe
 		return copyNode(editor, source, count);
 	}
 	const instances = Array.from({ length: count }, () => createMeshInstance(source as Mesh)); // nothing else can be repeated
-	for (const { sourceMesh } of instances.slice(0, 1)) {
-		getCollisionMeshFor(sourceMesh)?.addMissingInstances(sourceMesh); // measures the mesh, so once for all
-	}
+	addCollisionShapes(instances);
 	return instances;
 }
 

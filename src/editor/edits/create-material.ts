@@ -1,5 +1,6 @@
 import type { AbstractMesh, Material, Scene } from "korvale";
 import { TriPlanarMaterial } from "korvale-materials";
+import { getWorldScale } from "../../tools/node/parent-space.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import { assignMaterial, createAssignment } from "./assign-material.ts";
 import { runEdit } from "./edit.ts";
@@ -11,7 +12,7 @@ export function createMaterial(mesh: AbstractMesh, make: (scene: Scene) => Mater
 	if (material) {
 		if (material instanceof TriPlanarMaterial) {
 			// Its tiles are measured in units of the mesh, which are metres in most models.
-			material.tileSize /= Math.cbrt(Math.abs(mesh.getWorldMatrix().determinant())) || 1;
+			material.tileSize /= getWorldScale(mesh);
 		}
 		runEdit(createAssignment(mesh, null, material, (given) => assignMaterial(mesh, given)));
 	}

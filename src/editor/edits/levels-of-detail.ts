@@ -82,6 +82,7 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 		} else {
 			showDropHint("Levels of detail are meshes of their own. Drop one that isn't an instance.");
 		}
+		return;
 	}
 	const added = leaveLocked(forms.filter(isNew));
 	if (added.length === 0) {
