@@ -5,6 +5,23 @@ import { reasonOf } from "./reason.ts";
 
 export type { DialogOptions };
 
+let answeredAt = 0;
+
+/**
+ * While a dialog is open, input waits for the page. A second click would open the same dialog again, and a key would change the scene.
+ * Releases pass: otherwise keys and drags would go on.
+ */
+function dropInputBeside(event: Event) {
+	if (event.timeStamp < answeredAt) {
+		event.preventDefault();
+		event.stopImmediatePropagation();
+	}
+}
+
+for (const type of ["pointerdown", "mousedown", "click", "dblclick", "contextmenu", "keydown"]) {
+	globalThis.window?.addEventListener(type, dropInputBeside, true);
+}
+
 /** If the system can't show a dialog, the user is told why. */
 function ask<T>(open: () => T, cancelled: T): T {
 	try {
@@ -13,6 +30,8 @@ function ask<T>(open: () => T, cancelled: T): T {
 		const message = reasonOf(error);
 		void import("../ui/show-dialog.tsx").then(({ showAlert }) => showAlert("The system's dialog could not be opened", message));
 		return cancelled;
+	} finally {
+		answeredAt = performance.now();
 	}
 }
 
