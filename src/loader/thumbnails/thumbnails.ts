@@ -5,6 +5,7 @@ import { createLimiter } from "../../tools/limiter.ts";
 import { ensureTemporaryDirectoryExists, temporaryDirectoryName } from "../../tools/project.ts";
 import { getProjectAssetsRootUrl, projectConfiguration } from "../../tools/project-configuration.ts";
 import { ignoreRefusal, reasonOf } from "../../tools/reason.ts";
+import { Yielder } from "../../tools/yielder.ts";
 import { findNamedFile, listFolder, listOnce } from "../named-files.ts";
 import type { ThumbnailWorkerQuestion, ThumbnailWorkerRequest, ThumbnailWorkerResponse } from "./worker.ts";
 
@@ -115,7 +116,36 @@ export async function saveAssetsThumbnailCache(): Promise<void> {
 		}),
 	);
 	await ensureTemporaryDirectoryExists(projectConfiguration.path);
-	await files.write(getCachePath(rootUrl), JSON.stringify(Object.fromEntries(thumbnailCache), null, "\t")).catch(ignoreRefusal);
+	// The thumbnails of a large project are a hundred megabytes.
+	const yielder = new Yielder();
+	const lines: string[] = [];
+	for (const [path, entry] of thumbnailCache) {
+		await yielder.yieldIfDue();
+		lines.push(`${lines.length > 0 ? "," : ""}\n\t${JSON.stringify(path)}: ${JSON.stringify(entry)}`);
+	}
+	await files.write(getCachePath(rootUrl), new Blob(["{", ...lines, "\n}\n"])).catch(ignoreRefusal);
+}
+
+/** In milliseconds. */
+const minPauseBetweenSaves = 30_000;
+let lastSave = Number.NEGATIVE_INFINITY;
+let isSaveDue = false;
+
+/** Each save writes all thumbnails. What isn't saved when the window closes is drawn again. */
+function saveSoon(editor: EditorWindow): void {
+	if (isSaveDue) {
+		return;
+	}
+	isSaveDue = true;
+	const save = () => {
+		isSaveDue = false;
+		lastSave = performance.now();
+		saveAssetsThumbnailCache().catch((error) => {
+			editor.layout.console.error("Failed to save assets thumbnail cache");
+			editor.layout.console.error(reasonOf(error));
+		});
+	};
+	setTimeout(save, Math.max(0, lastSave + minPauseBetweenSaves - performance.now()));
 }
 
 async function draw(editor: EditorWindow, options: ThumbnailOptions, rootUrl: string): Promise<Drawn> {
@@ -177,10 +207,7 @@ export async function computeOrGetThumbnail(editor: EditorWindow, options: Thumb
 				thumbnailCache.set(key, { ...drawn, lastModified, stage });
 			}
 			if (pending === 0) {
-				await saveAssetsThumbnailCache().catch((error) => {
-					editor.layout.console.error("Failed to save assets thumbnail cache");
-					editor.layout.console.error(reasonOf(error));
-				});
+				saveSoon(editor);
 			}
 			return drawn?.thumbnail ?? "";
 		});
