@@ -100,7 +100,7 @@ async function planMove(editor: EditorWindow, { from, to }: AssetMove): Promise<
 	if (paths.isInside(from, to)) {
 		throw new Error("a folder can't be moved into itself");
 	}
-	if (from === projectPath || from === paths.join(projectFolder, "assets")) {
+	if ([projectPath, ...["assets", "src"].map((name) => paths.join(projectFolder, name))].includes(from)) {
 		throw new Error("the open project needs it where it is");
 	}
 	const isOnlyCase = from.toLowerCase() === to.toLowerCase(); // then the disk decides

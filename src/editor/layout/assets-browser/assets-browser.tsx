@@ -1,5 +1,5 @@
 import { type FolderEntry, files, paths, watchers } from "desktop-shell/page";
-import { Component, createRef, type DragEvent } from "react";
+import { Component, createRef } from "react";
 import { isAsset, isPackage } from "../../../assets/index.ts";
 import { openAsset } from "../../../assets/open.ts";
 import { followOtherWindows } from "../../../assets/reload.ts";
@@ -16,7 +16,6 @@ import { reasonOf } from "../../../tools/reason.ts";
 import { toSearched } from "../../../tools/to-searched.ts";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
 import { selectByClick } from "../../../ui/select-by-click.ts";
-import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Editor } from "../../main.tsx";
 import { tellFailure } from "../../tell-failure.ts";
 import { FolderBreadcrumb } from "./breadcrumb.tsx";
@@ -368,13 +367,6 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 
 	handleMoveSelectedFilesTo(folder: string): Promise<void> {
 		return moveSelectedTo(this, folder);
-	}
-
-	/** The data only tells that the drag started here: the whole selection is moved. */
-	async dropAssets(event: DragEvent, folder: string): Promise<void> {
-		if (readDragged(event, assetsDragType).length > 0) {
-			await this.handleMoveSelectedFilesTo(folder);
-		}
 	}
 
 	importFiles(): Promise<void> {

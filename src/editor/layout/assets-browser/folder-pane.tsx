@@ -144,17 +144,10 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 	}
 }
 
-/** Assets that are dropped here move into the folder, if it is one for assets. */
+/** Files that are dropped here move into the folder, unless programs fill it. */
 function EditorAssetsTreeLabel({ browser, node, path }: { browser: EditorAssetsBrowser; node: AssetsTreeNode; path: string }) {
 	const [isOver, setOver] = useState(false);
-	if (node.id === "/") {
-		return (
-			<div className="flex items-center gap-2">
-				<FolderOpen className="size-4 shrink-0 text-muted-foreground" aria-hidden />
-				{node.name}
-			</div>
-		);
-	}
+	const Icon = node.id === "/" ? FolderOpen : Folder;
 	return (
 		<div
 			className={cn("-ml-1 flex h-full items-center gap-2 rounded-sm px-1", isOver && "bg-muted")}
@@ -169,12 +162,12 @@ function EditorAssetsTreeLabel({ browser, node, path }: { browser: EditorAssetsB
 				event.stopPropagation();
 				setOver(false);
 				const { types } = event.dataTransfer;
-				if (types.includes("Files") || (node.id.startsWith("assets") && types.includes(assetsDragType))) {
+				if (types.includes("Files") || (!isFaint(node.id) && types.includes(assetsDragType))) {
 					dropOnFolder(browser, event, path);
 				}
 			}}
 		>
-			<Folder className="size-4 shrink-0 text-muted-foreground" aria-hidden />
+			<Icon className="size-4 shrink-0 text-muted-foreground" aria-hidden />
 			<span className={cn("truncate", isFaint(node.id) && "opacity-35")} title={node.name}>
 				{node.name}
 			</span>

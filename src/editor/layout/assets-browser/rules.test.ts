@@ -1,12 +1,14 @@
+import type { DragEvent } from "react";
 import { describe, expect, test, vi } from "vitest";
 import { clearUndoRedo, registerSimpleUndoRedo } from "../../../tools/undoredo.ts";
 import { Yielder } from "../../../tools/yielder.ts";
 import { selectByClick } from "../../../ui/select-by-click.ts";
+import { assetsDragType } from "../../dragged.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { getDraggedAssets } from "./drag.ts";
 import { type AssetsTreeNode, createFolderTree, leaveOut, searchFolders } from "./folder-tree.ts";
 import { selectByKey } from "./selection.ts";
-import { showWhatComes } from "./work/bring-in.tsx";
+import { dropOnFolder, showWhatComes } from "./work/bring-in.tsx";
 import { getNewName } from "./work/move.ts";
 import { refuseUndoOfFileWork } from "./work/refuse-undo.ts";
 
@@ -25,6 +27,30 @@ test.each([
 	["Shift spans nothing from nowhere", "", "c", shift, ""],
 ])("%s", (_, selected, clicked, keys, result) => {
 	expect(selectByClick([...selected], clicked, keys, () => [..."abcde"]).join("")).toBe(result);
+});
+
+test("files can be dropped on any folder, but those that games look for in assets stay there", async () => {
+	const moved: string[] = [];
+	const drop = (folder: string, ...selectedKeys: string[]) => {
+		const browser = {
+			state: { selectedKeys },
+			isAssetsFolder: (path: string) => path.startsWith("/project/assets"),
+			handleMoveSelectedFilesTo: async () => void moved.push(`${selectedKeys.join()} → ${folder}`),
+		};
+		const dataTransfer = { types: [assetsDragType], getData: () => JSON.stringify(selectedKeys) };
+		dropOnFolder(browser as unknown as EditorAssetsBrowser, { dataTransfer } as unknown as DragEvent, folder);
+	};
+	drop("/project/src", "/project/assets/door.ts");
+	drop("/project/src", "/project/assets/door.ts", "/project/assets/door.png");
+	drop("/project/assets/old", "/project/assets/door.png");
+	drop("/project/assets", "/project/src/door.png");
+	await expect
+		.poll(() => moved.toSorted())
+		.toEqual([
+			"/project/assets/door.png → /project/assets/old",
+			"/project/assets/door.ts → /project/src",
+			"/project/src/door.png → /project/assets",
+		]);
 });
 
 // In three columns: abc, def, gh.

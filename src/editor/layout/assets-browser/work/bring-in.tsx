@@ -8,7 +8,7 @@ import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { openMultipleFilesDialog } from "../../../../tools/dialog.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
-import { assetsDragType, tellToSaveFirst } from "../../../dragged.ts";
+import { assetsDragType, readDragged, tellToSaveFirst } from "../../../dragged.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { noteFileWork } from "./refuse-undo.ts";
 
@@ -54,18 +54,29 @@ export async function dropSystemFiles(browser: EditorAssetsBrowser, dropped: Fil
 /** Files of the project move into the folder, and others are copied there. */
 export function dropOnFolder(browser: EditorAssetsBrowser, event: DragEvent, folder: string): void {
 	const { types, files } = event.dataTransfer;
-	if (types.includes(assetsDragType)) {
-		void browser.dropAssets(event, folder);
-	} else {
+	if (!types.includes(assetsDragType)) {
 		void dropSystemFiles(browser, files, folder);
+	} else if (readDragged(event, assetsDragType).length > 0) {
+		void moveDropped(browser, folder);
 	}
 }
 
-/** Images, sounds, videos and models must be below "assets", since games only find them there. */
+/** The whole selection is moved, whatever its kinds. */
+async function moveDropped(browser: EditorAssetsBrowser, folder: string): Promise<void> {
+	const leaving = browser.isAssetsFolder(folder) ? [] : browser.state.selectedKeys.filter((path) => browser.isAssetsFolder(path));
+	if ((await Promise.all(leaving.map(listAssets))).flat().some(belongsInAssets)) {
+		toast.warning('Nothing was moved: games only find images, sounds, videos and models in "assets".');
+	} else {
+		await browser.handleMoveSelectedFilesTo(folder);
+	}
+}
+
+/** Images, sounds, videos and models: games only find them below "assets". */
+const belongsInAssets = (path: string) => assetsAllSupportedExtensions.includes(getExtension(path));
+
 async function takeFiles(browser: EditorAssetsBrowser, folder: string, sources: string[]): Promise<string[]> {
 	const statuses = await Promise.all(sources.map((path) => files.stat(path)));
-	const isRefused = (path: string, index: number) =>
-		!browser.isAssetsFolder(folder) && !statuses[index]?.isFolder && assetsAllSupportedExtensions.includes(getExtension(path));
+	const isRefused = (path: string, index: number) => !browser.isAssetsFolder(folder) && !statuses[index]?.isFolder && belongsInAssets(path);
 	const taken = sources.filter((path, index) => !isRefused(path, index));
 	if (taken.length < sources.length) {
 		const alert = showAlert(
