@@ -1,6 +1,7 @@
 import { isOfGame } from "../tools/activity.ts";
 import { isNode } from "../tools/guards/nodes.ts";
 import { isNodeEditable } from "../tools/node/metadata.ts";
+import { shownCinematic } from "../tools/scene/animation-preview.ts";
 import { isLinked } from "../tools/scene/contents.ts";
 import { Badge } from "../ui/badge.tsx";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "../ui/hover-card.tsx";
@@ -10,12 +11,18 @@ export const isUneditable = (object: unknown): boolean => isNode(object) && !isN
 
 /** Notices that a panel shows above the fields of an object. */
 export function ObjectNotices({ object }: { object: unknown }) {
+	const cinematic = typeof object === "object" && object ? shownCinematic.findNameFor(object) : null;
 	return (
 		<>
 			{isUneditable(object) && <LockedBadge isLinked={isLinked(object as object)} />}
 			{isOfGame(object) && (
 				<Badge variant="warning" className="w-full justify-center rounded-lg text-center">
 					Runtime object — changes are not saved and will be lost on stop.
+				</Badge>
+			)}
+			{cinematic !== null && (
+				<Badge variant="secondary" className="w-full justify-center">
+					Shown as in the cinematic "{cinematic}".
 				</Badge>
 			)}
 		</>

@@ -33,6 +33,9 @@ export function readWithoutPreview<T>(read: () => T): T {
 	}
 }
 
+/** Names the cinematic of which the scene shows a frame, if that frame changes the object. The cinematic editor, which is loaded later, answers. */
+export const shownCinematic = { findNameFor: (_object: object): string | null => null };
+
 /** Notified before a preview begins: it takes the present values for the user's, so other previews must restore those now. */
 export const onBeforePreview = new Observable<void>();
 

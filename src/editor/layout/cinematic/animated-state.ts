@@ -112,6 +112,11 @@ export class AnimatedState {
 		return this._isShown;
 	}
 
+	/** The shown frame has its own values for this object. */
+	isChanged(object: object): boolean {
+		return this._isShown && [...(this._moved.get(object)?.values() ?? [])].some(({ isAnimated }) => isAnimated);
+	}
+
 	/** Collects the values that these animation groups and events affect, while nothing is previewed. */
 	take({ targetedAnimations }: AnimationGroup, { tracks }: Cinematic): void {
 		// An earlier frame or playback may have changed objects that this cinematic doesn't animate, and the user may have edited

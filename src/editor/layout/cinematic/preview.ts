@@ -3,7 +3,7 @@ import { type Cinematic, type CinematicAnimationGroup, type CinematicTrack, gene
 import { listen } from "../../../tools/listen.ts";
 import { onSceneClosingObservable } from "../../../tools/observables.ts";
 import { shareEditedEffects } from "../../../tools/rendering/camera-effects.ts";
-import { onBeforePreview, previewRestorers, stopAllPreviews } from "../../../tools/scene/animation-preview.ts";
+import { onBeforePreview, previewRestorers, shownCinematic, stopAllPreviews } from "../../../tools/scene/animation-preview.ts";
 import { onBeforeStepObservable, onEditedObservable } from "../../../tools/undoredo.ts";
 import { AnimatedState, type Pose } from "./animated-state.ts";
 
@@ -41,6 +41,7 @@ onEditedObservable.add(({ step, isAside }) => {
 // Two previews of the same object would take each other's values for the user's.
 onBeforePreview.add(() => activePreview?.owner.leave());
 previewRestorers.add(() => animatedState.visitRest(activePreview?.isPlaying ?? false));
+shownCinematic.findNameFor = (object) => (activePreview && animatedState.isChanged(object) ? activePreview.owner.cinematic.name : null);
 onSceneClosingObservable.add(() => {
 	activePreview?.owner.leave();
 	animatedState.forget();

@@ -23,7 +23,13 @@ import { saveScene } from "../../../project/save/scene.ts";
 import { setActivity } from "../../../tools/activity.ts";
 import { onCameraSwitchedObservable, onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { defaultPipeline } from "../../../tools/rendering/edited-effects.ts";
-import { endPreviews, previewAnimations, readWithoutPreview, tellSceneIsRead } from "../../../tools/scene/animation-preview.ts";
+import {
+	endPreviews,
+	previewAnimations,
+	readWithoutPreview,
+	shownCinematic,
+	tellSceneIsRead,
+} from "../../../tools/scene/animation-preview.ts";
 import {
 	clearUndoRedo,
 	getEditState,
@@ -86,6 +92,16 @@ async function openHarbour() {
 	tellSceneIsRead(editor);
 	return { ...window, session: openCinematic(editor, harbour), saved: await readFolder(), rest: readAnimated(scene) };
 }
+
+test("who looks at an object hears in which cinematic it is shown", async () => {
+	const { scene, session } = await openHarbour();
+	const listNames = () => ["torch", "sphere", "sun"].map((id) => shownCinematic.findNameFor(scene.getNodeById(id)!));
+	expect(listNames()).toEqual([null, null, null]);
+	session.setCurrentTime(60);
+	expect(listNames()).toEqual(["Harbour", "Harbour", null]);
+	session.close();
+	expect(listNames()).toEqual([null, null, null]);
+});
 
 test("a frame is a frame: sought from either side, played from anywhere, or rendered", async () => {
 	const { scene, session } = await openHarbour();
