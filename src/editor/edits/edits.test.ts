@@ -75,6 +75,28 @@ test("who drops an object on a group that was moved hears once how it keeps its 
 	expect([drop(still), drop(group, true), drop(still), drop(group)]).toEqual([0, 0, 1, 1]);
 });
 
+test("who moves or pastes what is turned below a parent that is scaled unevenly hears that it has another form now", () => {
+	const floor = createBox("floor");
+	floor.scaling.set(8, 0.1, 5);
+	const [chair, table] = [createBox("chair"), createBox("table")];
+	chair.rotation.y = Math.PI / 4;
+	const tell = vi.spyOn(toast, "warning");
+	onTestFinished(() => tell.mockRestore());
+	const drop = (box: Mesh, parent: Node | Scene) => {
+		window.select(box);
+		setNewParentForGraphSelectedNodes(window.editor, parent, true);
+	};
+	drop(table, floor);
+	pasteCopies(window.editor, [chair], floor, false);
+	expect(tell).not.toHaveBeenCalled();
+	pasteCopies(window.editor, [chair], floor, true);
+	drop(chair, floor);
+	drop(table, window.scene);
+	drop(chair, window.scene);
+	const title = '"chair" has another form now';
+	expect(tell.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining("has another form now"), title, title]);
+});
+
 test("an undo tells which instances elsewhere go with what it removes", () => {
 	const tell = vi.spyOn(toast, "info");
 	onTestFinished(() => tell.mockRestore());

@@ -2,9 +2,10 @@ import type { Light, Node, Scene } from "korvale";
 import { isClusteredLightContainer, isLight } from "../../tools/guards/nodes.ts";
 import { isScene } from "../../tools/guards/scene.ts";
 import { canBeClustered, isClusteredLight } from "../../tools/light/cluster.ts";
-import { carry, writeInSpaceOf } from "../../tools/node/parent-space.ts";
+import { carry, whyDistorted, writeInSpaceOf } from "../../tools/node/parent-space.ts";
 import { applyNodeParentingConfiguration, getNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import type { Edit } from "./edit.ts";
 import { rememberOrder } from "./scene-order.ts";
@@ -28,11 +29,8 @@ export function createMove(editor: EditorWindow, nodes: readonly Node[], newPare
 				if (newParent && !isScene(newParent) && newParent.isDisposed()) {
 					return;
 				}
-				for (const node of nodes) {
-					if (!node.isDisposed()) {
-						moveNode(editor, node, newParent, keepWorldTransform);
-					}
-				}
+				const present = nodes.filter((node) => !node.isDisposed());
+				tellDistorted(present.filter((node) => moveNode(editor, node, newParent, keepWorldTransform)));
 			});
 		},
 		undo: () => {
@@ -47,20 +45,34 @@ export function createMove(editor: EditorWindow, nodes: readonly Node[], newPare
 	};
 }
 
-function moveNode(editor: EditorWindow, node: Node, newParent: NewParent, keepsPlace: boolean) {
+/** Returns whether the node has another form now. */
+function moveNode(editor: EditorWindow, node: Node, newParent: NewParent, keepsPlace: boolean): boolean {
 	if (isClusteredLightContainer(newParent)) {
 		newParent.addLight(node as Light); // it rejects all others
-		return;
+		return false;
 	}
 	if (isLight(node) && isClusteredLight(node, editor)) {
 		editor.layout.preview.clusteredLightContainer?.removeLight(node);
 		keepsPlace = false;
 	}
 	const parent = isScene(newParent) ? null : newParent;
+	return hang(node, parent, keepsPlace);
+}
+
+/** Returns whether the node has another form now though it should have kept it. */
+export function hang(node: Node, parent: Node | null, keepsPlace: boolean): boolean {
 	if (keepsPlace) {
-		carry(node, parent);
-	} else {
-		node.parent = parent;
+		return carry(node, parent);
+	}
+	node.parent = parent;
+	return false;
+}
+
+export function tellDistorted(nodes: readonly Node[]): void {
+	if (nodes.length > 0) {
+		toast.warning(`${nodes.length === 1 ? `"${nodes[0]!.name}" has` : `${nodes.length} objects have`} another form now`, {
+			description: `${whyDistorted} Undo, and group them below a "Transform Node" instead.`,
+		});
 	}
 }
 

@@ -3,12 +3,11 @@ import { type Copies, tieCopies } from "../../kinds/copies.ts";
 import { addCollisionShapes, cloneWithChildren } from "../../kinds/copy-node.ts";
 import { getKind } from "../../kinds/index.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
-import { carry } from "../../tools/node/parent-space.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { createObjects } from "./create-objects.ts";
 import { runEdit } from "./edit.ts";
-import { createMove, isAround, runMove } from "./move-nodes.ts";
+import { createMove, hang, isAround, runMove, tellDistorted } from "./move-nodes.ts";
 import { fitParticles } from "./own-particles.ts";
 import { listChosen, listUppermost } from "./uppermost.ts";
 
@@ -37,6 +36,7 @@ export function pasteCopies(
 	createObjects(editor, () => {
 		const clones: GraphObject[] = [];
 		const copies: Copies = new Map();
+		const distorted: Node[] = [];
 		const roots = new Set(listUppermost(copied));
 		const parent = target && copied.includes(target) ? null : target;
 		runMove(editor, () => {
@@ -53,15 +53,11 @@ export function pasteCopies(
 				if (isNode(clone)) {
 					clone.parent = parentOf(object) ?? clone.parent;
 				}
-				if (!parent || !isNode(clone)) {
-					continue;
-				}
-				if (keepWorldTransform) {
-					carry(clone, parent);
-				} else {
-					clone.parent = parent;
+				if (parent && isNode(clone) && hang(clone, parent, keepWorldTransform)) {
+					distorted.push(clone);
 				}
 			}
+			tellDistorted(distorted);
 		});
 		// Copied together with the object that it belongs to, it belongs to the copy of that.
 		for (const object of copied.filter((object) => !roots.has(object))) {

@@ -65,5 +65,9 @@ export const sceneTools = {
 		description: "Selects a node in the editor, so that the user sees which one you mean. Not while the scene plays.",
 		arguments: nodeArguments,
 	},
-	get_selected_nodes: { description: 'Lists what the user has selected: what they mean by "this".', arguments: {} },
+	get_selected_nodes: {
+		description:
+			'Lists what the user has selected: what they mean by "this". What is marked `comesAlong` hangs below another one of them, and moves, turns and goes with it: leave it out there.',
+		arguments: {},
+	},
 } satisfies ToolTable;

@@ -120,6 +120,20 @@ test("answers tell what an agent can't see: the place in the world, nodes of the
 	expect(call("set_scene_settings", { properties })).toMatchObject({ unsavedProperties: ["lightsEnabled"] });
 });
 
+test("agents hear which selected nodes move with another one, and that a move has distorted something", () => {
+	const [floor, chair, leg] = ["floor", "chair", "leg"].map((name) => new TransformNode(name, window.scene)) as TransformNode[];
+	leg!.parent = chair!;
+	window.select(chair, leg, floor);
+	const { nodes } = call("get_selected_nodes") as { nodes: PlainRecord[] };
+	expect(nodes.map(({ comesAlong }) => comesAlong)).toEqual([undefined, true, undefined]);
+
+	floor!.scaling.set(8, 1, 5);
+	expect(call("set_node_parent", { nodeName: "chair", parentName: "floor" })).not.toHaveProperty("message");
+	call("set_node_parent", { nodeName: "chair" });
+	chair!.rotation.y = 1;
+	expect(call("set_node_parent", { nodeName: "chair", parentName: "floor" })["message"]).toMatch(/another form/);
+});
+
 test("a long list of nodes is read piece by piece", () => {
 	const names = ["a", "b", "c"];
 	const row = new TransformNode("row", window.scene);

@@ -1,7 +1,8 @@
 import { paths } from "desktop-shell/page";
 import { type Node, type PlainRecord, Scene, SerializeFields } from "korvale";
-import { isAround } from "../../editor/edits/move-nodes.ts";
+import { hang, isAround } from "../../editor/edits/move-nodes.ts";
 import { removeObjects } from "../../editor/edits/remove.ts";
+import { listUppermost } from "../../editor/edits/uppermost.ts";
 import { rotateByEulerAngles } from "../../editor/timeline/animated-value.ts";
 import { saveProject, waitForRunningSave } from "../../project/save/save.ts";
 import { isRemnant } from "../../project/scene-folder.ts";
@@ -15,7 +16,7 @@ import {
 	isNode,
 } from "../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../tools/node/metadata.ts";
-import { carry } from "../../tools/node/parent-space.ts";
+import { whyDistorted } from "../../tools/node/parent-space.ts";
 import { findShownNode, listRootNodes, listShown } from "../../tools/scene/contents.ts";
 import { showConfirm } from "../../ui/show-dialog.tsx";
 import { addToCluster } from "../cluster.ts";
@@ -177,20 +178,19 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		if (parent && isEquipment(node)) {
 			throw new Error(`"${node.name}" belongs to the editor, which keeps it at the scene's root.`);
 		}
-		changeWithoutPreview(() => {
+		const isDistorted = changeWithoutPreview(() => {
 			if (isAround(node, parent)) {
-				return;
+				return false;
 			}
 			if (isClusteredLightContainer(parent) && isLight(node)) {
 				addToCluster(parent, node);
-			} else if (preserveWorldTransform && (isAbstractMesh(node) || isAnyTransformNode(node))) {
-				carry(node, parent);
-			} else {
-				node.parent = parent;
+				return false;
 			}
+			return hang(node, parent, preserveWorldTransform && (isAbstractMesh(node) || isAnyTransformNode(node)));
 		});
 		showObject(editor, node);
-		return toNodeSummary(node);
+		const message = `The node has another form now. ${whyDistorted} Group it below a node without scaling instead.`;
+		return { ...toNodeSummary(node), ...(isDistorted && { message }) };
 	},
 
 	rename_node(scene, { nodeId, nodeName, newName }, { editor }) {
@@ -228,9 +228,12 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	get_selected_nodes(_scene, _data, { editor }) {
 		showNow(editor);
-		const nodes = editor.layout.graph.getSelectedNodes().map(({ nodeData }) => {
-			const { id = null, name = null, getClassName } = nodeData as PlainRecord; // any object that the tree shows
-			return isNode(nodeData) ? toNodeSummary(nodeData) : { id, name, className: getClassName?.call(nodeData) ?? null };
+		const selected = editor.layout.graph.getSelectedNodes().map(({ nodeData }) => nodeData);
+		const uppermost = new Set(listUppermost(selected));
+		const nodes = selected.map((object) => {
+			const { id = null, name = null, getClassName } = object as PlainRecord; // any object that the tree shows
+			const summary = isNode(object) ? toNodeSummary(object) : { id, name, className: getClassName?.call(object) ?? null };
+			return { ...summary, ...(!uppermost.has(object) && { comesAlong: true }) };
 		});
 		return { count: nodes.length, nodes };
 	},

@@ -78,15 +78,21 @@ type Placed = Partial<Record<"position" | "rotation" | "scaling" | "direction", 
 
 const members = ["position", "rotation", "scaling", "direction", "rotationQuaternion"] as const;
 
-/** Hangs a node under another parent and keeps its world transform. */
-export function carry(node: Node, parent: Node | null): void {
+/** Why a node looks different although it has kept its place. */
+export const whyDistorted = "Parents that are scaled unevenly distort what is turned below them.";
+
+/**
+ * Hangs a node under another parent and keeps its world transform. Returns whether it has another form now: no scaling can make up for a
+ * parent that is scaled unevenly.
+ */
+export function carry(node: Node, parent: Node | null): boolean {
 	if (isArcRotateCamera(node)) {
 		node.getWorldMatrix(); // its position is only computed from its angles on demand
 		const matrix = changeParent(node, parent);
 		const position = Vector3.TransformPoint(node.position, matrix);
 		node.setTarget(Vector3.TransformPoint(node.target, matrix));
 		node.setPosition(position);
-		return;
+		return false;
 	}
 	const values = node as Placed;
 	for (const member of members) {
@@ -96,8 +102,9 @@ export function carry(node: Node, parent: Node | null): void {
 		}
 	}
 	if (isAbstractMesh(node) || isAnyTransformNode(node)) {
+		const before = node.computeWorldMatrix(true).clone();
 		node.setParent(parent);
-		return;
+		return !before.equalsWithEpsilon(node.computeWorldMatrix(true), getWorldScale(node) / 1000);
 	}
 	const matrix = changeParent(node, parent);
 	const { position, direction, rotation, rotationQuaternion } = values;
@@ -111,6 +118,7 @@ export function carry(node: Node, parent: Node | null): void {
 	if (rotation) {
 		writeRotation({ rotation, rotationQuaternion }, turn(rotationQuaternion ?? rotation.toQuaternion(), matrix));
 	}
+	return false;
 }
 
 /** Into the space to which the matrix leads. */
