@@ -1,6 +1,7 @@
 import { existsSync, renameSync } from "node:fs";
 import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { files } from "desktop-shell/page";
 import { expect, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
@@ -59,6 +60,20 @@ test("an old name means the file that has it by now", async () => {
 	await move("a.png", "b.png");
 	await writeFile(inAssets("a.png"), "painted anew");
 	expect(await find("a.png")).toBe("a.png");
+});
+
+test("in a folder that can't be read, nothing counts as gone", async () => {
+	await writeFile(inAssets("a.png"), "");
+	await move("a.png", "b.png");
+	expect(await find("a.png")).toBe("b.png");
+	const reading = vi.spyOn(files, "list").mockImplementation(async (folder) => {
+		if (folder === inAssets("")) {
+			throw new Error("EACCES");
+		}
+		return [{ name: "assets", isFolder: true }];
+	});
+	expect(await find("a.png")).toBe("a.png");
+	reading.mockRestore();
 });
 
 test("moves outlive the window, reach every kind of file, and stay for those that could not follow", async () => {

@@ -133,21 +133,28 @@ const getProof = (path: string) => (isAsset(path, "scene") ? `${path}/config.jso
 
 /** Returns a function that tells whether a path exists. It is case-sensitive on every disk. */
 export async function findPresent(projectFolder: string, wanted: Iterable<string>): Promise<(path: string) => boolean> {
-	const listings = new Map<string, Promise<ReadonlySet<string>>>();
-	const list = (folder: string): Promise<ReadonlySet<string>> => {
+	/** The entries of a folder, and which are folders. Null: nobody can look there, so nothing counts as gone. */
+	type Entries = ReadonlyMap<string, boolean> | null;
+	const listings = new Map<string, Promise<Entries>>();
+	const list = (folder: string): Promise<Entries> => {
 		const listing = listings.get(folder) ?? readFolder(folder);
 		listings.set(folder, listing);
 		return listing;
 	};
-	const readFolder = async (folder: string): Promise<ReadonlySet<string>> => {
-		const isThere = folder === "." || (await list(paths.dirname(folder))).has(paths.basename(folder));
-		// This fails if it is a file, or can't be read.
-		const entries = isThere ? await files.list(paths.join(projectFolder, folder)).catch(() => []) : [];
-		return new Set(entries.map(({ name }) => name));
+	const readFolder = async (folder: string): Promise<Entries> => {
+		const around = folder === "." ? new Map([[folder, true]]) : await list(paths.dirname(folder));
+		if (!around?.get(paths.basename(folder))) {
+			return around && new Map();
+		}
+		const entries = await files.list(paths.join(projectFolder, folder)).catch(() => null);
+		return entries && new Map(entries.map(({ name, isFolder }) => [name, isFolder]));
 	};
 	const folders = [...new Set([...wanted].map((path) => paths.dirname(getProof(path))))];
 	const entries = new Map(await Promise.all(folders.map(async (folder) => [folder, await list(folder)] as const)));
-	return (path) => entries.get(paths.dirname(getProof(path)))?.has(paths.basename(getProof(path))) ?? false;
+	return (path) => {
+		const around = entries.get(paths.dirname(getProof(path)));
+		return around === null || (around?.has(paths.basename(getProof(path))) ?? false);
+	};
 }
 
 /**

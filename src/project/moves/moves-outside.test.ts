@@ -1,11 +1,13 @@
 import { mkdirSync, renameSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { files } from "desktop-shell/page";
 import { MeshBuilder, type PBRMaterial, PBRMaterial as Surface, Texture } from "korvale";
 import { expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import { openScene, project, scenePath, startWithOpenProject, trouble } from "../../../tests/support/scene-folder.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { saveScene } from "../save/scene.ts";
+import { recordMovesOutside } from "./moves-outside.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -53,4 +55,25 @@ test.each([true, false])("a scene finds what a terminal has moved, saved afterwa
 		expect((box.material as PBRMaterial).albedoTexture!.name).toBe(`assets/textures/${name}`);
 		expect(box.metadata!.scripts[0].key).toBe("things/turn.ts");
 	}
+});
+
+test("what lies in a folder that can't be read any more hasn't moved to where a copy is", async () => {
+	mkdirSync(join(project(), "assets/textures"), { recursive: true });
+	const [image, copy] = ["textures/wood.png", "copy.png"].map((name) => join(project(), "assets", name)) as [string, string];
+	const write = (path: string) => {
+		writeFileSync(path, "wood");
+		utimesSync(path, 1_700_000_000, 1_700_000_000);
+	};
+	write(image);
+	expect(await recordMovesOutside(project())).toEqual([]);
+
+	write(copy);
+	const { listTree } = files;
+	const reading = vi.spyOn(files, "listTree").mockImplementation(async (folder, links, onUnreadable, shallow) => {
+		onUnreadable?.("textures");
+		return new Map([...(await listTree(folder, links, onUnreadable, shallow))].filter(([name]) => !name.startsWith("textures/")));
+	});
+	expect(await recordMovesOutside(project())).toEqual([]);
+	reading.mockRestore();
+	expect(await recordMovesOutside(project())).toEqual([]);
 });

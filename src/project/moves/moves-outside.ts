@@ -2,7 +2,7 @@ import { type FileInfo, files, paths } from "desktop-shell/page";
 import { findPackage } from "../../assets/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { toState } from "../export/file-states.ts";
-import { listAssets, listProjectFiles } from "../list-files.ts";
+import { listAssets, listProjectFiles, mayBeUnread } from "../list-files.ts";
 import { readNote, writeNote } from "../notes.ts";
 import { recordMoves } from "./asset-moves.ts";
 import type { Moves } from "./follow.ts";
@@ -56,7 +56,10 @@ function findMoves(gone: State[], added: State[]): MovedPath[] {
 export async function recordMovesOutside(projectFolder: string, savedScene = ""): Promise<MovedPath[]> {
 	try {
 		const last = (await readNote<Record<string, string>>(projectFolder, noteName)) ?? {};
-		const present = await describeAssets(projectFolder);
+		const found = await describeAssets(projectFolder);
+		// What lies where nobody can look isn't gone.
+		const unread = Object.entries(last).filter(([name]) => mayBeUnread(paths.join(projectFolder, name)));
+		const present = { ...Object.fromEntries(unread), ...found };
 		const saved = paths.relative(projectFolder, savedScene);
 		const gone = Object.entries(last).filter(([name]) => !Object.hasOwn(present, name) && name !== saved);
 		const added = Object.entries(present).filter(([name]) => !Object.hasOwn(last, name));
