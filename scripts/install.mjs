@@ -136,13 +136,20 @@ async function tellIfRegistryIsSilent() {
 /** The compiler for the native module for terminals. Everything else works without it. */
 const compilers = ["python3", "make", "g++"];
 const terminalPart = join(top, "node_modules/node-pty");
-/** Left by an installation without compilers. Once they are installed, it tries again. */
+/** Left by an installation in which it wasn't compiled: with what that was tried. */
 const withoutTerminals = join(top, "node_modules/.without-terminals");
 
+const describeCompilers = () =>
+	[process.version, ...compilers.map((name) => onPath([name])).map((path) => path && realpathSync(path))].join("\n");
+
+export const noteMissingTerminals = (note = withoutTerminals) => writeFileSync(note, describeCompilers());
+
+/** It is worth another try with other compilers, or another Node.js. */
+export const mayCompileNow = (note = withoutTerminals) =>
+	existsSync(note) && canWrite(note) && readFileSync(note, "utf8") !== describeCompilers();
+
 async function installPackages() {
-	const canCompileNow =
-		existsSync(withoutTerminals) && canWrite(withoutTerminals) && onPath(["python3"]) && onPath(["make"]) && onPath(["g++"]);
-	if (arePackagesInstalled() && !canCompileNow) {
+	if (arePackagesInstalled() && !mayCompileNow()) {
 		return;
 	}
 	await installSystemPrograms(compilers.filter((name) => !onPath([name])));
@@ -167,8 +174,8 @@ async function installPackages() {
 	rmSync(join(top, unfinished), { force: true });
 	if (existsSync(terminalPart)) {
 		rmSync(withoutTerminals, { force: true });
-	} else if (!compilers.every((name) => onPath([name]))) {
-		writeFileSync(withoutTerminals, "");
+	} else {
+		noteMissingTerminals();
 	}
 }
 

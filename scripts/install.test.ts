@@ -1,14 +1,22 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { EventEmitter } from "node:events";
-import { accessSync, existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { accessSync, existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import packageFile from "../package.json";
 // @ts-expect-error: scripts have no types
 import { isApplicationBuilt } from "./build.mjs";
-// @ts-expect-error: scripts have no types
-import { allowTerminalHelper, describeMissing, installTestPrograms, isVersionInRange, prepareUpdate } from "./install.mjs";
+import {
+	allowTerminalHelper,
+	describeMissing,
+	installTestPrograms,
+	isVersionInRange,
+	mayCompileNow,
+	noteMissingTerminals,
+	prepareUpdate,
+	// @ts-expect-error: scripts have no types
+} from "./install.mjs";
 
 vi.mock("node:child_process", async (getOriginal) => {
 	const original = await getOriginal<typeof import("node:child_process")>();
@@ -46,6 +54,24 @@ test("on macOS, the program that starts terminals may run", () => {
 	writeFileSync(helper, "");
 	allowTerminalHelper(folder);
 	expect(statSync(helper).mode & 0o777).toBe(0o755);
+});
+
+test("terminals that didn't compile are tried again with another compiler, and not before", () => {
+	const folder = mkdtempSync(join(tmpdir(), "compilers-"));
+	onTestFinished(() => {
+		vi.unstubAllEnvs();
+		rmSync(folder, { recursive: true });
+	});
+	vi.stubEnv("PATH", folder);
+	const note = join(folder, "note");
+	const [compiler, newCompiler] = ["g++", "g++-14"].map((name) => join(folder, name)) as [string, string];
+	writeFileSync(compiler, "", { mode: 0o755 });
+	expect(mayCompileNow(note)).toBe(false);
+	noteMissingTerminals(note);
+	expect(mayCompileNow(note)).toBe(false);
+	renameSync(compiler, newCompiler);
+	symlinkSync(newCompiler, compiler);
+	expect(mayCompileNow(note)).toBe(true);
 });
 
 test("after an update that was cut off, what it had begun to replace is installed anew", () => {
