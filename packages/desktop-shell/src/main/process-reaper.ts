@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { dirname } from "node:path";
 
 /**
  * A small process that outlives this one by a second, and ends everything that the main process has started, even if that was
@@ -13,6 +14,8 @@ export class ProcessReaper {
 
 	private start(): ChildProcess {
 		const reaper = spawn(process.execPath, [this.program], {
+			// Windows looks for programs in the working folder first. This process's own may be a stranger's.
+			cwd: dirname(this.program),
 			stdio: ["pipe", "ignore", "ignore"],
 			// A Ctrl+C in the terminal in which the application was started must not end it.
 			detached: process.platform !== "win32",

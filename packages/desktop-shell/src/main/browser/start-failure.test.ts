@@ -48,8 +48,9 @@ test("a profile that a policy has replaced is noticed on Windows, and no other",
 	const folder = mkdtempSync(join(tmpdir(), "shared-profile-"));
 	onTestFinished(() => rmSync(folder, { recursive: true }));
 	const answer = (code: string) =>
-		writeFileSync(join(folder, "reg"), `#!/bin/sh\ncase "$2" in ${code} exit 0;; esac\nexit 1\n`, { mode: 0o755 });
-	vi.stubEnv("PATH", `${folder}${delimiter}${process.env.PATH}`);
+		writeFileSync(join(folder, "System32/reg.exe"), `#!/bin/sh\ncase "$2" in ${code} exit 0;; esac\nexit 1\n`, { mode: 0o755 });
+	mkdirSync(join(folder, "System32"));
+	vi.stubEnv("SystemRoot", folder);
 	const check = (program = "chrome.exe") => requireOwnProfile(program, folder);
 	answer("HKCU*Chrome)");
 	expect(check).not.toThrow();

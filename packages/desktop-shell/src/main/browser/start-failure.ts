@@ -2,6 +2,7 @@ import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
+import { windowsProgram } from "../services/dialog-programs.ts";
 import type { Devtools } from "./devtools.ts";
 import { isSnap } from "./find-browser.ts";
 
@@ -40,7 +41,8 @@ export function requireOwnProfile(program: string, profileFolder: string): void 
 		return;
 	}
 	const maker = /edge/i.test(program) ? "Microsoft\\Edge" : "Google\\Chrome";
-	const isSet = (root: string) => spawnSync("reg", ["query", `${root}\\SOFTWARE\\Policies\\${maker}`, "/v", "UserDataDir"]).status === 0;
+	const isSet = (root: string) =>
+		spawnSync(windowsProgram("reg.exe"), ["query", `${root}\\SOFTWARE\\Policies\\${maker}`, "/v", "UserDataDir"]).status === 0;
 	if (isSet("HKLM") || isSet("HKCU")) {
 		throw new Error(
 			'The administrator of this computer has it share one profile (policy "UserDataDir"), and this application needs its own.',
