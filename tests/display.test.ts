@@ -70,7 +70,11 @@ describe.runIf(hasPrograms("Xvfb", "openbox", "xdotool"))("on a display", () => 
 
 	test("a project that can't be opened leaves the user on the dashboard, beside an open one too", async () => {
 		const dashboard = await openDashboard({ env });
-		const { application } = dashboard;
+		const { application, page } = dashboard;
+		await dashboard.click("Create project");
+		await page.getByLabel("Folder").fill(application.folder); // where the system's dialog can't open
+		expect(await page.getByRole("button", { name: "Create", exact: true }).isEnabled()).toBe(true);
+		await page.keyboard.press("Escape");
 		const broken = join(application.folder, "broken.kvleditor");
 		writeFileSync(broken, "{");
 		for (const file of [broken, application.copyFixture("empty")]) {

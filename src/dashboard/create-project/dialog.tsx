@@ -1,4 +1,4 @@
-import { application, paths } from "desktop-shell/page";
+import { paths } from "desktop-shell/page";
 import { X } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { openSingleFolderDialog } from "../../tools/dialog.ts";
@@ -35,9 +35,10 @@ export default function DashboardCreateProjectDialog({ open, closeDashboardOnPro
 	async function handleCreateProject() {
 		setCreating(true);
 		try {
-			const projectFile = paths.join(destination, projectFileName);
+			const folder = paths.normalize(destination);
+			const projectFile = paths.join(folder, projectFileName);
 			await askMainProcess("main:prepare-project", projectFile);
-			await setupTemplate(destination, template, packageManager);
+			await setupTemplate(folder, template, packageManager);
 			await addProject(projectFile);
 			onClose();
 			const text = "Do you want to open the newly created project?";
@@ -76,9 +77,8 @@ export default function DashboardCreateProjectDialog({ open, closeDashboardOnPro
 					<div className="flex h-48 flex-col gap-4">
 						<Choice text="Select the folder where to create the project.">
 							<div className="flex gap-2">
-								{/* Without a display, there are no system dialogs. */}
+								{/* Some systems can't show the dialog: there is no display, or a company forbids it. */}
 								<Input
-									readOnly={application.isOnDisplay}
 									value={destination}
 									onChange={({ target }) => setDestination(target.value)}
 									placeholder="Folder path..."
@@ -115,7 +115,12 @@ export default function DashboardCreateProjectDialog({ open, closeDashboardOnPro
 				)}
 				<DialogFooter>
 					{/* A chosen folder makes a new button, which takes the focus: Enter then creates the project. */}
-					<Button key={chosen} autoFocus={chosen !== ""} disabled={!destination || creating} onClick={handleCreateProject}>
+					<Button
+						key={chosen}
+						autoFocus={chosen !== ""}
+						disabled={!paths.isAbsolute(destination) || creating}
+						onClick={handleCreateProject}
+					>
 						Create
 					</Button>
 				</DialogFooter>

@@ -27,7 +27,9 @@ async function finish({ result }: Child): Promise<ChildResult> {
 		throw new Error("No dialog can be shown: there is no display.");
 	}
 	if (isRestricted(ended.code)) {
-		throw new Error("No dialog can be shown: the administrator of this computer restricts PowerShell.");
+		throw new Error(
+			'No dialog can be shown: the administrator of this computer restricts PowerShell. Drag files into the window instead; "npm start -- <project file>" opens a project.',
+		);
 	}
 	return ended;
 }

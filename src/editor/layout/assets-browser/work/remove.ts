@@ -28,7 +28,7 @@ export async function removeSelected(browser: EditorAssetsBrowser): Promise<void
 		noteFileWork(browser, `${title} in the system's trash`, "Undo doesn't bring files back. Restore them from there.");
 	}
 	if (removed.length > 0 && !isRemoved) {
-		toast.error("Failed to trash some assets");
+		toast.error("Failed to trash some assets", { description: "Remove them in your system's file manager instead." });
 	}
 	await browser.refresh();
 	const { projectPath } = browser.props.editor.state;
