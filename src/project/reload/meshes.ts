@@ -233,14 +233,14 @@ function placeRoot(root: Root, previous: Root): void {
 	}
 }
 
-/** Pairs the parts of two models by where their files have them, then by their names, and those that share a name in their order. */
+/** Pairs the parts of two models by these keys, one after the other, then by their names, and those that share a key in their order. */
 export function pairParts<T extends Node>(
 	previous: readonly T[],
 	present: readonly T[],
-	paths: ReadonlyMap<Node, string> = new Map(),
+	keys: readonly ((part: T) => string | undefined)[],
 ): Map<T, T> {
 	const pairs = new Map<T, T>();
-	for (const keyOf of [(node: Node) => paths.get(node), getFileName]) {
+	for (const keyOf of [...keys, getFileName]) {
 		const paired = new Set(pairs.values());
 		const waiting = new Map<unknown, T[]>();
 		for (const node of present.filter((node) => !paired.has(node))) {
@@ -434,7 +434,7 @@ function replaceHierarchy(editor: EditorWindow, oldRoot: Root, newRoot: Root): v
 	}
 	placeRoot(newRoot, oldRoot);
 	const newParts = newRoot.getDescendants();
-	const pairs = pairParts(oldParts, newParts, paths);
+	const pairs = pairParts(oldParts, newParts, [(part) => paths.get(part)]);
 	const successors = new Map<Node, Node>([[oldRoot, newRoot], ...pairs]);
 	for (const [previous, node] of pairs) {
 		keepSettings(node, previous);

@@ -170,6 +170,57 @@ test("a part whose transform was applied in the modelling program stays as large
 	expect([part.scaling.x, corners()]).toEqual([2, own]);
 });
 
+const triangles = { brick: 1, glass: 2, wood: 3 };
+type Material = keyof typeof triangles;
+
+/** An object with as many triangles of each of these materials as the table says. */
+function makeWall(materials: readonly Material[]): string {
+	const file = JSON.parse(makeHouse({ parts: 2 }));
+	const [positions, indices] = file.accessors;
+	const all = Object.keys(triangles) as Material[];
+	return JSON.stringify({
+		...file,
+		materials: all.map((name) => ({ name })),
+		accessors: [positions, ...all.map((name) => ({ ...indices, count: triangles[name] * 3 }))],
+		scenes: [{ nodes: [0] }],
+		nodes: [{ name: "wall", mesh: 0 }],
+		meshes: [
+			{
+				primitives: materials.map((name) => ({
+					attributes: { POSITION: 0 },
+					indices: all.indexOf(name) + 1,
+					material: all.indexOf(name),
+				})),
+			},
+		],
+	});
+}
+
+test.each<[string, Material[], Material[], number[]]>([
+	["with a further material comes as a whole", ["brick"], ["brick", "glass"], [3]],
+	["that lost a material has the others where they were", ["brick", "glass", "wood"], ["glass", "wood"], [1, 2, 3]],
+	["that lost all but one material has that one where it was", ["brick", "glass"], ["glass"], [1, 2]],
+])("an object %s", async (_, before, after, expected) => {
+	const { editor, scene } = createSelectingEditor();
+	const path = join(folder, "wall.gltf");
+	writeFileSync(path, makeWall(before));
+	const placed = (await loadImportedSceneFile(scene, path, editor))!;
+	const parts = placed.meshes.filter((mesh) => mesh.getTotalVertices() > 0);
+	writeFileSync(path, makeWall(after));
+	const resources = await loadResources(scene, placed.meshes.find(({ parent }) => !parent)!, path);
+	for (const row of resources.assetMeshes) {
+		expect(row.matchedResource).not.toBeNull();
+		row.update = true;
+	}
+	const info = vi.spyOn(toast, "info").mockClear().mockReturnValue("");
+	updateResources(scene, resources);
+	resources.container.dispose();
+	expect(parts.map((part) => part.getTotalIndices() / 3)).toEqual(expected);
+	expect(info.mock.calls.flat().join()).toBe(
+		parts.length < after.length ? '"wall" keeps its one material here. The file has several for it: "brick", "glass".' : "",
+	);
+});
+
 test("each version of a house changes the shapes of its thousand parts, but neither their places nor what they were given here", async () => {
 	const { editor, scene } = createSelectingEditor();
 	const path = join(folder, "house.gltf");

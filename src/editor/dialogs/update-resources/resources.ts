@@ -36,6 +36,8 @@ interface AssetMesh {
 	/** Replaces the mesh's geometry with that of the file. */
 	matchedResource: Mesh | null;
 	update: boolean;
+	/** The names that they have in the file. */
+	materials: string[];
 }
 
 interface AssetAnimationGroup {
@@ -55,6 +57,41 @@ export interface Resources {
 	assetAnimationGroups: AssetAnimationGroup[];
 }
 
+/** An object with several materials is a node with one mesh for each. */
+const partEnding = /_primitive\d+$/;
+
+const getObjectName = ({ name }: Mesh) => name.replace(partEnding, "");
+
+/** The shapes of the file. Where the scene has one mesh for an object with several materials, so has this. */
+function listShapes({ meshes }: AssetContainer, objectMeshes: readonly Mesh[]): Omit<AssetMesh, "matchedResource" | "update">[] {
+	const whole = new Set(objectMeshes.filter(({ geometry }) => geometry).map(({ name }) => name));
+	const joined = new Map<unknown, Mesh[]>();
+	for (const mesh of meshes.filter((mesh): mesh is Mesh => isMesh(mesh) && mesh.geometry !== null)) {
+		const isJoined = partEnding.test(mesh.name) && whole.has(getObjectName(mesh)) && !mesh.morphTargetManager;
+		const key = isJoined ? `${getObjectName(mesh)} ${mesh.parent?.uniqueId}` : mesh;
+		joined.set(key, [...(joined.get(key) ?? []), mesh]);
+	}
+	return [...joined.values()].map((parts) => {
+		const [object, ...others] = parts as [Mesh, ...Mesh[]];
+		if (others.length > 0) {
+			const data = VertexData.ExtractFromMesh(object).merge(others.map((mesh) => VertexData.ExtractFromMesh(mesh)));
+			new Geometry(Tools.RandomId(), object.getScene(), data, false, object);
+			object.name = getObjectName(object);
+		}
+		return { object, materials: parts.map(({ material }) => `"${material?.name}"`) };
+	});
+}
+
+/** An object can have lost a material, or got another: then its parts have other numbers. */
+function pairShapes(fileMeshes: readonly Mesh[], objectMeshes: readonly Mesh[]): Map<Mesh, Mesh> {
+	const divided = new Set([...fileMeshes, ...objectMeshes].filter(({ name }) => partEnding.test(name)).map(getObjectName));
+	const keyBy = (getName: (mesh: Mesh) => string) => (mesh: Mesh) =>
+		divided.has(getObjectName(mesh)) && mesh.geometry ? `${getName(mesh)} ${mesh.material?.name}` : undefined;
+	// The root of a model often has the same name as a mesh below it, but no geometry.
+	const shapesFirst = objectMeshes.toSorted((a, b) => Number(!a.geometry) - Number(!b.geometry));
+	return pairParts(fileMeshes, shapesFirst, [keyBy(({ name }) => name), keyBy(getObjectName)]);
+}
+
 /** Reads a model outside the scene, and finds for each of its meshes the one of the same name below the object. Equal names are paired in order. */
 export async function loadResources(scene: Scene, object: Node, path: string): Promise<Resources> {
 	const container = await readModel(scene, path);
@@ -65,16 +102,17 @@ export async function loadResources(scene: Scene, object: Node, path: string): P
 	giveOwnIdentity(container);
 	const nodes: unknown[] = [object, ...object.getDescendants()];
 	const objectMeshes = nodes.filter(isMesh);
-	const assetMeshes = container.meshes.filter((mesh): mesh is Mesh => isMesh(mesh) && mesh.geometry !== null);
-	// The root of a model often has the same name as a mesh below it, but no geometry.
-	const shapesFirst = objectMeshes.toSorted((a, b) => Number(!a.geometry) - Number(!b.geometry));
-	const targets = pairParts(assetMeshes, shapesFirst);
+	const shapes = listShapes(container, objectMeshes);
+	const targets = pairShapes(
+		shapes.map(({ object }) => object),
+		objectMeshes,
+	);
 	return {
 		container,
 		objectMeshes,
 		// The root of a copied model is an instance.
 		objectTransformNodes: nodes.filter((node) => isTransformNode(node) || isInstancedMesh(node)),
-		assetMeshes: assetMeshes.map((object) => ({ object, matchedResource: targets.get(object) ?? null, update: false })),
+		assetMeshes: shapes.map((shape) => ({ ...shape, matchedResource: targets.get(shape.object) ?? null, update: false })),
 		assetAnimationGroups: container.animationGroups.map((group) => ({
 			object: group,
 			update: false,
@@ -215,6 +253,9 @@ export function updateResources(scene: Scene, { container, assetMeshes, assetAni
 	});
 	if (shapes.length + groups.length === 0) {
 		return;
+	}
+	for (const { object, materials } of assetMeshes.filter((row) => row.update && row.matchedResource && row.materials.length > 1)) {
+		toast.info(`"${object.name}" keeps its one material here. The file has several for it: ${materials.join(", ")}.`);
 	}
 	const names = new Set(listOwn(scene, "animationGroups").map(({ name }) => name));
 	const repeated = groups.filter(({ name }) => names.has(name)).map(({ name }) => `"${name}"`);
