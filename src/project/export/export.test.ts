@@ -9,6 +9,7 @@ import {
 	type Node,
 	NullEngine,
 	type ParticleSystem,
+	type PBRMaterial,
 	type PlainRecord,
 	Scene,
 	type ShaderMaterial,
@@ -489,6 +490,27 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 	await run({ optimize: true });
 	expect(Object.keys(await readFolder(folder))).toEqual(names);
 	expect(runs).toEqual([]);
+});
+
+test("of the pictures that came inside of models, an optimized game gets those that something names", async () => {
+	const { scene, run } = await openEveryKind();
+	const [inScene, inAsset, inCode, former] = ["a", "b", "c", "d"].map((letter) => `editor-generated_${letter.repeat(32)}.png`);
+	const image = await sharp({ create: { width: 4, height: 4, channels: 3, background: "red" } })
+		.png()
+		.toBuffer();
+	for (const name of [inScene, inAsset, inCode, former]) {
+		await writeFile(join(project(), "assets", name!), image);
+	}
+	(scene.getMaterialById("wood") as PBRMaterial).albedoTexture = new Texture(`assets/${inScene}`, scene);
+	await writeFile(join(project(), "assets/old.material"), JSON.stringify({ albedoTexture: { name: `assets/${inAsset}` } }));
+	await mkdir(join(project(), "src"), { recursive: true });
+	await writeFile(join(project(), "src/paint.ts"), `export const picture = "assets/${inCode}";`);
+	const listCopies = async () =>
+		(await readdir(join(project(), "public/scene/assets"))).filter((name) => /^editor-generated_\w{32}\.png$/.test(name)).sort();
+	await run();
+	expect(await listCopies()).toEqual([inScene, inAsset, inCode, former]);
+	await run({ optimize: true });
+	expect(await listCopies()).toEqual([inScene, inAsset, inCode]);
 });
 
 test("a game gets the pictures of a model in all formats that models have", async () => {

@@ -22,7 +22,7 @@ import { getExportedName, getExportFolder, getGamePath, isExportedName } from ".
 import { extractSceneTextures } from "./extract-textures.ts";
 import { FileStates, toState } from "./file-states.ts";
 import { ExportedGeometries } from "./geometries.ts";
-import { optimizeAsset, prepareToRemoveScaled, removeOrphanedAssets } from "./optimize.ts";
+import { listUnusedImages, optimizeAsset, prepareToRemoveScaled, removeOrphanedAssets } from "./optimize.ts";
 import { lacksOthersChanges } from "./others-changes.ts";
 import { type ExportedGame, noteGame } from "./outdated-games.ts";
 import { showExportProgress } from "./progress.tsx";
@@ -290,6 +290,7 @@ export async function copyAssets(
 	const removeScaled = optimize
 		? null
 		: await prepareToRemoveScaled(paths.join(projectFolder, "assets"), paths.join(exportFolder, "assets"));
+	const unused = optimize ? await listUnusedImages(projectFolder) : new Set();
 	const copies = await exportAssets({
 		projectFolder,
 		files: {
@@ -308,7 +309,7 @@ export async function copyAssets(
 				}
 			},
 		},
-		isExported: isExportedAsset,
+		isExported: (name) => isExportedAsset(name) && !unused.has(paths.basename(name)),
 		isRewritten: namesOtherFiles,
 		cache,
 		onProgress,

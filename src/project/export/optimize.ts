@@ -2,11 +2,12 @@ import { files, images, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { extractedTexturesFolder } from "korvale-editor-cli";
 import { getScaledName, getScaledSizes } from "korvale-editor-tools";
-import { findAssetFacts, isAsset } from "../../assets/index.ts";
+import { findAssetFacts, isAsset, isExportedAsset, namesOthers } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { type CompressOptions, compressFileToKtx, isNewerThan } from "../compress.ts";
 import { listFiles } from "../list-files.ts";
+import { decodeText, readFiles } from "../load/read-files.ts";
 import { extractAssetTextures } from "./extract-textures.ts";
 
 // Smaller and compressed copies of textures, from which games choose. Only optimized exports create them.
@@ -94,6 +95,30 @@ async function processTextures(editor: EditorWindow, path: string, options: Opti
 	const textures = extracted.map((name) => paths.join(exportFolder, name));
 	exportedAssets.push(...textures);
 	await Promise.all(textures.map((texture) => compressFileToKtx(editor, texture, options)));
+}
+
+/**
+ * Each version of a model brings its images anew, and these stay in the project: undo, other scenes or git may need them. Games only get
+ * those that something names. Call it when all scenes are exported.
+ */
+export async function listUnusedImages(projectFolder: string): Promise<Set<string>> {
+	const listIn = async (folder: string) =>
+		[...(await listFiles(paths.join(projectFolder, folder))).keys()].map((name) => paths.join(folder, name));
+	const [assets, games, code] = await Promise.all([listIn("assets"), listIn("public/scene"), listIn("src")]);
+	const isGenerated = (path: string) =>
+		paths.basename(path).startsWith("editor-generated_") && isAsset(path, "image", "bitmap", "modelTexture");
+	const unused = new Set(assets.filter(isGenerated).map((path) => paths.basename(path)));
+	const readers = [
+		...games.filter((path) => isAsset(path, "korvale")),
+		...assets.filter((path) => isExportedAsset(path) && (namesOthers(path) || isAsset(path, "json"))),
+		...code,
+	];
+	for await (const { content } of readFiles(projectFolder, unused.size > 0 ? readers : [])) {
+		for (const name of content instanceof Error ? unused : (decodeText(content).match(/editor-generated_[\w-]+\.\w+/g) ?? [])) {
+			unused.delete(name);
+		}
+	}
+	return unused;
 }
 
 /** Removes assets of earlier exports, except for textures that exported files still name. */

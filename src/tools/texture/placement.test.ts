@@ -1,6 +1,7 @@
 import { NullEngine, PBRMaterial, Scene, Texture } from "korvale";
 import { expect, test } from "vitest";
 import { layInSlot } from "./placement.ts";
+import { loadUpsideDown } from "./upside-down.ts";
 
 test.each([
 	["albedoTexture", { vScale: -2, uScale: 3, coordinatesIndex: 1 }],
@@ -20,4 +21,13 @@ test.each([
 	const other = new Texture(null, scene);
 	layInSlot(other, material, slot);
 	expect(other).toMatchObject(expected);
+});
+
+test.each([
+	["wood.png", { vScale: -1, invertY: true }],
+	["wood.ktx2", { vScale: 1, invertY: false }],
+])("%s is turned upside down together with its place, or not at all", (name, expected) => {
+	const texture = new Texture(name, new Scene(new NullEngine()), { invertY: false });
+	loadUpsideDown(texture, name);
+	expect(texture).toMatchObject(expected);
 });

@@ -14,9 +14,11 @@ export function mirrorPlacement(texture: Texture): void {
 	texture.vOffset = wrapV === BaseTexture.WRAP_ADDRESSMODE ? offset - 1 || 0 : offset;
 }
 
-/** Loads an image as the editor loads all of them: upside down. It looks the same. */
+/** Loads an image as the editor loads all of them: upside down. It looks the same. Compressed ones can't be turned. */
 export function loadUpsideDown(texture: Texture, url: string): void {
-	mirrorPlacement(texture);
-	texture._invertY = true;
+	if (!url.toLowerCase().endsWith(".ktx2")) {
+		mirrorPlacement(texture);
+		texture._invertY = true;
+	}
 	texture.reload(url, { isShared: true });
 }
