@@ -232,7 +232,9 @@ export async function exportSceneForGame(
 			throw new SceneEndedError();
 		}
 	};
-	const record = await createSceneRecord(scene, projectFolder, geometries);
+	const record = await createSceneRecord(scene, projectFolder, geometries, (image) =>
+		console.warn(`"${paths.relative(projectFolder, scenePath)}" lacks the image "${image}", which doesn't exist or was moved.`),
+	);
 	stopWithScene();
 	const extractedTextures = paths.join(target, extractedTexturesFolder);
 	await files.createFolder(extractedTextures);

@@ -33,7 +33,12 @@ import { serializeScene, withInstances } from "./serialize-scene.ts";
  * The open scene as games load it: the engine's own format, without what the user keeps out and what belongs to the editor. It
  * reads the live objects, and changes none of them.
  */
-export async function createSceneRecord(scene: Scene, projectFolder: string, geometries: ExportedGeometries): Promise<PlainRecord> {
+export async function createSceneRecord(
+	scene: Scene,
+	projectFolder: string,
+	geometries: ExportedGeometries,
+	onMissingImage: (name: string) => void = () => {},
+): Promise<PlainRecord> {
 	const { isLeftOut, isUnseen } = findLeftOut(scene);
 	const links = new Map<object, number>();
 	const record = await serializeScene(scene, {
@@ -75,7 +80,7 @@ export async function createSceneRecord(scene: Scene, projectFolder: string, geo
 		return { name: gui.name, uniqueId: gui.uniqueId, content: gui.serializeContent() };
 	});
 	const { animationGroups: _, ...withTextures } = record; // a million keys have none
-	writeBaseSizes(withTextures, await measureTextures(scene, projectFolder));
+	writeBaseSizes(withTextures, await measureTextures(scene, projectFolder, onMissingImage));
 	sortNamed(record, links);
 	ShareAnimationKeys(record);
 	return record;

@@ -8,8 +8,10 @@ import {
 	type Mesh,
 	MeshBuilder,
 	NullEngine,
+	PBRMaterial,
 	type PlainRecord,
 	Scene,
+	Texture,
 	TransformNode,
 	Vector3,
 } from "korvale";
@@ -315,12 +317,17 @@ test("a game starts without what is missing in a scene, but not without a scene"
 	await expect(refreshGame(join(project(), "assets"))).rejects.toThrow("holds no project");
 });
 
-test("a build server hears which script a clone lacks that was renamed by git alone, and makes a scene that was", {
+test("a build server hears which script and image a clone lacks that were renamed by git alone, and makes a scene that was", {
 	timeout: 240_000,
 }, async () => {
 	const { editor, scene } = openEmptyProject();
 	await writeFile(join(project(), "project.kvleditor"), "{}");
-	await attachScript(MeshBuilder.CreateBox("hero", {}, scene), "player.ts", {});
+	const hero = MeshBuilder.CreateBox("hero", {}, scene);
+	await attachScript(hero, "player.ts", {});
+	await writeFile(join(project(), "assets/wood.png"), "");
+	const wood = new PBRMaterial("wood", scene);
+	wood.albedoTexture = new Texture("assets/wood.png", scene);
+	hero.material = wood;
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	gitIn(project(), "init", "-q");
 	const commit = () => {
@@ -329,6 +336,7 @@ test("a build server hears which script a clone lacks that was renamed by git al
 	};
 	commit();
 	gitIn(project(), "mv", "src/player.ts", "src/hero.ts");
+	gitIn(project(), "mv", "assets/wood.png", "assets/oak.png");
 	gitIn(project(), "mv", "assets/main.scene", "assets/arena.scene");
 	commit();
 	const clone = join(project(), "clone");
@@ -337,7 +345,9 @@ test("a build server hears which script a clone lacks that was renamed by git al
 	projectConfiguration.path = null;
 	application.env["CI"] = "true";
 	onTestFinished(() => void delete application.env["CI"]);
+	const warnings = vi.spyOn(console, "warn").mockImplementation(() => {});
 	await expect(refreshGame(clone)).rejects.toThrow(`"hero". Script 'player.ts' doesn't exist or was moved`);
+	expect(warnings.mock.calls.join()).toContain('"assets/arena.scene" lacks the image "assets/wood.png"');
 	expect(await readdir(join(clone, "public/scene"))).toContain("arena.korvale");
 });
 

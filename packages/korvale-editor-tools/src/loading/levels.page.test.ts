@@ -131,6 +131,22 @@ test.each([0.8, 1, 2])("three scenes in an article are right, whatever becomes o
 	expect(await measureAll()).toEqual([200, 300, 200].map((width) => [width, width * zoom]));
 });
 
+test("scenes that come and go beside another one leave nothing on the page", async () => {
+	const session = await game.page.context().newCDPSession(game.page);
+	await session.send("Performance.enable");
+	await game.call("openArticle", ["top", "end"]);
+	await game.call("mount", "top", "title");
+	const measured: Awaited<ReturnType<typeof measure>>[] = [];
+	for (let round = 0; round < 20; round++) {
+		await game.call("mount", "end", "second");
+		await game.call("unmount", "end");
+		measured.push(await measure(session));
+	}
+	expect(measured.at(-1)!.listeners).toBe(measured[0]!.listeners);
+	// The first rounds fill caches of the browser.
+	expect(measured.at(-1)!.memory - measured[11]!.memory).toBeLessThan(500_000);
+}, 120_000);
+
 test("out of sight, a scene goes on without being drawn", async () => {
 	const { page } = game;
 	await game.call("start", "width: 100px; height: 100px", "", '<div style="height: 5000px"></div>');
