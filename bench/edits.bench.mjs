@@ -1,5 +1,5 @@
-// How long edits wait for the frame that shows them: in a scene of 5,000 boxes with 200 lamps and in one of 50, and beside a link to 10,000
-// meshes and to 50. And how long a link takes to show that its scene was saved, against the opening of that scene.
+// How long edits wait for the frame that shows them: in a scene of 5,000 boxes and in one of 50, under 200 lamps, and beside a link to
+// 10,000 meshes and to 50. And how long a link takes to show that its scene was saved, against the opening of that scene.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -33,6 +33,8 @@ async function measureMoves([rounds, row]) {
 	document.querySelectorAll('[role="treeitem"]')[row].dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true }));
 	await rest();
 	const times = { "a typed number": [], "an undo": [] };
+	const { engine, scene } = window.benchEditor.layout.preview;
+	const repaints = [];
 	for (let round = 0; round < rounds; round++) {
 		const type = () => {
 			// The undo draws the inspector anew.
@@ -45,11 +47,18 @@ async function measureMoves([rounds, row]) {
 		};
 		await rest();
 		times["a typed number"].push(await measure(type));
+		/** The same frame without an edit. */
+		const repaint = () => {
+			scene.getMeshByName("Box 2").position.y = round + 1;
+			engine.wake();
+		};
 		const undo = new KeyboardEvent("keydown", { key: "z", ctrlKey: true, bubbles: true, cancelable: true });
 		await rest();
 		times["an undo"].push(await measure(() => document.body.dispatchEvent(undo)));
+		await rest();
+		repaints.push(await measure(repaint));
 	}
-	return times;
+	return { times, repaints };
 }
 
 /** Runs in the page, which shows the picker of a colour that most linked meshes have, too. */
@@ -144,14 +153,23 @@ export default async function benchEdits(report) {
 	try {
 		const { makeLargeScene } = await importTypescript("tests/support/make-large-scene.ts");
 		const results = [];
-		for (const count of [50, 5000]) {
-			await makeLargeScene(join(folder, `${count}/project`), count, count === 50 ? 0 : 200);
-			editor = await openScene(build, join(folder, `${count}`));
+		for (const [count, lamps] of [
+			[50, 0],
+			[5000, 0],
+			[5000, 200],
+		]) {
+			const project = `${count} boxes, ${lamps} lamps`;
+			await makeLargeScene(join(folder, project, "project"), count, lamps);
+			editor = await openScene(build, join(folder, project));
 			results.push(await editor.page.evaluate(measureMoves, [rounds, 4]));
 			await editor.end();
 			editor = undefined;
 		}
-		compare(report, results, "5,000 boxes with 200 lamps against 50 boxes", 1.5);
+		const [few, many, lit] = results;
+		compare(report, [few.times, many.times], "5,000 boxes against 50", 1.5);
+		// Light itself takes its time on computers without a graphics card.
+		const repaints = { "a typed number": lit.repaints, "an undo": lit.repaints };
+		compare(report, [repaints, lit.times], "5,000 boxes with 200 lamps, against the same frame without an edit", 1.5);
 
 		const { makeLinkingScene } = await importTypescript("tests/support/make-linking-scene.ts");
 		const besideLinks = [];
@@ -159,7 +177,7 @@ export default async function benchEdits(report) {
 			await makeLinkingScene(join(folder, `linked ${count}/project`), count);
 			editor = await openScene(build, join(folder, `linked ${count}`));
 			const { page } = editor;
-			const moves = await page.evaluate(measureMoves, [rounds, 3]);
+			const { times: moves } = await page.evaluate(measureMoves, [rounds, 3]);
 			await page.getByLabel("Albedo picker").click();
 			const { drags, ends, repaints } = await page.evaluate(measureColors, rounds);
 			besideLinks.push({ ...moves, "a dragged colour": drags });

@@ -6,7 +6,7 @@ import { createSceneEditor } from "./scene-editor.ts";
 
 /**
  * A project whose scene has this many meshes, each with geometry of its own and one in ten with its own material. Its lamps hang over
- * them in view, and are drawn together.
+ * them in view, and are drawn together. Their icons leave the first rows free.
  */
 export async function makeLargeScene(project: string, count: number, lamps = 0): Promise<void> {
 	const scenePath = join(project, "assets/large.scene");
@@ -24,7 +24,7 @@ export async function makeLargeScene(project: string, count: number, lamps = 0):
 		mesh.metadata = { type: "Box", width: 100, depth: 100, height: 100, sideOrientation: 0 };
 	}
 	for (let index = 0; index < lamps; index++) {
-		const lamp = new PointLight(`Lamp ${index}`, new Vector3((index % 20) * 750, 200, Math.floor(index / 20) * 750), scene);
+		const lamp = new PointLight(`Lamp ${index}`, new Vector3((index % 20) * 750, 200, 1500 + Math.floor(index / 20) * 600), scene);
 		lamp.range = 400;
 		editor.layout.preview.clusteredLightContainer!.addLight(lamp);
 	}
