@@ -132,7 +132,7 @@ const worldOf = (node: Node | null): Matrix => node?.getWorldMatrix() ?? new Mat
 
 /** How large a unit of a node's space is in the world: 100 below an imported model, which counts metres. Never 0. */
 export function getWorldScale(node: Node | null): number {
-	const scale = Math.cbrt(Math.abs(worldOf(node).determinant())) || 1;
+	const scale = worldOf(node).meanScale() || 1;
 	return Number(scale.toPrecision(9)); // rotations leave traces in the last digits, which would come into files
 }
 

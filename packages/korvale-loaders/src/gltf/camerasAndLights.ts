@@ -69,6 +69,6 @@ export function buildLight(record: PlainRecord, name: string, parent: Node, scen
 	light.intensity = number(record.intensity, 1, "a light's intensity");
 	// The file's world is in metres. Where it hangs below a node that makes it smaller, as models in centimetres do, the space
 	// of the light has more units in each.
-	light.unitsPerMeter = 1 / (Math.cbrt(Math.abs(parent.getWorldMatrix().determinant())) || 1);
+	light.unitsPerMeter = 1 / (parent.getWorldMatrix().meanScale() || 1);
 	light.range = record.range === undefined ? Number.MAX_VALUE : number(record.range, 0, "a light's range") * light.unitsPerMeter;
 }

@@ -126,7 +126,7 @@ export class TargetCamera extends Camera {
 	protected applyInputs(offset: Vector3, rotation: Vector2): void {
 		const target = this[aim].distance > unaimedDistance ? this.target.clone() : null;
 		// Flown in the units of the world: an imported parent makes its own a hundred times as large.
-		const parentScale = Math.cbrt(Math.abs(this.parent?.getWorldMatrix().determinant() ?? 1)) || 1;
+		const parentScale = this.parent?.getWorldMatrix().meanScale() || 1;
 		this.position.addInPlace(offset.scaleInPlace(1 / parentScale));
 		if (target) {
 			const ahead = Vector3.Dot(target.subtractInPlace(this.globalPosition), this.getDirection(Vector3.Forward()));

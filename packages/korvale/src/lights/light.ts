@@ -82,7 +82,7 @@ export class Light extends Node {
 
 	/** World units per metre, for lights with physical units; see `unitsPerMeter`. */
 	get worldUnitsPerMeter(): number | null {
-		return this.unitsPerMeter === null ? null : this.unitsPerMeter * (Math.cbrt(Math.abs(this.worldMatrix.determinant())) || 1);
+		return this.unitsPerMeter === null ? null : this.unitsPerMeter * (this.worldMatrix.meanScale() || 1);
 	}
 
 	/** How far the light reaches in world units. */

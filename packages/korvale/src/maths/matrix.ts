@@ -155,6 +155,11 @@ export class Matrix {
 		);
 	}
 
+	/** How many times as large things become, as a mean of all directions. */
+	meanScale(): number {
+		return Math.cbrt(Math.abs(this.determinant()));
+	}
+
 	inverse(): Matrix {
 		return this.invertToRef(new Matrix());
 	}

@@ -112,7 +112,7 @@ export class SpriteManager {
 
 	/** How much larger the parent makes the sprites. */
 	get scale(): number {
-		return this.parent ? Math.cbrt(Math.abs(this.parent.getWorldMatrix().determinant())) : 1;
+		return this.parent?.getWorldMatrix().meanScale() ?? 1;
 	}
 
 	get atlas(): SpriteAtlas | null {
