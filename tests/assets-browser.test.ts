@@ -393,12 +393,12 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	await window.keys("Enter");
 	await browser.cell("first.png").waitFor();
 	await expect.poll(() => browser.selected()).toEqual(["first.png"]);
-	await browser.cell("first.png").getByText("first.png").dblclick();
+	await browser.cell("first.png").dblclick({ position: { x: 48, y: 84 } }); // on its name
 	await browser.grid.getByLabel("Name", { exact: true }).fill("second");
 	await window.keys("Escape");
 	await browser.cell("first.png").waitFor();
 	// The next file is chosen before the name of this one is everywhere.
-	await browser.cell("first.png").getByText("first.png").dblclick();
+	await browser.cell("first.png").dblclick({ position: { x: 48, y: 84 } }); // on its name
 	await browser.grid.getByLabel("Name", { exact: true }).fill("third");
 	await window.tells("Assets updated successfully", () => browser.cell("menu.gui").click());
 	await browser.cell("third.png").waitFor();

@@ -74,7 +74,7 @@ async function drag(from: string, to: Locator, key?: string) {
 	if (key) {
 		await editor.page.keyboard.down(key);
 	}
-	await editor.drag(row(from), to);
+	await editor.drag(row(from).getByText(from, { exact: true }), to);
 	if (key) {
 		await editor.page.keyboard.up(key);
 	}

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { isDomTextInputFocused } from "../tools/dom.ts";
-import type { UndoRedoConfiguration } from "../tools/undoredo.ts";
+import type { StepDirection, UndoRedoConfiguration } from "../tools/undoredo.ts";
 import { areShortcutsPaused, isStrayPaste } from "./paused-shortcuts.ts";
 
 /*
@@ -20,8 +20,8 @@ export interface KeyboardScope {
 	owner?: object | null;
 	/** Limits undo and redo to these steps; without it, all steps count. */
 	isOwnStep?(step: UndoRedoConfiguration): boolean;
-	/** Returns true if the user wants to undo something here that isn't in the history. It tells them why nothing happens. */
-	refuseUndo?(): boolean;
+	/** Returns true if the user wants to undo or redo something here that isn't in the history. It tells them why nothing happens. */
+	refuseStep?(direction: StepDirection): boolean;
 }
 
 const removalKeys = ["Delete", "Backspace"];
@@ -79,7 +79,7 @@ export function giveKeyboardToPanel(id: string): void {
 /** Whether undo and redo apply to this step now. */
 export const isUndoInScope = (step: UndoRedoConfiguration): boolean => [...holders].every((getOwn) => getOwn().isOwnStep?.(step) ?? true);
 
-export const isUndoRefused = (): boolean => [...holders].some((getOwn) => getOwn().refuseUndo?.());
+export const isStepRefused = (direction: StepDirection): boolean => [...holders].some((getOwn) => getOwn().refuseStep?.(direction));
 
 /** For the menu item. If the element has no items, the text of the page is selected. */
 export function selectAll(): void {

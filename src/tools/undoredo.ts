@@ -158,7 +158,7 @@ export function setUndoRedoEnabled(value: boolean): void {
 export const isUndoRedoEnabled = (): boolean => isRecording && !isGameRunning();
 
 /** When it fails, the history stays as it is: nothing has happened that could be taken back or repeated. */
-function run(entry: UndoRedoConfiguration, step: "undo" | "redo"): void {
+function run(entry: UndoRedoConfiguration, step: StepDirection): void {
 	onBeforeStepObservable.notify(entry);
 	entry[step]();
 	step === "undo" ? undone.add(entry) : undone.delete(entry);
@@ -238,8 +238,10 @@ export function noteOtherEdit({ isShown = false, isFromElsewhere, object = null 
 	onEditedObservable.notify({ isShown, isFromElsewhere });
 }
 
+export type StepDirection = "undo" | "redo";
+
 /** What undo or redo would act on now. */
-export function getNextStep(direction: "undo" | "redo"): UndoRedoConfiguration | undefined {
+export function getNextStep(direction: StepDirection): UndoRedoConfiguration | undefined {
 	endGesture();
 	if (!isUndoRedoEnabled()) {
 		return undefined;

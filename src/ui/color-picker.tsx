@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useReducer, useRef, useState } from "react";
 import { RgbaColorPicker, RgbColorPicker } from "react-colorful";
 import { cn } from "./class-names.ts";
 import { formatHex, parseHex, type Rgba } from "./hex-color.ts";
@@ -13,6 +13,8 @@ export interface ColorPickerProps {
 	onChange?: (color: Rgba) => void;
 	/** Called at the end of a change, even if it ends because the picker closes. */
 	onFinish?: (color: Rgba) => void;
+	/** Escape takes back what the user is dragging. */
+	onCancel?: () => void;
 	className?: string;
 }
 
@@ -21,11 +23,14 @@ const opaque = { r: 0, g: 0, b: 0, a: 1 };
 export function ColorPicker({ color: initial, alpha = false, className, ...callbacks }: ColorPickerProps) {
 	const [color, setColor] = useState<Rgba>(() => parseHex(initial) ?? opaque);
 	const [text, setText] = useState<string>();
-	const latest = useRef({ color, isPicking: false, ...callbacks });
-	latest.current.onChange = callbacks.onChange;
-	latest.current.onFinish = callbacks.onFinish;
+	const [cancelled, countCancelled] = useReducer((count: number) => count + 1, 0);
+	const latest = useRef({ color, before: color, isPicking: false, ...callbacks });
+	Object.assign(latest.current, callbacks);
 
 	const pick = (next: Rgba) => {
+		if (!latest.current.isPicking) {
+			latest.current.before = latest.current.color;
+		}
 		latest.current.color = next;
 		latest.current.isPicking = true;
 		setColor(next);
@@ -40,12 +45,25 @@ export function ColorPicker({ color: initial, alpha = false, className, ...callb
 				pickOf.onFinish?.(pickOf.color);
 			}
 		};
+		const cancel = (event: KeyboardEvent) => {
+			if (event.key === "Escape" && pickOf.isPicking) {
+				event.preventDefault();
+				event.stopPropagation();
+				pickOf.isPicking = false;
+				pickOf.color = pickOf.before;
+				setColor(pickOf.before);
+				countCancelled();
+				pickOf.onCancel?.();
+			}
+		};
 		// A drag may end anywhere in the window.
 		window.addEventListener("pointerup", finish);
 		window.addEventListener("keyup", finish);
+		window.addEventListener("keydown", cancel, true);
 		return () => {
 			window.removeEventListener("pointerup", finish);
 			window.removeEventListener("keyup", finish);
+			window.removeEventListener("keydown", cancel, true);
 			finish();
 		};
 	}, []);
@@ -55,6 +73,7 @@ export function ColorPicker({ color: initial, alpha = false, className, ...callb
 	return (
 		<div className={cn("flex w-52 flex-col gap-2 [&_[role=slider]>div]:size-5!", className)}>
 			<Surface
+				key={cancelled} // a new one knows nothing of the drag
 				style={{ width: "100%", height: 168 }}
 				color={{ r: color.r * 255, g: color.g * 255, b: color.b * 255, a: color.a }}
 				onChange={({ r, g, b, ...rest }: Rgba | Omit<Rgba, "a">) =>

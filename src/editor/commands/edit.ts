@@ -1,20 +1,18 @@
 import { system } from "desktop-shell/page";
-import { getNextStep, redo, undo } from "../../tools/undoredo.ts";
+import { getNextStep, redo, type StepDirection, undo } from "../../tools/undoredo.ts";
 import type { Command } from "../commands.ts";
 import { editText } from "../edit-text.ts";
 import { removeNodes } from "../edits/remove.ts";
-import { isSceneInScope, isUndoInScope, isUndoRefused, selectAll } from "../keyboard-scope.ts";
-
-type Direction = "undo" | "redo";
+import { isSceneInScope, isStepRefused, isUndoInScope, selectAll } from "../keyboard-scope.ts";
 
 /** Someone who works in a tab with a file of its own doesn't mean earlier edits of the scene. */
-function hasStep(direction: Direction): boolean {
+function hasStep(direction: StepDirection): boolean {
 	const step = getNextStep(direction);
 	return step !== undefined && isUndoInScope(step);
 }
 
-function takeStep(direction: Direction): void {
-	if (direction === "undo" && isUndoRefused()) {
+function takeStep(direction: StepDirection): void {
+	if (isStepRefused(direction)) {
 		return;
 	}
 	if (hasStep(direction)) {
@@ -25,7 +23,7 @@ function takeStep(direction: Direction): void {
 }
 
 /** Text fields have an undo history of their own, which only the browser knows. */
-const hasNoStep = (direction: Direction) => (_: unknown, isTyping: boolean) => !isTyping && !hasStep(direction);
+const hasNoStep = (direction: StepDirection) => (_: unknown, isTyping: boolean) => !isTyping && !hasStep(direction);
 
 export const commands: Record<string, Command> = {
 	undo: { isIdle: hasNoStep("undo"), run: () => editText("undo", () => takeStep("undo")) },

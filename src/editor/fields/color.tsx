@@ -107,6 +107,14 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 		countPick();
 	};
 
+	const cancelPick = () => {
+		isPicking.current = false;
+		writeChannels(color, last.current.committed);
+		follow?.();
+		onChange?.(color);
+		countPick();
+	};
+
 	const bounds = noClamp ? {} : { min: 0, max: 1 };
 	return (
 		<FieldRow label={label} tooltip={tooltip} isWide>
@@ -143,6 +151,7 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 									countPick();
 								}}
 								onFinish={finishPick}
+								onCancel={cancelPick}
 							/>
 						)}
 					>

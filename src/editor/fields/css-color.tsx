@@ -42,6 +42,7 @@ export function EditorInspectorCssColorField({ label, tooltip, mayBeEmpty = fals
 							color={toHex(color.value || "white")}
 							onChange={(picked) => color.change(toCss(picked))}
 							onFinish={() => color.commit()}
+							onCancel={() => color.cancel()}
 						/>
 					)}
 				>

@@ -221,6 +221,24 @@ test("a colour is picked with one undo entry, and showing it changed nothing", a
 	expect(await read("glow")).toMatchObject({ r: 2 });
 });
 
+test("Escape takes a colour back that is being dragged, and the palette stays", async () => {
+	const { page } = gallery;
+	const before = await read("diffuse");
+	await field("Diffuse picker").click();
+	const surface = page.locator(".react-colorful__saturation");
+	const { x, y } = (await surface.boundingBox())!;
+	await page.mouse.move(x + 10, y + 10);
+	await page.mouse.down();
+	await page.mouse.move(x + 60, y + 40);
+	expect(await read("diffuse")).not.toEqual(before);
+	await page.keyboard.press("Escape");
+	await page.mouse.move(x + 80, y + 40);
+	await page.mouse.up();
+	expect([await read("diffuse"), await countEntries(), await surface.count()]).toEqual([before, 0, 1]);
+	await page.keyboard.press("Escape");
+	await expect.poll(() => surface.count()).toBe(0);
+});
+
 test("a text makes one entry when it is left, a switch one with each click", async () => {
 	const { keyboard } = gallery.page;
 	await field("Name").first().fill("Mars");

@@ -4,7 +4,7 @@ import { useKeyboardScope } from "../../keyboard-scope.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { pasteFiles } from "./work/paste.ts";
-import { refuseUndoOfFileWork } from "./work/refuse-undo.ts";
+import { refuseStepOfFileWork } from "./work/refuse-undo.ts";
 
 /** While the focus is in this panel, copy, paste and select-all apply to files, whether by key or by the window's menu. */
 export function FileKeys({ browser, children }: PropsWithChildren<{ browser: EditorAssetsBrowser }>) {
@@ -12,7 +12,7 @@ export function FileKeys({ browser, children }: PropsWithChildren<{ browser: Edi
 		copy: () => browser.copySelectedFiles(),
 		cut: () => void toast.info("To move files, drag them onto a folder."),
 		selectAll: () => browser.selectAll(),
-		refuseUndo: () => refuseUndoOfFileWork(browser),
+		refuseStep: (direction) => refuseStepOfFileWork(browser, direction),
 		paste: () => pasteFiles(browser).catch((error) => tellFailure(browser.props.editor, error)),
 	});
 	return (

@@ -1,5 +1,5 @@
 import { paths } from "desktop-shell/page";
-import type { DragEvent } from "react";
+import type { DragEvent, MouseEvent } from "react";
 import { isPackage } from "../../../assets/index.ts";
 import { getAssetKind } from "../../../assets/kind.ts";
 import { FolderThumbnail } from "../../../assets/thumbnails/folder.tsx";
@@ -47,7 +47,11 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 				const { ctrlKey, metaKey, shiftKey } = event;
 				browser.handleClick(path, { ctrlKey, metaKey, shiftKey });
 			}}
-			onDoubleClick={() => !isRenaming && void browser.open(path, isFolder)}
+			onDoubleClick={(event) => {
+				if (!isRenaming) {
+					isOnName(event) ? browser.startRenaming(path) : void browser.open(path, isFolder);
+				}
+			}}
 			onDragStart={(event) => startDrag(browser, path, event)}
 			onDragEnter={(event) => markDrag(event, takesDrop(event))}
 			onDragLeave={(event) => markDrag(event, event.currentTarget.contains(event.relatedTarget as Node | null))}
@@ -68,12 +72,9 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 					<RenameInput name={name} isActive onEnd={(text) => void browser.endRenaming(text)} />
 				</div>
 			) : (
+				// With Shift held, the browser drags nothing by its text.
 				<span
-					className={cn("h-5 shrink-0 truncate text-center text-sm leading-5", !isKnown && "text-muted-foreground")}
-					onDoubleClick={(event) => {
-						event.stopPropagation();
-						browser.startRenaming(path);
-					}}
+					className={cn("pointer-events-none h-5 shrink-0 truncate text-center text-sm leading-5", !isKnown && "text-muted-foreground")}
 				>
 					{name}
 				</span>
@@ -81,6 +82,8 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 		</div>
 	);
 }
+
+const isOnName = ({ currentTarget, clientY }: MouseEvent) => clientY >= currentTarget.lastElementChild!.getBoundingClientRect().top;
 
 /** Changed by CSS alone, so that no cell is rendered while the pointer passes. */
 function markDrag({ currentTarget }: DragEvent<HTMLElement>, isOver: boolean) {

@@ -1,6 +1,6 @@
 import type { DragEvent } from "react";
 import { describe, expect, test, vi } from "vitest";
-import { clearUndoRedo, registerSimpleUndoRedo } from "../../../tools/undoredo.ts";
+import { clearUndoRedo, registerSimpleUndoRedo, undo } from "../../../tools/undoredo.ts";
 import { Yielder } from "../../../tools/yielder.ts";
 import { selectByClick } from "../../../ui/select-by-click.ts";
 import { assetsDragType } from "../../dragged.ts";
@@ -10,7 +10,7 @@ import { type AssetsTreeNode, createFolderTree, leaveOut, searchFolders } from "
 import { selectByKey } from "./selection.ts";
 import { dropOnFolder, showWhatComes } from "./work/bring-in.tsx";
 import { getNewName } from "./work/move.ts";
-import { refuseUndoOfFileWork } from "./work/refuse-undo.ts";
+import { refuseStepOfFileWork } from "./work/refuse-undo.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 
@@ -142,7 +142,7 @@ test.each([
 	expect(called).toEqual([expected]);
 });
 
-test("undo among files that have just come leaves earlier edits of the scene alone", async () => {
+test("undo and redo among files that have just come leave earlier edits of the scene alone", async () => {
 	clearUndoRedo();
 	const sphere = { name: "sphere" };
 	registerSimpleUndoRedo({ object: sphere, property: "name", oldValue: "sphere", newValue: "ball", executeRedo: true });
@@ -154,9 +154,13 @@ test("undo among files that have just come leaves earlier edits of the scene alo
 		setSelectedFiles() {},
 	} as unknown as EditorAssetsBrowser; // the members that this code uses
 	await showWhatComes(browser, async () => []);
-	expect(refuseUndoOfFileWork(browser)).toBe(false);
+	expect(refuseStepOfFileWork(browser, "undo")).toBe(false);
 	await showWhatComes(browser, async () => ["/project/assets/oak 1.png"]);
-	expect(refuseUndoOfFileWork(browser)).toBe(true);
+	expect(refuseStepOfFileWork(browser, "undo")).toBe(true);
+	undo();
+	expect(refuseStepOfFileWork(browser, "redo")).toBe(true);
 	registerSimpleUndoRedo({ object: sphere, property: "name", oldValue: "ball", newValue: "globe", executeRedo: true });
-	expect(refuseUndoOfFileWork(browser)).toBe(false);
+	expect(refuseStepOfFileWork(browser, "undo")).toBe(false);
+	undo();
+	expect(refuseStepOfFileWork(browser, "redo")).toBe(false);
 });

@@ -33,6 +33,7 @@ export function EditorGraphLabel({ editor, row }: { editor: Editor; row: GraphTr
 	return (
 		<div
 			draggable
+			title={name}
 			className={`flex h-full items-center justify-between gap-1 rounded-sm px-1 transition-colors duration-300 ${isOver ? "bg-muted" : ""}`}
 			onDragStart={(event) => startDrag(editor, row, event)}
 			onDragOver={(event) => {
@@ -43,7 +44,8 @@ export function EditorGraphLabel({ editor, row }: { editor: Editor; row: GraphTr
 			onDragLeave={() => setOver(false)}
 			onDrop={drop}
 		>
-			<span title={name} className={`truncate pr-0.5 transition-[color,opacity] duration-300 ${getClasses(editor, row)}`}>
+			{/* With Shift held, the browser drags nothing by its text. */}
+			<span className={`pointer-events-none truncate pr-0.5 transition-[color,opacity] duration-300 ${getClasses(editor, row)}`}>
 				{name}
 			</span>
 			{isNode(object) && isNodeLocked(object) && <Lock data-testid="locked" className="size-3.5 shrink-0 opacity-50" />}

@@ -1,4 +1,4 @@
-import { getNextStep, stack } from "../../../../tools/undoredo.ts";
+import { getNextStep, type StepDirection, stack } from "../../../../tools/undoredo.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
@@ -15,11 +15,11 @@ export function noteFileWork(browser: EditorAssetsBrowser, title: string, descri
 }
 
 /**
- * If the user wants to undo work on files, tell them that it stays: undoing an earlier edit of the scene instead would go
- * unnoticed.
+ * If the user wants to undo or redo work on files, tell them that it stays: taking back or repeating an earlier edit of the scene
+ * instead would go unnoticed.
  */
-export function refuseUndoOfFileWork({ lastFileWork }: EditorAssetsBrowser): boolean {
-	const step = getNextStep("undo");
+export function refuseStepOfFileWork({ lastFileWork }: EditorAssetsBrowser, direction: StepDirection): boolean {
+	const step = getNextStep(direction);
 	if (!lastFileWork || (step && !lastFileWork.earlierSteps.has(step))) {
 		return false;
 	}
