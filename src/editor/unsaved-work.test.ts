@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
-import { isLeavingScene } from "../tools/activity.ts";
-import { offerToSave, protectWork } from "./unsaved-work.ts";
+import { isLeavingScene, setLeavingScene } from "../tools/activity.ts";
+import { lookForUnsavedWork, offerToSave, protectWork } from "./unsaved-work.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("../tools/dom.ts", () => ({ commitTypedText() {} }));
@@ -47,4 +47,19 @@ test("who closes the window while a tab asks is asked about the rest, too, and a
 	expect(await answerNext(true)).toContain('"scene"');
 	expect(await answerNext(null)).toBe('There are new changes since you saved. Without saving, the changes to "film" are lost.');
 	expect([await window, scene.isUnsaved, isLeavingScene()]).toEqual([false, false, false]);
+});
+
+test("work that may be lost with its window isn't asked about again, unless there is more of it, or the window stays", async () => {
+	protect("scene");
+	const first = offerToSave();
+	expect(await answerNext(false)).toContain('"scene"');
+	expect([await first, await offerToSave()]).toEqual([true, true]);
+	lookForUnsavedWork();
+	const second = offerToSave();
+	await answerNext(false);
+	expect([await second, await offerToSave()]).toEqual([true, true]);
+	setLeavingScene(false);
+	const third = offerToSave();
+	await answerNext(null);
+	expect(await third).toBe(false);
 });

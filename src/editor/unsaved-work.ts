@@ -1,5 +1,5 @@
 import { Observable } from "korvale";
-import { setLeavingScene } from "../tools/activity.ts";
+import { onLeavingSceneObservable, setLeavingScene } from "../tools/activity.ts";
 import { commitTypedText } from "../tools/dom.ts";
 import { onProjectSavedObservable } from "../tools/observables.ts";
 import { onEditedObservable } from "../tools/undoredo.ts";
@@ -89,6 +89,12 @@ async function findUnsaved(asked: readonly UnsavedWork[]): Promise<UnsavedWork[]
 	return asked.filter((_, index) => answers[index]);
 }
 
+/** The last edit that the user has decided to lose with this window. Who asks again only hears of newer ones. */
+let lastLost: number | undefined;
+onLeavingSceneObservable.add((isLeaving) => {
+	lastLost = isLeaving ? lastLost : undefined;
+});
+
 /** The open question. */
 let asking: { tab: string | undefined; answer: Promise<boolean | null> } | null = null;
 
@@ -129,6 +135,9 @@ async function saveAll(tab?: string): Promise<boolean | null> {
 		if (unsaved.length === 0) {
 			return isSaved || null;
 		}
+		if (tab === undefined && lastLost === lastEdit) {
+			return true;
+		}
 		const names = unsaved.map((work) => `"${work.getName()}"`).join(", ");
 		const news = isSaved ? "There are new changes since you saved. " : "";
 		const shouldSave = await showSaveQuestion("Save changes?", `${news}Without saving, the changes to ${names} are lost.`);
@@ -139,6 +148,7 @@ async function saveAll(tab?: string): Promise<boolean | null> {
 			setLeavingScene(true);
 		}
 		if (!shouldSave) {
+			lastLost = tab === undefined ? lastEdit : lastLost;
 			return true;
 		}
 		for (const work of unsaved) {

@@ -21,21 +21,24 @@ function open(answers: (boolean | null)[], closeProject: () => boolean): { appli
 	return { application, send };
 }
 
-test("what was built in a scene's window while the project's window asked is asked about, too", async () => {
-	const answers = [null, false];
-	const { application } = open(answers, () => true);
-	await quitApplication(application);
-	expect(answers).toEqual([]);
-	expect(quit).not.toHaveBeenCalled();
-});
+test.each([null, true])(
+	"what was built in a scene's window while the project's window asked is asked about, too; saved before: %s",
+	async (first) => {
+		const answers = [first, false];
+		const { application } = open(answers, () => true);
+		await quitApplication(application);
+		expect(answers).toEqual([]);
+		expect(quit).not.toHaveBeenCalled();
+	},
+);
 
-test("a scene's window goes on when the user changes their mind in the project's window, and is asked only once when not", async () => {
+test("a scene's window goes on when the user changes their mind in the project's window, and not otherwise", async () => {
 	const { application, send } = open([true], () => false);
 	await quitApplication(application);
 	expect(send).toHaveBeenLastCalledWith("window:stays");
 	expect(quit).not.toHaveBeenCalled();
 
-	const { application: other } = open([true], () => true);
+	const { application: other } = open([true, true], () => true);
 	void quitApplication(other);
 	await vi.waitFor(() => expect(quit).toHaveBeenCalled());
 });

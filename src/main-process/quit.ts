@@ -28,11 +28,15 @@ async function closeAll({ shell }: Application, closedFirst: ShellWindow[]): Pro
 	// The others are asked first, but stay open until the end, because the user may still cancel.
 	const others = shell.windows().filter((window) => !closedFirst.includes(window));
 	const decided = new Set<ShellWindow>();
+	const hanging = new Set<ShellWindow>();
 	const askOthers = async () => {
-		for (const window of others.filter((window) => !decided.has(window))) {
+		for (const window of others.filter((window) => !hanging.has(window))) {
 			const answer = await askAboutUnsavedWork(window);
 			if (answer === false || (answer === "silent" && !(await confirmLoss(shell, window)))) {
 				return false;
+			}
+			if (answer === "silent") {
+				hanging.add(window);
 			}
 			if (answer !== null) {
 				decided.add(window);
