@@ -174,6 +174,9 @@ test("a node goes out into a file and comes back; a placed model takes the shape
 	await opened;
 	const dialog = editor.page.getByRole("alertdialog", { name: "Update Resources From Asset" });
 	await dialog.getByRole("checkbox", { name: "letter" }).click();
+	await dialog.getByRole("checkbox", { name: "letter", checked: true }).click();
+	await dialog.getByRole("checkbox", { name: "All", exact: true }).click();
+	await dialog.getByRole("checkbox", { name: "letter", checked: true }).waitFor();
 	await editor.screenshot("update-resources");
 	await dialog.getByRole("button", { name: "Update" }).click();
 	const heights = () =>

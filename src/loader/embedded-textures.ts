@@ -10,6 +10,9 @@ const extensions = new Map([
 	["image/gif", "gif"],
 	["image/jpeg", "jpg"],
 	["image/bmp", "bmp"],
+	["image/webp", "webp"],
+	["image/avif", "avif"],
+	["image/ktx2", "ktx2"],
 ]);
 
 function toBytes(buffer: NonNullable<Texture["_buffer"]>): Uint8Array | null {

@@ -48,6 +48,7 @@ beforeAll(async () => {
 		.toBuffer();
 	writeFileSync(inProject("letter.glb"), letterAsGlb(image));
 	writeFileSync(inProject("webp.glb"), letterAsGlb(await sharp(image).webp().toBuffer(), "image/webp"));
+	writeFileSync(inProject("tiff.glb"), letterAsGlb(await sharp(image).tiff().toBuffer(), "image/tiff"));
 	writeFileSync(inProject("letter.obj"), letterAsObj(100, "letter.mtl"));
 	writeFileSync(inProject("letter.mtl"), "newmtl ink\nKd 1 0 0\n");
 	writeFileSync(inProject("letter.stl"), letterAsStl(100));
@@ -111,15 +112,15 @@ test.each([
 test("a picture inside a model becomes one file beside it; a kind without one stays inside", async () => {
 	const { editor, scene } = createSceneEditor();
 	const textures: Texture[] = [];
-	for (const name of ["letter.glb", "letter.glb", "webp.glb"]) {
+	for (const name of ["letter.glb", "letter.glb", "webp.glb", "tiff.glb"]) {
 		textures.push(...((await loadImportedSceneFile(scene, inProject(name), editor))!.textures as Texture[])); // all of these are plain
 	}
-	await expect.poll(() => textures.map((texture) => texture.isFromBuffer())).toEqual([false, false, true]);
-	const written = readdirSync(folder).filter((name) => name.startsWith("editor-generated_"));
-	expect(written).toEqual([expect.stringMatching(/^editor-generated_[0-9a-f]{32}\.png$/)]);
-	expect(textures.slice(0, 2).map(({ name, url }) => [name, url])).toEqual([written, written].map(([name]) => [name, name]));
+	await expect.poll(() => textures.map((texture) => texture.isFromBuffer())).toEqual([false, false, false, true]);
+	const written = readdirSync(folder).filter((name) => /^editor-generated_[0-9a-f]{32}\.(png|webp)$/.test(name));
+	expect([...new Set(textures.slice(0, 3).map(({ name }) => name))].sort()).toEqual(written.sort());
+	expect(textures[0]!.name).toBe(textures[1]!.name);
 	await expect.poll(() => textures[0]!.internalTexture === textures[1]!.internalTexture).toBe(true);
-	expect((await sharp(readFileSync(inProject(written[0]!))).metadata()).width).toBe(4);
+	expect((await sharp(readFileSync(inProject(textures[0]!.url!))).metadata()).width).toBe(4);
 });
 
 test("vertices don't keep the pictures in memory that came in the same file", async () => {

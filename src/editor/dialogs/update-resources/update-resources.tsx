@@ -104,7 +104,7 @@ function ResourceTabs({ resources }: { resources: Resources }) {
 				<TabsTrigger value="animations">Animations</TabsTrigger>
 			</TabsList>
 			<TabsContent value="meshes">
-				<ResourceTable caption="List of all available meshes." columns={["Name", "Target Mesh"]} rows={assetMeshes}>
+				<ResourceTable caption="List of all available meshes." columns={["Name", "Target Mesh"]} rows={assetMeshes} onChange={redraw}>
 					{(row) => (
 						<ResourceRow key={row.object.uniqueId} row={row} onChange={redraw}>
 							<NodeSelect
@@ -123,6 +123,7 @@ function ResourceTabs({ resources }: { resources: Resources }) {
 					caption="List of all available animation groups."
 					columns={["Name", "Root Node", "Asset Root Node"]}
 					rows={assetAnimationGroups}
+					onChange={redraw}
 				>
 					{(row) => (
 						<ResourceRow key={row.object.uniqueId} row={row} onChange={redraw}>
@@ -162,13 +163,14 @@ interface ResourceTableProps<T> {
 	caption: string;
 	columns: string[];
 	rows: readonly T[];
+	onChange(): void;
 	children(row: T): ReactNode;
 }
 
 const rowHeight = 33;
 
 /** Buildings have thousands of parts. */
-function ResourceTable<T>({ caption, columns, rows, children }: ResourceTableProps<T>) {
+function ResourceTable<T extends { update: boolean }>({ caption, columns, rows, onChange, children }: ResourceTableProps<T>) {
 	const body = useRef<HTMLTableSectionElement>(null);
 	const virtualizer = useVirtualizer({
 		count: rows.length,
@@ -177,12 +179,21 @@ function ResourceTable<T>({ caption, columns, rows, children }: ResourceTablePro
 		overscan: 4,
 	});
 	const shown = virtualizer.getVirtualItems();
+	const areAllMarked = rows.length > 0 && rows.every(({ update }) => update);
+	const toggleAll = () => {
+		for (const row of rows) {
+			row.update = !areAllMarked;
+		}
+		onChange();
+	};
 	return (
 		<Table>
 			<TableCaption>{caption}</TableCaption>
 			<TableHeader>
 				<TableRow>
-					<TableHead />
+					<TableHead>
+						<Checkbox aria-label="All" checked={areAllMarked} onClick={toggleAll} />
+					</TableHead>
 					{columns.map((column) => (
 						<TableHead key={column}>{column}</TableHead>
 					))}
