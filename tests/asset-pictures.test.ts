@@ -76,6 +76,9 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	copyFileSync(join(assets, "wide.png"), join(assets, "late.png"));
 	await browser.choose("Refresh");
 	await expect.poll(() => isBlue("late.obj").catch(() => false), { timeout: 60_000 }).toBe(true);
+	await sharp({ create: { width: 8, height: 8, channels: 3, background: "#f00" } }).toFile(join(assets, "late.png"));
+	await browser.choose("Refresh");
+	await expect.poll(() => isBlue("late.obj").catch(() => true), { timeout: 60_000 }).toBe(false);
 	// In a scene's units: 10 cm.
 	writeFileSync(join(assets, "waves.material"), '{ "customType": "KORVALE.WaterMaterial", "name": "Waves", "waveHeight": 10 }');
 	await browser.cell("waves.material").locator("img").waitFor();

@@ -4,6 +4,7 @@ import {
 	Animation,
 	AnimationGroup,
 	Bone,
+	CascadedShadowGenerator,
 	Matrix,
 	Mesh,
 	MeshBuilder,
@@ -11,6 +12,7 @@ import {
 	PointLight,
 	Quaternion,
 	RawTexture,
+	ShadowGenerator,
 	Skeleton,
 	Sprite,
 	SpriteManager,
@@ -271,6 +273,37 @@ const level = {
 	},
 };
 
+/** A forest of 2 km in the sun, and a street through it with lamps, on which a car drives ahead of the camera. `count`: its trees. */
+const world = {
+	ours(scene, count) {
+		const [camera] = scene.cameras;
+		Object.assign(camera, { minZ: 0.05, maxZ: 3000 });
+		const cascades = new CascadedShadowGenerator(512, scene.getLightByName("sun"));
+		cascades.getShadowMap().renderList = null;
+		const ground = MeshBuilder.CreateGround("ground", { width: 2000, height: 2000 }, scene);
+		const street = MeshBuilder.CreateGround("street", { width: 8, height: 2000 }, scene);
+		street.position.y = 0.01;
+		ground.receiveShadows = street.receiveShadows = true;
+		const tree = MeshBuilder.CreateSphere("tree", { diameterX: 4, diameterY: 8, diameterZ: 4, segments: 10 }, scene);
+		const side = Math.ceil(Math.sqrt(count));
+		for (let index = 0; index < count; index++) {
+			const one = index === 0 ? tree : tree.createInstance(`${index}`);
+			const [column, row] = [index % side, Math.floor(index / side)];
+			one.position.set((((column + 0.5) / side) * 2 - 1) * 1000, 4, ((row / side) * 2 - 1) * 1000);
+		}
+		for (let index = 0; index < 4; index++) {
+			const lamp = new PointLight("lamp", new Vector3(5, 5, index * 30), scene);
+			lamp.range = 20;
+			new ShadowGenerator(256, lamp).getShadowMap().renderList = null;
+		}
+		const car = MeshBuilder.CreateBox("car", { width: 2, height: 1.5, depth: 4 }, scene);
+		return (frame) => {
+			camera.position.set(0, 2, frame);
+			car.position.set(0, 1, frame + 15);
+		};
+	},
+};
+
 export const crowds = {
 	boxes: boxes({ materials: 20, moving: (count) => count / 100 }),
 	"different boxes": boxes({ materials: 200, separate: true }),
@@ -280,5 +313,6 @@ export const crowds = {
 	landscape,
 	level,
 	sprites,
+	world,
 	model: boxes({ materials: 30, separate: true, textured: 10 }),
 };

@@ -40,23 +40,34 @@ async function openOurs(crowd, count) {
 	return { scene, step, context: canvas.getContext("webgl2"), draw, end: () => engine.dispose() };
 }
 
-function drawOnce({ step, context, draw }, frame) {
+/** Milliseconds of the main thread; with `isWhole`, until the card has finished. */
+function drawOnce({ step, context, draw }, frame, isWhole = false) {
 	const start = performance.now();
 	step(frame);
 	draw();
 	const time = performance.now() - start;
 	// Wait for the card: what it is behind must not count in the next turn.
 	context.readPixels(0, 0, 1, 1, context.RGBA, context.UNSIGNED_BYTE, new Uint8Array(4));
-	return time;
+	return isWhole ? performance.now() - start : time;
 }
 
 /** Both by turns, so that a busy moment of the machine hits both. Gives our time in theirs, and both in milliseconds. */
 window.compare = async (name, count, frames = 40) => {
-	const sides = [openReference(crowds[name], count), await openOurs(crowds[name], count)];
+	return compareSides([openReference(crowds[name], count), await openOurs(crowds[name], count)], frames);
+};
+
+/** The same scene without shadows and with them. */
+window.compareShadows = async (name, count, frames = 20) => {
+	const sides = [await openOurs(crowds[name], count), await openOurs(crowds[name], count)];
+	sides[0].scene.shadowsEnabled = false;
+	return compareSides(sides, frames, true);
+};
+
+async function compareSides(sides, frames, areWhole) {
 	const times = sides.map(() => []);
 	for (let frame = -5; frame < frames; frame++) {
 		for (const [index, side] of sides.entries()) {
-			const time = drawOnce(side, frame);
+			const time = drawOnce(side, frame, areWhole);
 			if (frame >= 0) {
 				times[index].push(time);
 			}
@@ -68,7 +79,7 @@ window.compare = async (name, count, frames = 40) => {
 	}
 	const [reference, ours] = times.map(median);
 	return { ratio: ours / reference, reference, ours };
-};
+}
 
 /** The longest pause while a model comes into a scene that is drawn all the time: in frames, as the browser runs them. */
 window.compareArrival = async (name, count) => {

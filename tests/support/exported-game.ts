@@ -54,9 +54,17 @@ export async function openExportedGame({ projectFolder }: TestWindow, viewport: 
 		logLevel: "error",
 	});
 	write("public/index.html", page);
+	let answers = 0;
 	const server = createServer(({ url = "/" }, response) => {
 		const [name] = url.split("?");
 		const path = pathOf(`public${decodeURIComponent(name === "/" ? "/index.html" : name!)}`);
+		// As a phone that leaves its Wi-Fi.
+		if (name!.startsWith("/scene/") && existsSync(path) && answers++ % 20 === 0) {
+			const bytes = readFileSync(path);
+			response.writeHead(200, { "content-length": bytes.length });
+			response.write(bytes.subarray(0, bytes.length / 2), () => response.destroy());
+			return;
+		}
 		response.writeHead(existsSync(path) ? 200 : 404, { "content-type": types[extname(path)] ?? "application/octet-stream" });
 		response.end(existsSync(path) ? readFileSync(path) : undefined);
 	}).listen(0, "127.0.0.1");

@@ -119,7 +119,7 @@ test("a model stands where its file says, mirrored into the engine's world, with
 
 test("materials bring their values, textures and placements", async () => {
 	const image = "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==";
-	const primitives = [0, 1].map((material) => ({ attributes: { POSITION: 0 }, indices: 1, material }));
+	const primitives = [0, 1, 2].map((material) => ({ attributes: { POSITION: 0 }, indices: 1, material }));
 	const placement = { offset: [0.5, 0], rotation: 0.25, scale: [2, 3], texCoord: 1 };
 	files["/m/a.gltf"] = JSON.stringify(
 		triangle({
@@ -136,6 +136,7 @@ test("materials bring their values, textures and placements", async () => {
 					extensions: { KHR_materials_sheen: { sheenColorFactor: [1, 0, 0] } },
 				},
 				{ alphaMode: "MASK", emissiveTexture: { index: 0 } },
+				{ alphaMode: "OPAQUE", pbrMetallicRoughness: { baseColorFactor: [1, 1, 1, 0.5] } },
 			],
 		}),
 	);
@@ -145,7 +146,10 @@ test("materials bring their values, textures and placements", async () => {
 		return url.replace("/m/../", "/");
 	};
 	const { meshes } = await ImportMeshAsync("/m/a.gltf", scene, { pluginOptions: { gltf: { preprocessUrlAsync } } });
-	const [first, second] = meshes.slice(1).map(({ material }) => material as PBRMaterial) as [PBRMaterial, PBRMaterial];
+	const [first, second, opaque] = meshes.slice(1).map(({ material }) => material as PBRMaterial) as [PBRMaterial, PBRMaterial, PBRMaterial];
+	expect([opaque.alpha, opaque.needAlphaBlending()]).toEqual([1, false]);
+	opaque.alpha = 0.5;
+	expect(opaque.needAlphaBlending()).toBe(true);
 	expect([first.albedoColor.asArray(), first.alpha, first.roughness, first.metallic]).toEqual([[1, 0.5, 0], 0.25, 0.3, 1]);
 	expect([first.transparencyMode, first.backFaceCulling, second.transparencyMode, second.alphaCutOff]).toEqual([2, false, 1, 0.5]);
 	expect(first.sheen.color.asArray()).toEqual([1, 0, 0]);

@@ -18,6 +18,8 @@ export interface Thumbnail {
 	stage?: string;
 	/** What the model refers to and was missing then. Once one of these files is there, the thumbnail is drawn again. */
 	missing?: string[];
+	/** The pictures that it shows, by their paths in the project, with the tags that their files had. */
+	pictures?: Record<string, string | null>;
 }
 
 /**
@@ -64,16 +66,16 @@ type DrawingOptions = Omit<ThumbnailWorkerRequest, "absolutePath" | "id">;
 export const getAssetThumbnailBase64 = async (absolutePath: string, options: DrawingOptions): Promise<string> =>
 	(await drawInWorker(absolutePath, options)).thumbnail;
 
-type Drawn = Pick<Thumbnail, "thumbnail" | "missing">;
+type Drawn = Pick<Thumbnail, "thumbnail" | "missing" | "pictures">;
 
 function drawInWorker(absolutePath: string, options: DrawingOptions): Promise<Drawn> {
 	const worker = createOrGetThumbnailWorker();
 	const id = Tools.RandomId();
 	return new Promise<Drawn>((resolve) => {
 		let timer: ReturnType<typeof setTimeout>;
-		const finish = (thumbnail: string, missing: string[] = []) => {
+		const finish = (thumbnail: string, missing: string[] = [], pictures: Thumbnail["pictures"] = {}) => {
 			clearTimeout(timer);
-			resolve({ thumbnail, ...(missing.length > 0 && { missing }) });
+			resolve({ thumbnail, ...(missing.length > 0 && { missing }), ...(Object.keys(pictures).length > 0 && { pictures }) });
 		};
 		const wait = () => {
 			clearTimeout(timer);
@@ -84,7 +86,7 @@ function drawInWorker(absolutePath: string, options: DrawingOptions): Promise<Dr
 			if ("folder" in data) {
 				data.port.postMessage(await files.list(data.folder).catch(() => []));
 			} else if (data.id === id) {
-				data.preview === null ? wait() : finish(data.preview, data.missing);
+				data.preview === null ? wait() : finish(data.preview, data.missing, data.pictures);
 			}
 		};
 		worker.onerror = () => finish("");
@@ -171,7 +173,13 @@ async function isOneThere(modelPath: string, names: readonly string[] = []): Pro
 	return found.some((path) => path !== null);
 }
 
-/** A thumbnail of the asset, drawn again if its file has changed. Null without a project, empty when it can't be drawn. */
+async function arePicturesCurrent(rootUrl: string, pictures: Thumbnail["pictures"] = {}): Promise<boolean> {
+	const names = Object.keys(pictures);
+	const tags = names.length > 0 ? await files.getTags(names.map((name) => paths.join(rootUrl, name))) : [];
+	return names.every((name, index) => pictures[name] === tags[index]);
+}
+
+/** A thumbnail of the asset, drawn again if its file or one of its pictures has changed. Null without a project, empty when it can't be drawn. */
 export async function computeOrGetThumbnail(editor: EditorWindow, options: ThumbnailOptions): Promise<string | null> {
 	const rootUrl = getProjectAssetsRootUrl();
 	if (!rootUrl) {
@@ -187,7 +195,8 @@ export async function computeOrGetThumbnail(editor: EditorWindow, options: Thumb
 	const findKnown = async (): Promise<Drawn | null> => {
 		const known = thumbnailCache.get(key);
 		const isCurrent = known?.lastModified === lastModified && known.stage === stage;
-		return isCurrent && !(await isOneThere(options.absolutePath, known.missing)) ? known : null;
+		const isSame = isCurrent && (await arePicturesCurrent(rootUrl, known.pictures));
+		return isSame && !(await isOneThere(options.absolutePath, known.missing)) ? known : null;
 	};
 	const known = await findKnown();
 	if (known) {

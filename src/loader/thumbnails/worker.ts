@@ -39,6 +39,8 @@ export interface ThumbnailWorkerResponse {
 	preview: string | null;
 	/** The names of files that the model refers to and that don't exist. */
 	missing: string[];
+	/** The pictures on its surface, by their paths in the project, with the tags of their files. */
+	pictures: Record<string, string | null>;
 }
 
 /** Asks for the files of a folder. */
@@ -59,15 +61,22 @@ async function fill(scene: Scene, request: ThumbnailWorkerRequest, onMissing: (n
 	createSphere(scene).material = parseMaterial(scene, record, rootUrl);
 }
 
-async function draw(request: ThumbnailWorkerRequest, onMissing: (name: string) => void, tellProgress: () => void): Promise<string> {
+type Found = Pick<ThumbnailWorkerResponse, "missing" | "pictures">;
+
+async function draw(request: ThumbnailWorkerRequest, { missing, pictures }: Found, tellProgress: () => void): Promise<string> {
 	const engine = new Engine(new OffscreenCanvas(256, 256), { antialias: true, audioEngine: false, limitDeviceRatio: 1 });
 	await engine.initialize();
 	tellProgress();
 	const scene = new Scene(engine);
 	scene.clearColor = new Color4(0, 0, 0, 1);
-	await fill(scene, request, onMissing);
+	await fill(scene, request, (name) => missing.push(name));
 	tellProgress();
 	await scene.whenReadyAsync();
+	for (const { isCube, internalTexture } of scene.textures) {
+		if (!isCube && internalTexture?.url?.startsWith(request.rootUrl)) {
+			pictures[internalTexture.url.slice(request.rootUrl.length)] = internalTexture.tag;
+		}
+	}
 	tellProgress();
 	await forceCompileAllSceneMaterials(scene);
 	tellProgress();
@@ -76,11 +85,10 @@ async function draw(request: ThumbnailWorkerRequest, onMissing: (name: string) =
 }
 
 self.onmessage = async ({ data }: MessageEvent<ThumbnailWorkerRequest>) => {
-	const missing: string[] = [];
-	const answer = (preview: string | null) => self.postMessage({ id: data.id, preview, missing } satisfies ThumbnailWorkerResponse);
+	const found: Found = { missing: [], pictures: {} };
+	const answer = (preview: string | null) => self.postMessage({ id: data.id, preview, ...found } satisfies ThumbnailWorkerResponse);
 	try {
-		const noteMissing = (name: string) => void missing.push(name);
-		answer(await draw(data, noteMissing, () => answer(null)));
+		answer(await draw(data, found, () => answer(null)));
 	} catch (error) {
 		console.warn(`No thumbnail of "${data.absolutePath}":`, error);
 		answer("");

@@ -273,17 +273,17 @@ const namesOtherFiles = (name: string): boolean => findAssetFacts(name)?.namesOt
 const listSome = (names: readonly string[]): string =>
 	names.slice(0, 10).join(", ") + (names.length > 10 ? ` and ${names.length - 10} more` : "");
 
+/** `pointers` takes the files that git has not fetched. */
 export async function copyAssets(
 	editor: EditorWindow,
 	projectFolder: string,
 	{ optimize, pvrTexToolAbsolutePath, cancellationToken }: PackOptions,
 	onProgress: (done: number) => void,
+	pointers: string[] = [],
 ): Promise<boolean> {
 	let isComplete = true;
 	/** Reason → files. With a full disk, thousands of files fail for the same reason. */
 	const failures = new Map<string, string[]>();
-	/** Files that git has not fetched. */
-	const pointers: string[] = [];
 	const cachePath = paths.join(projectFolder, "assets/.export-cache.json");
 	const cache = await files.readJson<ExportCache>(cachePath).catch(() => ({}));
 	const before = JSON.stringify(cache);
@@ -303,7 +303,7 @@ export async function copyAssets(
 				await removeScaled?.(to);
 				await files.copy(from, to);
 				if (((await files.stat(to))?.size ?? 0) < 1024 && isLfsPointer(await files.readText(to))) {
-					pointers.push(`"${paths.relative(projectFolder, from)}"`);
+					pointers.push(paths.relative(projectFolder, from));
 				}
 				const text = namesOtherFiles(from) ? await files.readText(to) : "";
 				if (chooseFirstVersion(text) !== text) {
@@ -337,7 +337,7 @@ export async function copyAssets(
 	}
 	if (pointers.length > 0) {
 		editor.layout.console.warn(
-			`The game lacks what is still in Git LFS: ${listSome(pointers)}. Get it with "git lfs pull", and export again.`,
+			`The game lacks what is still in Git LFS: ${listSome(pointers.map((name) => `"${name}"`))}. Get it with "git lfs pull", and export again.`,
 		);
 	}
 	if (optimize && isComplete && !mayBeUnread(paths.join(projectFolder, "assets"))) {

@@ -351,6 +351,20 @@ test("a build server hears which script and image a clone lacks that were rename
 	expect(await readdir(join(clone, "public/scene"))).toContain("arena.korvale");
 });
 
+test.each([
+	["wood.png", true],
+	["spare.png", false],
+])("a build server fails without a picture in Git LFS if a scene needs it (%s)", async (name, isNeeded) => {
+	await openProject();
+	projectConfiguration.path = null;
+	await writeFile(join(project(), "project.kvleditor"), "{}");
+	await writeFile(join(project(), "assets", name), "version https://git-lfs.github.com/spec/v1\noid sha256:4d7a\nsize 12345\n");
+	application.env["CI"] = "true";
+	onTestFinished(() => void delete application.env["CI"]);
+	const error = await refreshGame(project()).catch(String);
+	expect(String(error).includes(`"assets/${name}" is still in Git LFS`)).toBe(isNeeded);
+});
+
 test("merged geometries lie in one file and draw the same meshes", async () => {
 	const { pack } = await openProject();
 	await pack();

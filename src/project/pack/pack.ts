@@ -1,9 +1,9 @@
-import { paths } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import { CancellationToken, type PackOptions } from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { copyAssets, exportSceneForGame } from "../export/export.ts";
-import { getExportedName, removeExportedScene } from "../export/exported-scene.ts";
+import { getExportedName, getGamePath, removeExportedScene } from "../export/exported-scene.ts";
 import { FileStates } from "../export/file-states.ts";
 import { findOutdatedGames, noteGame, removeGoneGames } from "../export/outdated-games.ts";
 import { handleExportScripts } from "../export/scripts.ts";
@@ -25,7 +25,8 @@ const noProgress = { step() {}, setName() {} };
 interface Lacking {
 	/** Their games are those of former versions, or missing. */
 	scenes: string[];
-	scripts: string[];
+	/** Scripts that are gone, and what scenes need of Git LFS. */
+	files: string[];
 }
 
 /** Returns a message for each failure. One doesn't stop the others. Rejects when it was canceled. */
@@ -33,7 +34,7 @@ export async function packProject(
 	editor: EditorWindow,
 	projectFolder: string,
 	options: PackOptions = {},
-	lacking: Lacking = { scenes: [], scripts: [] },
+	lacking: Lacking = { scenes: [], files: [] },
 ): Promise<string[]> {
 	const { cancellationToken: token = new CancellationToken(), onProgress = () => {}, onStepChanged = () => {} } = options;
 	const failures: string[] = [];
@@ -54,7 +55,9 @@ export async function packProject(
 				throw new Error(`its game file would replace that of "${twin}". Give one of them another name.`);
 			}
 			if (outdated.has(scenePath)) {
-				failures.push(...(await packScene(editor, projectFolder, scenePath, options)));
+				const reasons = await packScene(editor, projectFolder, scenePath, options);
+				failures.push(...reasons);
+				lacking.files.push(...reasons.filter((reason) => reason.includes("git lfs pull")));
 			}
 		} catch (error) {
 			const reason = `"${title}" was not generated: ${reasonOf(error)}`;
@@ -75,19 +78,30 @@ export async function packProject(
 	onStepChanged("scenes", { message: `${scenes.length} ${scenes.length === 1 ? "scene" : "scenes"} generated`, success: true });
 
 	onStepChanged("scripts", { message: "Collecting scripts" });
-	lacking.scripts.push(...(await handleExportScripts(editor)));
+	lacking.files.push(...(await handleExportScripts(editor)));
 	onStepChanged("scripts", { message: "Scripts collected", success: true });
 
 	onStepChanged("assets", { message: options.optimize ? "Copying and optimizing assets" : "Copying assets" });
 	const show = (done: number) => onProgress(scenesShare + done * (100 - scenesShare));
-	const areAssetsComplete = await copyAssets(editor, projectFolder, options, show);
+	const pointers: string[] = [];
+	const areAssetsComplete = await copyAssets(editor, projectFolder, options, show, pointers);
 	token.check();
+	for (const name of await listNeeded(projectFolder, scenes, pointers)) {
+		lacking.files.push(`"${name}" is still in Git LFS, and scenes need it: run "git lfs pull" first.`);
+	}
 	if (!areAssetsComplete) {
 		failures.push("Some assets could not be copied. See the console.");
 	}
 	onProgress(100);
 	onStepChanged("assets", { message: "Assets copied", success: true });
 	return failures;
+}
+
+/** Those of the assets that the games of these scenes name. */
+async function listNeeded(projectFolder: string, scenes: readonly string[], assets: readonly string[]): Promise<string[]> {
+	const games = assets.length > 0 ? scenes.map((scenePath) => files.readText(getGamePath(projectFolder, scenePath)).catch(() => "")) : [];
+	const texts = await Promise.all(games);
+	return assets.filter((name) => texts.some((text) => text.includes(JSON.stringify(name).slice(1, -1))));
 }
 
 /** Returns what its game lacks; the console names it, too. */

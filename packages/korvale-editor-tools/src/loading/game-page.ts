@@ -64,10 +64,16 @@ function showFailures(engine: Engine): void {
 /** As browsers say that a part of the code is no longer on the server. */
 const missingCode = /dynamically imported module|importing a module script failed/i;
 
+/** As they say that the connection has broken. */
+const brokenConnection = /failed to fetch|network ?error|load failed/i;
+
 /** For the player. */
 export function describeFailure(error: unknown, advice = ""): string {
 	const reason = GetReason(error);
-	return missingCode.test(reason) ? "There is a new version of the game. Load the page again." : `${reason}\n${advice}`;
+	if (missingCode.test(reason)) {
+		return "There is a new version of the game. Load the page again.";
+	}
+	return brokenConnection.test(reason) ? "The connection has broken. Load the page again." : `${reason}\n${advice}`;
 }
 
 /** Several scenes on a long page would otherwise all be drawn, though hardly one is seen. */

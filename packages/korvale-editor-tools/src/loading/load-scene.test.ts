@@ -582,7 +582,9 @@ test.each([
 	"Failed to fetch dynamically imported module: https://a.b/physics-3f2.js",
 	"error loading dynamically imported module: https://a.b/physics-3f2.js",
 	"Importing a module script failed.",
-])("players whose game was replaced on the server are told what to do (%s)", (message) => {
+	'Can\'t load "https://a.b/scene/level.korvale": Failed to fetch',
+	'Can\'t load "https://a.b/scene/level.korvale": network error',
+])("players whose game was replaced on the server, or whose connection broke, are told what to do (%s)", (message) => {
 	expect(describeFailure(new TypeError(message))).toMatch("Load the page again");
 });
 

@@ -90,8 +90,8 @@ const extensions: Record<string, (material: PBRMaterial, values: PlainRecord, re
 
 export const knownMaterialExtensions = Object.keys(extensions);
 
+/** Opaque materials have none: with one, "Alpha" and opacity textures would have no effect on them. */
 const transparencyModes: Record<string, number> = {
-	OPAQUE: PBRMaterial.MATERIAL_OPAQUE,
 	MASK: PBRMaterial.MATERIAL_ALPHATEST,
 	BLEND: PBRMaterial.MATERIAL_ALPHABLEND,
 };
@@ -149,13 +149,13 @@ export class MaterialReader {
 		}
 
 		material.backFaceCulling = !record.doubleSided;
-		material.transparencyMode = own(transparencyModes, record.alphaMode) ?? PBRMaterial.MATERIAL_OPAQUE;
+		material.transparencyMode = own(transparencyModes, record.alphaMode) ?? null;
 		material.alphaCutOff = number(record.alphaCutoff, 0.5, "a material's alpha cutoff");
 		// In this format, transparent surfaces have no highlights.
 		material.useSpecularOverAlpha = material.useRadianceOverAlpha = false;
 		// Leaves, hair and glass: their back faces must not be drawn over the front ones.
 		material.separateCullingPass = !material.backFaceCulling;
-		if (material.transparencyMode === PBRMaterial.MATERIAL_OPAQUE) {
+		if (material.transparencyMode === null) {
 			material.alpha = 1;
 		} else if (material.albedoTexture) {
 			material.useAlphaFromAlbedoTexture = true;

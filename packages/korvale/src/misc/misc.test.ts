@@ -1,5 +1,8 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { runInNewContext } from "node:vm";
-import { afterEach, describe, expect, test, vi } from "vitest";
+import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { NullEngine } from "../engine/nullEngine.ts";
 import { Color3 } from "../maths/color.ts";
 import { Vector3 } from "../maths/vector3.ts";
@@ -9,9 +12,11 @@ import { ChangeLog } from "./changeLog.ts";
 import {
 	CopyFields,
 	CopyRecord,
+	type FileChunks,
 	FileReading,
 	GetPropertyByPath,
 	GetReason,
+	LoadChunks,
 	LoadFile,
 	LoadJson,
 	ParseFields,
@@ -119,6 +124,53 @@ describe("files", () => {
 		const files = Promise.all(Array.from({ length: 2000 }, (_, index) => LoadFile(`${index}`)));
 		expect(asked).toHaveLength(2000);
 		await files;
+	});
+
+	const content = Uint8Array.from({ length: 100_000 }, (_, index) => index % 251);
+	const load = async (url: string) => new Uint8Array(await LoadFile(url));
+	const loadChunks = async (url: string) => {
+		const chunks: number[] = [];
+		for await (const chunk of (await LoadChunks(url)) as FileChunks) {
+			chunks.push(...chunk);
+		}
+		return Uint8Array.from(chunks);
+	};
+	test.each([
+		["an answer that breaks off", load, "half"],
+		["an answer that breaks off, in chunks", loadChunks, "half"],
+		["a connection that breaks off", load, "none"],
+		["a busy server", load, "busy"],
+	] as const)("come whole after %s", async (_, load, failure) => {
+		const asked: string[] = [];
+		const server = createServer(({ url }, response) => {
+			asked.push(url!);
+			if (asked.length !== 2) {
+				response.write(content.subarray(0, 50_000));
+				response.end(content.subarray(50_000));
+			} else if (failure === "half") {
+				response.write(content.subarray(0, 60_000), () => response.destroy());
+			} else if (failure === "none") {
+				response.destroy();
+			} else {
+				response.writeHead(503).end();
+			}
+		}).listen(0, "127.0.0.1");
+		onTestFinished(() => void server.close());
+		await once(server, "listening");
+		const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/file`;
+		expect(await load(url)).toEqual(content);
+		expect(await load(url)).toEqual(content);
+		expect(asked).toHaveLength(3);
+	});
+
+	test("that aren't there are asked for once", async () => {
+		const fetch = vi.fn(async (url: string) => new Response("", { status: url.endsWith("gone") ? 404 : 200 }));
+		vi.stubGlobal("fetch", fetch);
+		await LoadFile("https://a.b/there");
+		await expect(LoadFile("https://a.b/gone")).rejects.toThrow("no such file");
+		fetch.mockRejectedValue(new TypeError("Failed to fetch"));
+		await expect(LoadFile("https://unknown.b/file")).rejects.toThrow("Failed to fetch");
+		expect(fetch).toHaveBeenCalledTimes(3);
 	});
 
 	const size = 2 ** 21;

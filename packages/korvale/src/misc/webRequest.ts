@@ -62,20 +62,54 @@ function openRequest(url: string): WebRequest {
 }
 
 /** `url` is the requested one, even if the request was redirected. */
-function fail(url: string, reason: unknown): never {
+function fail(url: string, reason: unknown, cause = reason): never {
 	const shownUrl = url.startsWith("data:") ? `${url.slice(0, 40)}…` : url;
-	throw new Error(`Can't load "${shownUrl}": ${GetReason(reason)}`, { cause: reason });
+	throw new Error(`Can't load "${shownUrl}": ${GetReason(reason)}`, { cause });
 }
+
+/** Servers that have answered. Of others, nobody knows whether they exist. */
+const knownServers = new Set<string>();
+
+const serverOf = (url: string): string => new URL(url, globalThis.document?.baseURI ?? "file:").origin;
 
 async function request(url: string, opened = openRequest(url)): Promise<Response> {
 	const response = await opened.send().catch((error) => fail(url, error));
+	knownServers.add(serverOf(url));
 	if (response.ok) {
 		return response;
 	}
 	return fail(
 		url,
 		response.status === 404 ? "there is no such file" : `the server answered ${response.status} ${response.statusText}`.trimEnd(),
+		response,
 	);
+}
+
+/** Milliseconds until a request is repeated. */
+const pauses = [1000, 2000, 4000];
+
+/**
+ * Waits until a failed request can be repeated; throws the error if that won't help. Phones that leave their Wi-Fi break off all that
+ * is under way, and busy servers refuse requests. Both pass.
+ */
+async function waitForServer(url: string, error: unknown, attempt: number): Promise<void> {
+	const causes = [error, (error as Error).cause] as (Partial<Error & Response> | undefined)[];
+	const isPassing = causes.some((cause) => cause?.name === "TypeError" || cause?.status === 429 || cause?.status === 503);
+	const server = serverOf(url);
+	if (!isPassing || attempt >= pauses.length || !(knownServers.has(server) || server === globalThis.location?.origin)) {
+		throw error;
+	}
+	await new Promise((resolve) => setTimeout(resolve, pauses[attempt]));
+}
+
+async function persist<T>(url: string, load: () => Promise<T>): Promise<T> {
+	for (let attempt = 0; ; attempt++) {
+		try {
+			return await load();
+		} catch (error) {
+			await waitForServer(url, error, attempt);
+		}
+	}
 }
 
 /** The parts of a file in the order in which they arrive. `size`: the total size; 0 if the server doesn't send it. */
@@ -97,16 +131,43 @@ async function* readChunks(response: Response, onProgress?: LoadProgress): Async
 	}
 }
 
+/** Goes on where an answer broke off: the next one passes over what has been handed on. */
+async function* readAllChunks(url: string, first: Response, onProgress?: LoadProgress): AsyncGenerator<Uint8Array<ArrayBuffer>> {
+	let response = first;
+	let passed = 0;
+	for (let attempt = 0; ; attempt++) {
+		let loaded = 0;
+		try {
+			for await (const chunk of readChunks(response, onProgress)) {
+				loaded += chunk.length;
+				if (loaded > passed) {
+					const rest = chunk.subarray(chunk.length - Math.min(chunk.length, loaded - passed));
+					passed = loaded;
+					yield rest;
+				}
+			}
+			return;
+		} catch (error) {
+			await waitForServer(url, error, attempt);
+			response = await persist(url, () => request(url));
+		}
+	}
+}
+
 /** Bytes. Joining the parts of a larger file would block the page. */
 const largeBytes = 1024 * 1024;
 
 /** Returns the parts of a large file, for passing them to a worker. A small file is returned as a whole. */
-export async function LoadChunks(url: string, onProgress?: LoadProgress): Promise<FileChunks | ArrayBuffer> {
-	const response = await request(url);
-	const size = response.headers.get("content-length");
-	// Not every server says how much it sends.
-	const isSmall = size !== null && Number(size) < largeBytes;
-	return response.body && !isSmall ? Object.assign(readChunks(response, onProgress), { size: Number(size) }) : response.arrayBuffer();
+export function LoadChunks(url: string, onProgress?: LoadProgress): Promise<FileChunks | ArrayBuffer> {
+	return persist(url, async () => {
+		const response = await request(url);
+		const size = response.headers.get("content-length");
+		// Not every server says how much it sends.
+		const isSmall = size !== null && Number(size) < largeBytes;
+		return response.body && !isSmall
+			? Object.assign(readAllChunks(url, response, onProgress), { size: Number(size) })
+			: response.arrayBuffer();
+	});
 }
 
 /** Browsers refuse more than about a thousand simultaneous requests, and scenes can have more files. */
@@ -136,9 +197,11 @@ export async function LoadFile(
 		activeRequests++;
 	}
 	try {
-		const response = await request(url, opened);
-		onTag?.(response.headers.get("etag"));
-		return await loadWhole(response, onProgress);
+		return await persist(url, async () => {
+			const response = await request(url, opened);
+			onTag?.(response.headers.get("etag"));
+			return loadWhole(response, onProgress).catch((error) => fail(url, error));
+		});
 	} finally {
 		const next = waiting.shift();
 		next ? next() : activeRequests--;
@@ -201,8 +264,8 @@ async function readInPlace(reader: ReadableStreamBYOBReader, total: number, onPr
 	return loaded < total ? file.slice(0, loaded) : file;
 }
 
-export async function LoadText(url: string): Promise<string> {
-	return (await request(url)).text();
+export function LoadText(url: string): Promise<string> {
+	return persist(url, async () => (await request(url)).text());
 }
 
 export async function LoadJson<T = unknown>(url: string): Promise<T> {

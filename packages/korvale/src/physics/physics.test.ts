@@ -263,6 +263,19 @@ test("a new shape, material or motion type reaches the body", () => {
 	expect(box.position.y).toBeCloseTo(50, -1);
 });
 
+test("what is slow bounces, too", () => {
+	addGround().shape.material.restitution = 1;
+	const ball = addBox();
+	ball.position.y = 52;
+	const { shape, body } = new PhysicsAggregate(ball, PhysicsShapeType.SPHERE, { mass: 1 });
+	shape.material = { friction: 0.5, restitution: 1 };
+	let fastest = 0;
+	run(0.5, 60, () => {
+		fastest = Math.max(fastest, body.getLinearVelocity().y);
+	});
+	expect(fastest).toBeGreaterThan(20);
+});
+
 test("bodies that don't sync move nothing, and come back with their node", () => {
 	const box = addBox();
 	const aggregate = new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 });

@@ -1,4 +1,4 @@
-import { paths } from "desktop-shell/page";
+import { images, paths } from "desktop-shell/page";
 import { type BaseTexture, ColorGradingTexture, CubeTexture, HDRCubeTexture, type Scene, Texture } from "korvale";
 import { isAsset } from "../../../assets/index.ts";
 import { reloadChangedImages } from "../../../project/reload/changed-images.ts";
@@ -11,6 +11,8 @@ export interface AcceptedTextures {
 	acceptCubeTexture?: boolean;
 	/** Tables of colours. */
 	accept3dlTexture?: boolean;
+	/** The slot shows how much is let through, which pictures without alpha say with their greys. */
+	isOpacity?: boolean;
 }
 
 function load(path: string, scene: Scene, { acceptCubeTexture, accept3dlTexture }: AcceptedTextures): BaseTexture | null {
@@ -56,6 +58,9 @@ export async function readDroppedTexture(path: string, scene: Scene, accepted: A
 	await settled(texture);
 	const { errorMessage } = texture;
 	if (errorMessage === null) {
+		if (accepted.isOpacity) {
+			texture.getAlphaFromRGB = (await images.metadata(path).catch(() => null))?.hasAlpha === false;
+		}
 		return texture;
 	}
 	texture.dispose();

@@ -71,7 +71,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 	};
 	const take = useTextureReader(
 		() => scene ?? findScene(edited.object),
-		{ acceptCubeTexture, accept3dlTexture },
+		{ acceptCubeTexture, accept3dlTexture, isOpacity: edited.property === "opacityTexture" },
 		(texture) => {
 			layInSlot(texture, edited.object, edited.property);
 			assign(texture);

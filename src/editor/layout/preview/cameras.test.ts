@@ -65,6 +65,15 @@ test.each<{ name: string; make: () => object; moves?: boolean }>([
 	expect(Vector3.Distance(camera.position, new Vector3(0, 50, -1000)) > 1).toBe(moves);
 });
 
+test("the editor's camera sees all of a landscape that it flies away from", () => {
+	Object.assign(camera, { maxZ: 1000, getClassName: () => "EditorCamera" });
+	focusObject(scene, MeshBuilder.CreateGround("land", { width: 200_000, height: 200_000 }, scene));
+	for (let frame = 0; frame < 40; frame++) {
+		scene.render();
+	}
+	expect(camera.maxZ).toBeGreaterThan(Vector3.Distance(camera.position, new Vector3(0, 0, 100_000)));
+});
+
 test("a sky is everywhere, so the view doesn't turn to it", () => {
 	focusObject(scene, Object.assign(MeshBuilder.CreateBox("sky", { size: 10_000 }, scene), { infiniteDistance: true }));
 	expect(scene.animatables).toEqual([]);

@@ -79,6 +79,10 @@ export function focusObject(scene: Scene, object: unknown): void {
 	// A camera can't be aimed at its own position, which is also where a new camera is created.
 	if (focus && (focus.position || Vector3.Distance(focus.target, camera.globalPosition) > 1e-3)) {
 		steerView(camera);
+		if (focus.position && isEditorCamera(camera)) {
+			// It would see nothing of a whole landscape.
+			camera.maxZ = Math.max(camera.maxZ, Vector3.Distance(focus.position, focus.target) * 2);
+		}
 		// The position is set first, since the direction is computed from it.
 		void Tween.create(camera, 0.5, { scene, ...placeInWorld(camera, focus) });
 	}

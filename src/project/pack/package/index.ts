@@ -19,7 +19,7 @@ const workerMethods: WorkerMethods = { loadWorker, executeSimpleWorker };
 
 export const overrideWorkerMethods: Operations["overrideWorkerMethods"] = (methods) => void Object.assign(workerMethods, methods);
 
-/** The game was made, but lacks something; with `lacksParts` a scene, or a script that nobody was told of. */
+/** The game was made, but lacks something; with `lacksParts` a scene, or a file that nobody was told of. */
 export class IncompleteGameError extends Error {
 	constructor(
 		reasons: readonly string[],
@@ -42,12 +42,13 @@ export const pack: Operations["pack"] = async (path, options = {}) => {
 	projectConfiguration.path = projectPath;
 	try {
 		const window = createConsoleWindow(projectPath, await readProjectFile(projectPath));
-		const lacking = { scenes: [], scripts: [] };
+		const lacking = { scenes: [], files: [] };
 		const failures = await packProject(window, folder, options, lacking);
-		// Nobody reads the lines of a build server. Scripts that were renamed without the editor are the usual case.
-		const untold = application.env["CI"] ? lacking.scripts : [];
+		// Nobody reads the lines of a build server. Scripts that were renamed without the editor are the usual case,
+		// and files that its clone doesn't fetch from Git LFS.
+		const untold = application.env["CI"] ? lacking.files : [];
 		if (failures.length + untold.length > 0) {
-			throw new IncompleteGameError([...failures, ...untold], lacking.scenes.length + untold.length > 0);
+			throw new IncompleteGameError([...new Set([...failures, ...untold])], lacking.scenes.length + untold.length > 0);
 		}
 	} finally {
 		if (!openPath) {

@@ -6,11 +6,6 @@ import type { MeshCopy, MeshPart } from "./meshCopy.ts";
 import type { MeshGroup } from "./meshGroup.ts";
 import { type CullingCamera, ViewFrustum } from "./viewFrustum.ts";
 
-/** In larger groups all members are drawn, since culling each one would take longer than drawing it. */
-const maxCulledMembers = 64;
-/** But not of groups with more vertices than this. */
-const heavyGroup = 1_000_000;
-
 /** A group, as one camera sees it. */
 interface SeenGroup {
 	/** What three.js draws. Transparent groups have as many as other groups stand between their members. */
@@ -111,12 +106,11 @@ export class CameraMeshes {
 		group.sort();
 		const { members, version } = group;
 		const [first] = members;
-		const { copy, drawnRange, geometry } = first!;
+		const { copy, geometry } = first!;
 		const seen = this.groupOf(group);
 		const drawn = this.next(group);
 		const { list } = drawn.userData;
-		const isHeavy = drawnRange.count * members.length > heavyGroup;
-		const cullsMembers = !copy.look.hasInstances && (group.isMixed || members.length <= maxCulledMembers || isHeavy);
+		const cullsMembers = !copy.look.hasInstances && (group.isMixed || group.isSmall || group.isHeavy);
 		group.cullsMembers = cullsMembers;
 		if (cullsMembers || seen.version !== version || seen.geometryVersion !== geometry.version) {
 			seen.version = cullsMembers ? -1 : version;
@@ -205,13 +199,7 @@ export class CameraMeshes {
 				continue;
 			}
 			seen.part ??= new DrawList();
-			group.begin(seen.part);
-			for (const member of group.members) {
-				if (this.partView.sees(member.copy)) {
-					member.addTo(seen.part);
-				}
-			}
-			seen.part.end();
+			group.listMembers(seen.part, (copy) => this.partView.sees(copy));
 			lists.push([drawn, drawn.userData.list]);
 			drawn.userData.list = seen.part;
 		}

@@ -3,9 +3,10 @@
 // what is drawn with one call.
 
 import type { Group } from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
 import type { Material, MultiMaterial } from "../../materials/index.ts";
 import { Vector3 } from "../../maths/vector3.ts";
-import type { AbstractMesh } from "../../meshes/index.ts";
+import type { AbstractMesh, Mesh } from "../../meshes/index.ts";
 import { findShownMesh } from "../../meshes/levelsOfDetail.ts";
 import type { Scene } from "../../scene/index.ts";
 import { countChanges, noteChange } from "../changes.ts";
@@ -25,6 +26,9 @@ import { MeshValues } from "./meshValues.ts";
 
 /** The number of new meshes that are added at once while a scene is loading. */
 const maxNewMeshes = 400;
+
+/** Milliseconds. A mesh with another level of detail casts nearly the same shadow, so shadow maps needn't follow at once. */
+const levelsPause = 250;
 
 const eye = new Vector3();
 
@@ -50,6 +54,10 @@ export class MeshCopies implements Renderable {
 	private readonly geometries = new GeometryCopies();
 	private meshes: MeshCopy[] = [];
 	private frame = 0;
+	private camera: Camera | null = null;
+	private haveLevelsChanged = false;
+	/** When changes of levels have counted last. */
+	private levelsCounted = Number.NEGATIVE_INFINITY;
 
 	constructor({ scene, look, lights, shared }: Pick<SceneContext, "scene" | "look" | "lights" | "shared">) {
 		this.scene = scene;
@@ -70,7 +78,7 @@ export class MeshCopies implements Renderable {
 		this.frame++;
 		this.changedBounds.begin();
 		this.groups.begin(isViewKnown);
-		eye.copyFrom(view.camera.worldMatrix.getTranslation());
+		this.look(view);
 		if (!isSceneLookKnown) {
 			this.materials.reader.updateLook();
 		}
@@ -79,6 +87,7 @@ export class MeshCopies implements Renderable {
 		this.noteRecolored();
 		this.lights.holdNew(isWaiting);
 		this.updateMeshes();
+		this.countLevels();
 		if (this.groups.isSettled) {
 			return;
 		}
@@ -95,8 +104,8 @@ export class MeshCopies implements Renderable {
 	}
 
 	/** True when all meshes of the scene are known. */
-	takeInSome({ camera }: RenderView): boolean {
-		eye.copyFrom(camera.worldMatrix.getTranslation());
+	takeInSome(view: RenderView): boolean {
+		this.look(view);
 		let left = maxNewMeshes;
 		for (const mesh of this.scene.meshes) {
 			if (!this.known.has(mesh)) {
@@ -169,9 +178,15 @@ export class MeshCopies implements Renderable {
 		}
 	}
 
+	private look({ camera }: RenderView): void {
+		this.camera = camera;
+		eye.copyFrom(camera.worldMatrix.getTranslation());
+	}
+
 	private updateMesh(mesh: AbstractMesh, copy: MeshCopy): void {
 		if (!mesh.isVisible || mesh.isBlocked || !mesh._isDrawnAsMesh || mesh.visibility <= 0 || !mesh.isEnabled()) {
 			this.hide(copy);
+			copy.level = undefined;
 			return;
 		}
 		const hasMoved = copy.worldVersion !== mesh.worldVersion;
@@ -180,6 +195,37 @@ export class MeshCopies implements Renderable {
 			copy.isMirrored = isMirrored(mesh.worldMatrix.m);
 		}
 		const shown = findShownMesh(mesh, eye);
+		const { revision } = this;
+		this.show(copy, shown, hasMoved);
+		if (copy.level !== shown) {
+			if (copy.level !== undefined && !hasMoved) {
+				this.revision = revision;
+				this.noteLevel(copy, shown);
+			}
+			copy.level = shown;
+		}
+	}
+
+	/** Cameras that alternate may see the mesh with different levels: coming back to one's own is no change. */
+	private noteLevel(copy: MeshCopy, shown: Mesh | null): void {
+		copy.levels ??= new WeakMap();
+		this.haveLevelsChanged ||= copy.levels.get(this.camera!) !== shown; // it is looking
+		copy.levels.set(this.camera!, shown);
+	}
+
+	/** Has shadow maps drawn again for other levels of detail, but not in each frame. Videos show each frame for itself. */
+	private countLevels(): void {
+		const now = performance.now();
+		if (this.haveLevelsChanged && (this.scene.useConstantAnimationDeltaTime || now - this.levelsCounted > levelsPause)) {
+			this.haveLevelsChanged = false;
+			this.levelsCounted = now;
+			this.revision++;
+		}
+	}
+
+	/** `shown`: the mesh itself, or one of its levels of detail. */
+	private show(copy: MeshCopy, shown: Mesh | null, hasMoved: boolean): void {
+		const { mesh } = copy;
 		const geometry = shown?.geometry;
 		if (!shown || !geometry || geometry.getTotalVertices() === 0) {
 			this.hide(copy);

@@ -1,6 +1,7 @@
+import type { Camera } from "../../cameras/index.ts";
 import type { Material } from "../../materials/index.ts";
 import { Matrix } from "../../maths/matrix.ts";
-import type { AbstractMesh } from "../../meshes/index.ts";
+import type { AbstractMesh, Mesh } from "../../meshes/index.ts";
 import type { ThinInstances } from "../../meshes/thinInstances.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import { transformRows, ValueTable } from "../valueTable.ts";
@@ -93,6 +94,10 @@ export class MeshCopy implements WorldSphere {
 	/** Empty while it isn't drawn. */
 	parts: MeshPart[] = [];
 	look = new MeshLook();
+	/** The mesh itself, or a level of detail. Null: it is too far away to be drawn. Undefined: it was hidden. */
+	level: Mesh | null | undefined;
+	/** Those that several cameras have seen last. */
+	levels: WeakMap<Camera, Mesh | null> | null = null;
 	/** With which its shadow was drawn. */
 	visibility = 1;
 	isMirrored = false;

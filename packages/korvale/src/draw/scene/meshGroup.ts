@@ -3,11 +3,16 @@ import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import { type MultiDrawMesh, makeMultiDrawMesh } from "../threeInternals/multiDrawMesh.ts";
 import { DeformationCopy } from "./deformationCopy.ts";
 import type { DrawList } from "./drawList.ts";
-import type { MeshPart, TransformTable } from "./meshCopy.ts";
+import type { MeshCopy, MeshPart, TransformTable } from "./meshCopy.ts";
 import { asLines } from "./meshLook.ts";
 
 /** three.js is right-handed and this engine left-handed, so everything is drawn mirrored along z. */
 const mirror = new Matrix4().makeScale(1, 1, -1);
+
+/** In larger groups all members are drawn, since culling each one would take longer than drawing it. */
+const maxCulledMembers = 64;
+/** But not of groups with more vertices than this. */
+const heavyGroup = 1_000_000;
 
 interface GroupParts {
 	key: string;
@@ -66,6 +71,8 @@ export class MeshGroup {
 	cullsMembers = false;
 	isDisposed = false;
 	private isSorted = true;
+	/** That all members have together. */
+	private vertexCount = 0;
 
 	/** For all parts with this key; it takes what they have in common from any of them. */
 	constructor(key: string, { copy: { look, transforms }, geometry, surface }: MeshPart) {
@@ -83,6 +90,15 @@ export class MeshGroup {
 
 	get isTransparent(): boolean {
 		return this.parts.surface.transparent;
+	}
+
+	get isSmall(): boolean {
+		return this.members.length <= maxCulledMembers;
+	}
+
+	/** Culling each member saves more than it costs, however many there are. */
+	get isHeavy(): boolean {
+		return this.vertexCount > heavyGroup;
 	}
 
 	add(member: MeshPart): void {
@@ -105,19 +121,27 @@ export class MeshGroup {
 		this.version++;
 	}
 
-	/** Puts members with the same geometry next to each other, so that they become instances of one range. */
+	/**
+	 * Puts members with the same geometry next to each other, so that they become instances of one range. Their order there doesn't
+	 * depend on when they have joined: if two cameras see other levels of detail, members come and go in each frame.
+	 */
 	sort(): void {
 		if (this.isSorted) {
 			return;
 		}
 		this.isSorted = true;
 		const { members } = this;
-		members.sort((a, b) => a.drawnRange.first - b.drawnRange.first || a.drawnRange.count - b.drawnRange.count);
+		members.sort(
+			({ drawnRange: a, copy }, { drawnRange: b, copy: other }) =>
+				a.first - b.first || a.count - b.count || copy.firstTransform - other.firstTransform,
+		);
 		const { first, count } = members[0]!.drawnRange;
 		this.isMixed = false;
+		this.vertexCount = 0;
 		for (let index = 0; index < members.length; index++) {
 			const member = members[index]!;
 			member.index = index;
+			this.vertexCount += member.drawnRange.count;
 			this.isMixed ||= member.drawnRange.first !== first || member.drawnRange.count !== count;
 		}
 	}
@@ -158,6 +182,16 @@ export class MeshGroup {
 		} else {
 			list.begin(index ? 4 : 1, 1);
 		}
+	}
+
+	listMembers(list: DrawList, isWanted: (copy: MeshCopy) => boolean, isWireframe?: boolean): void {
+		this.begin(list, isWireframe);
+		for (const member of this.members) {
+			if (isWanted(member.copy)) {
+				member.addTo(list);
+			}
+		}
+		list.end();
 	}
 
 	/** Tells whether the vertices have moved. */

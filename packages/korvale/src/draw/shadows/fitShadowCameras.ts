@@ -44,7 +44,7 @@ export function fitShadowCameras(shadow: LightShadow, camera: DrawnCamera): void
 	if (kind === "PointLight") {
 		const far = findFarPlane(extent, position, light.worldRange);
 		for (const [face, faceDirection] of faceDirections.entries()) {
-			views[face]?.fitCone(position, faceDirection, Math.PI / 2 + 8 / size, far / 2000, far, size);
+			views[face]?.fitCone(position, faceDirection, Math.PI / 2 + 8 / size, nearPlane(far), far, size);
 		}
 		return;
 	}
@@ -53,7 +53,7 @@ export function fitShadowCameras(shadow: LightShadow, camera: DrawnCamera): void
 	if (kind === "SpotLight") {
 		const { angle, shadowAngleScale } = light as SpotLight; // told by its class name
 		const far = findFarPlane(extent, position, light.worldRange);
-		views[0]!.fitCone(position, direction, Math.min(3.1, Math.max(0.01, angle * shadowAngleScale)), far / 2000, far, size);
+		views[0]!.fitCone(position, direction, Math.min(3.1, Math.max(0.01, angle * shadowAngleScale)), nearPlane(far), far, size);
 	} else if (cascaded) {
 		fitCascades(cascaded, shadow, camera as PerspectiveCamera | OrthographicCamera); // there are no others
 	} else {
@@ -95,6 +95,9 @@ function fitCascades(generator: CascadedShadowGenerator, shadow: LightShadow, ca
 		start = sliceEnd * (1 - generator.cascadeBlendPercentage);
 	}
 }
+
+/** Of a point or spot light. In a large level, what hangs close to the lamp must cast a shadow, too. */
+const nearPlane = (far: number): number => Math.min(far / 2000, 20);
 
 /** The far plane of a point or spot light. */
 function findFarPlane(extent: Extent, from: Vector3, range: number): number {

@@ -225,7 +225,7 @@ export class ShadowMaps implements RenderStep {
 			for (const [index, tile] of shadow.tiles.entries()) {
 				atlas.viewport.set(tile.x, tile.y, tile.size, tile.size);
 				atlas.scissor.copy(atlas.viewport);
-				renderer.render(this.overrides.drawn, shadow.views[index]!.camera);
+				this.overrides.drawSeen(renderer, shadow.views[index]!.camera, shadow.firstMap + index);
 			}
 		};
 		drawToTarget(renderer, atlas, drawTiles, { keeps: true });

@@ -23,8 +23,8 @@ export function makeMultiDrawMesh(
 	data: Omit<GroupData, "list">,
 ): MultiDrawMesh {
 	const drawn = new type(geometry, material) as unknown as MultiDrawMesh;
-	const list = new DrawList();
-	drawn.userData = { ...data, list };
+	const userData = { ...data, list: new DrawList() };
+	drawn.userData = userData;
 	drawn.matrixAutoUpdate = drawn.matrixWorldAutoUpdate = false;
 	drawn.frustumCulled = false;
 	const batch: BatchedMeshInternals = {
@@ -33,19 +33,19 @@ export function makeMultiDrawMesh(
 		_indirectTexture: noTable,
 		_colorsTexture: null,
 		get _mergedDrawStarts() {
-			return list.starts;
+			return userData.list.starts;
 		},
 		get _mergedDrawCounts() {
-			return list.counts;
+			return userData.list.counts;
 		},
 		get _mergedDrawInstanceCounts() {
-			return list.instances;
+			return userData.list.instances;
 		},
 		get _mergedDrawCount() {
-			return list.rangeCount;
+			return userData.list.rangeCount;
 		},
 		get _multiDrawBytesPerElement() {
-			return list.indexSize;
+			return userData.list.indexSize;
 		},
 	};
 	return Object.defineProperties(drawn, Object.getOwnPropertyDescriptors(batch));

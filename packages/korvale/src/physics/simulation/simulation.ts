@@ -221,6 +221,8 @@ function createWorld(library: PhysicsLibrary): Jolt.JoltInterface {
 	physics.mPenetrationSlop = 0.002;
 	// With Jolt's default of ten, a tower of ten small boxes sways until it collapses.
 	physics.mNumVelocitySteps = 20;
+	// With Jolt's default of one metre a second, billiard balls stop at the cushion. In a step, gravity adds less than this.
+	physics.mMinVelocityForRestitution = 0.2;
 	world.GetPhysicsSystem().SetPhysicsSettings(physics);
 	return world;
 }

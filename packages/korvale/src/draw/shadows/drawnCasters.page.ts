@@ -1,0 +1,89 @@
+import { FreeCamera, type Mesh, MeshBuilder, PointLight, Scene, ShadowGenerator, Vector3 } from "../../index.ts";
+import { compareImages, openTestEngine } from "../testEngine.page.ts";
+
+const { engine, read } = (await openTestEngine(false, 64, 64))!; // WebGL is offered everywhere
+
+/** Instances that were drawn since the last count. */
+let drawnInstances = 0;
+const { drawElementsInstanced, drawElements } = WebGL2RenderingContext.prototype;
+WebGL2RenderingContext.prototype.drawElementsInstanced = function (mode, count, type, offset, instances) {
+	drawnInstances += instances;
+	drawElementsInstanced.call(this, mode, count, type, offset, instances);
+};
+WebGL2RenderingContext.prototype.drawElements = function (...call) {
+	drawnInstances++;
+	drawElements.apply(this, call);
+};
+
+async function count(scene: Scene): Promise<number> {
+	drawnInstances = 0;
+	await read(scene);
+	return drawnInstances;
+}
+
+function openScene(): { scene: Scene; camera: FreeCamera; generator: ShadowGenerator } {
+	const scene = new Scene(engine);
+	const camera = new FreeCamera("camera", new Vector3(0, 10, -1), scene);
+	camera.setTarget(Vector3.Zero());
+	MeshBuilder.CreateGround("ground", { width: 100, height: 100 }, scene).receiveShadows = true;
+	const lamp = new PointLight("lamp", new Vector3(0, 4, 0), scene);
+	lamp.range = 6;
+	return { scene, camera, generator: new ShadowGenerator(64, lamp) };
+}
+
+/** A row of trees, and a lamp between the first two. Gives what its shadow maps draw, and whether other trees would change them. */
+export async function drawForest(treeCount: number): Promise<{ drawn: number; difference: number }> {
+	const { scene, generator } = openScene();
+	const first = MeshBuilder.CreateSphere("tree", { diameter: 1, segments: 60 }, scene);
+	const trees: Mesh[] = [first];
+	for (let index = 1; index < treeCount; index++) {
+		trees.push(first.createInstance(`${index}`) as unknown as Mesh); // casts shadows as any mesh
+	}
+	for (const [index, tree] of trees.entries()) {
+		tree.position.set(index * 3 - 1.5, 1, 0);
+		generator.addShadowCaster(tree);
+	}
+	await read(scene);
+	scene.shadowsEnabled = false;
+	const without = await count(scene);
+	scene.shadowsEnabled = true;
+	const drawn = (await count(scene)) - without;
+	const image = await read(scene);
+	generator.getShadowMap()!.renderList = trees.slice(0, 3);
+	return { drawn, difference: compareImages(image, await read(scene)) };
+}
+
+/** Draws one frame after the other. Gives for which of them shadow maps were drawn, too. */
+export async function changeLevels(): Promise<Record<string, boolean>> {
+	let now = 1000;
+	performance.now = () => now;
+	const { scene, camera, generator } = openScene();
+	const ball = MeshBuilder.CreateSphere("ball", { diameter: 1 }, scene);
+	const far = MeshBuilder.CreateBox("far", { size: 1 }, scene);
+	ball.position.y = 1;
+	ball.addLODLevel(15, far).addLODLevel(30, null);
+	generator.addShadowCaster(ball);
+	const other = new FreeCamera("other", new Vector3(0, 20, -1), scene);
+	other.setTarget(Vector3.Zero());
+	await read(scene);
+	const seen = await count(scene);
+	const draw = async (milliseconds: number, height: number, from = camera) => {
+		now += milliseconds;
+		scene.activeCamera = from;
+		from.position.y = height;
+		return (await count(scene)) > seen;
+	};
+	const results = {
+		"another level": await draw(1000, 20),
+		"back at once": await draw(10, 10),
+		"nothing, a little later": await draw(300, 10),
+		"nothing, much later": await draw(1000, 10),
+		"too far away": await draw(10, 40),
+		"the other camera": await draw(1000, 20, other),
+		"the first camera": await draw(1000, 10),
+		"the other camera again": await draw(1000, 20, other),
+		"the first camera again": await draw(1000, 10),
+	};
+	ball.position.x++;
+	return { ...results, "a movement": await draw(10, 10) };
+}
