@@ -23,5 +23,7 @@ export default function benchDrawing(report) {
 			);
 			report(figure, ratio, limit);
 		}
+		const { ratio } = await page.evaluate(() => window.compareShadows("world", 5000));
+		report("whole frames of a world of 2 km with 5,000 trees and lamps: with shadows, against without", ratio, 4);
 	});
 }

@@ -5,9 +5,9 @@ import * as three from "three";
 import { median } from "../median.mjs";
 import { crowds } from "./crowds.js";
 
-function makeCanvas() {
+function makeCanvas(size = 64) {
 	const canvas = document.createElement("canvas");
-	canvas.width = canvas.height = 64;
+	canvas.width = canvas.height = size;
 	return canvas;
 }
 
@@ -22,8 +22,8 @@ function openReference(crowd, count) {
 	return { scene, step, context: renderer.getContext(), draw: () => renderer.render(scene, camera), end: () => renderer.dispose() };
 }
 
-async function openOurs(crowd, count) {
-	const canvas = makeCanvas();
+async function openOurs(crowd, count, size) {
+	const canvas = makeCanvas(size);
 	const engine = new Engine(canvas);
 	await engine.initialize();
 	const scene = new Scene(engine);
@@ -58,7 +58,7 @@ window.compare = async (name, count, frames = 40) => {
 
 /** The same scene without shadows and with them. */
 window.compareShadows = async (name, count, frames = 20) => {
-	const sides = [await openOurs(crowds[name], count), await openOurs(crowds[name], count)];
+	const sides = [await openOurs(crowds[name], count, 512), await openOurs(crowds[name], count, 512)];
 	sides[0].scene.shadowsEnabled = false;
 	return compareSides(sides, frames, true);
 };
