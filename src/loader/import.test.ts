@@ -255,7 +255,7 @@ describe("with the converter", () => {
 		["inches.fbx", units(2.54), 254],
 		["metres.fbx", units(100), 10_000],
 		["box.fbx", null, 40.62],
-	])("%s is as high as its unit says", async (name, settings, height) => {
+	])("%s is as high as its unit says, and is found by its file's name", async (name, settings, height) => {
 		if (settings) {
 			writeFileSync(
 				inProject(name),
@@ -263,7 +263,8 @@ describe("with the converter", () => {
 			);
 		}
 		const { editor, scene } = createSceneEditor();
-		const { meshes } = (await loadImportedSceneFile(scene, inProject(name), editor))!;
+		const { meshes, transformNodes } = (await loadImportedSceneFile(scene, inProject(name), editor))!;
+		expect(transformNodes.filter(({ parent }) => !parent)).toMatchObject([{ name }]);
 		const { min, max } = meshes[0]!.getHierarchyBoundingVectors();
 		expect(max.y - min.y).toBeCloseTo(height, 1);
 		expect(meshes[0]!.scaling.asArray().every((scale) => scale < 2)).toBe(true);

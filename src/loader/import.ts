@@ -138,6 +138,11 @@ async function load(scene: Scene, path: string, editor: EditorWindow, onMissing?
 	if (extension === ".glb" || extension === ".gltf") {
 		convertGltfToLeftHanded(loaded);
 	}
+	// All .fbx files call it so, and nobody would find the chair among forty of them.
+	const unnamedRoot = loaded.transformNodes.find(({ name, parent }) => name === "RootNode" && !parent);
+	if (unnamedRoot) {
+		unnamedRoot.name = paths.basename(path);
+	}
 	const place = extension === ".obj" ? loaded.meshes[0]?.position : undefined;
 	if (place && (loaded.meshes.length > 1 || place.length() > 0)) {
 		groupParts(loaded, paths.basename(path));
