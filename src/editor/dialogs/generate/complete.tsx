@@ -14,7 +14,7 @@ export function EditorGenerateCompleteComponent({ isCanceled, failures }: Genera
 					CircleCheck,
 					"text-success",
 					"Completed",
-					'The project has been successfully generated. To build its web pages, run "npm run build" in the terminal.',
+					'The project has been successfully generated. To build its web pages, run "npm run build" in the terminal. The game begins with the scene that its code in "src" names: in new projects "example".',
 				] as const);
 	return (
 		<div className="flex flex-col items-center gap-3 py-4 text-center">
