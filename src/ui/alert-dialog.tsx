@@ -22,7 +22,11 @@ export function AlertDialogContent({
 }) {
 	return (
 		<Parts.Portal container={container}>
-			<Parts.Overlay className={cn(overlayClasses, isPageBright && "bg-transparent")} />
+			<Parts.Overlay
+				className={cn(overlayClasses, isPageBright && "bg-transparent")}
+				// The second press of a double click would take the focus from the field, and typed text would go nowhere.
+				onMouseDown={(event) => event.preventDefault()}
+			/>
 			<Parts.Content {...props} className={cn(dialogClasses, className)}>
 				<FocusReturn />
 				{children}

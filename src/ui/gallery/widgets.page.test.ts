@@ -38,6 +38,7 @@ test("a prompt begins with the focus, and its text selected, and gives the enter
 	const { keyboard } = gallery.page;
 	await button("Prompt").click();
 	await dialog("Scene Name").waitFor();
+	await gallery.page.mouse.click(5, 5); // such as the second press of a double click
 	await keyboard.type("Harbour");
 	// As where a word is composed of several keys, and Enter ends it.
 	await dialog("Scene Name").getByRole("textbox").dispatchEvent("keydown", { key: "Enter", isComposing: true });
