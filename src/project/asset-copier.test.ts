@@ -22,7 +22,8 @@ async function write(name: string, content: object | string) {
 /** All at once, as the assets browser does it. */
 async function copy(...pairs: [string, string][]) {
 	const newcomers = new AssetCopier(path("game"));
-	await Promise.all(pairs.map(([from, to]) => newcomers.copy(path(from), path(to))));
+	const results = await newcomers.copyAll(pairs.map(([from, to]) => ({ from: path(from), to: path(to) })));
+	expect(results.filter(({ status }) => status === "rejected")).toEqual([]);
 	return newcomers.arrived;
 }
 
@@ -156,6 +157,16 @@ test("links to folders are replaced as links, and what they lead to stays where 
 	expect(await read("pack/textures/a.gui")).toEqual({ uniqueId: 7 });
 });
 
+/** The folder, or all that lies in it one by one: who opens a folder drags its items. */
+const ways = ["as a folder", "item by item"];
+async function bring(way: string, from: string, to: string) {
+	if (way === "as a folder") {
+		return copy([from, to]);
+	}
+	await mkdir(path(to), { recursive: true });
+	return copy(...(await readdir(path(from))).map((name): [string, string] => [`${from}/${name}`, `${to}/${name}`]));
+}
+
 /** A scene whose box wears a material and an effect, and which has a menu. */
 async function writeRoom(folder: string): Promise<void> {
 	await write(`${folder}/oak.material`, { id: "oak", uniqueId: 7 });
@@ -181,10 +192,10 @@ async function readRoom(folder: string, scene = "my.scene") {
 	return { own: own.uniqueId, multiMaterial: multiMaterials[0].uniqueId, worn: [worn.uniqueId, nodeParticleSystemSet.id, ...menus] };
 }
 
-test("a scene that is copied with its materials, menus and effects goes on with the copies", async () => {
+test.each(ways)("a scene that is copied with its materials, menus and effects goes on with the copies, %s", async (way) => {
 	await writeRoom("game/assets/room");
 	const room = await readRoom("game/assets/room");
-	await copy(["game/assets/room", "game/assets/b/room"]);
+	await bring(way, "game/assets/room", "game/assets/b/room");
 	const second = await readRoom("game/assets/b/room");
 	const [oak, fire, title] = await Promise.all(
 		["oak.material", "fire.npss", "title.gui"].map((name) => read(`game/assets/b/room/${name}`)),
@@ -202,12 +213,12 @@ test("a duplicated scene has materials of its own, and shares those that have a 
 	expect(new Set([first.own, second.own, first.multiMaterial, second.multiMaterial]).size).toBe(4);
 });
 
-test("what comes from another project to another place goes on naming what came along, and nothing else", async () => {
+test.each(ways)("what comes from another project to another place goes on naming what came along, and nothing else, %s", async (way) => {
 	const names = ["wood.png", "my.scene", "elsewhere.png"].map((name) => `assets/polyhaven/rock/${name}`);
 	await write("other/assets/polyhaven/rock/rock.material", { uniqueId: 7, names });
 	await write("other/assets/polyhaven/rock/wood.png", "wood");
 	await write("other/assets/polyhaven/rock/my.scene/meshes/box.json", { names });
-	await copy(["other/assets/polyhaven/rock", "game/assets/rock"]);
+	await bring(way, "other/assets/polyhaven/rock", "game/assets/rock");
 	const present = ["assets/rock/wood.png", "assets/rock/my.scene", names[2]];
 	expect((await read("game/assets/rock/rock.material")).names).toEqual(present);
 	expect((await read("game/assets/rock/my.scene/meshes/box.json")).names).toEqual(present);

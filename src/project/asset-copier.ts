@@ -50,6 +50,37 @@ async function replace(copy: string, target: string, previousPath: string): Prom
 	}
 }
 
+export interface Copy {
+	from: string;
+	to: string;
+}
+
+/** A copy beside its place. */
+interface Draft extends Copy {
+	path: string;
+	/** Of all files in it. That of a file alone is empty. */
+	names: string[];
+}
+
+async function makeDraft({ from, to, path, names }: Draft): Promise<void> {
+	if (paths.isInside(from, to)) {
+		throw new Error("a folder can't be copied into itself");
+	}
+	await files.copy(from, path);
+	if (!(await isFolder(path))) {
+		names.push("");
+	} else if (!(await isLink(path))) {
+		names.push(...(await files.listTree(path)).keys());
+	}
+}
+
+/** The names of its files, and of packages as a whole. */
+const listEntries = ({ to, names }: Draft): string[] => {
+	const top = paths.basename(to);
+	const entries = names.map((name) => findPackage(`${top}/${name}`) ?? `${top}/${name}`);
+	return [...new Set(entries)].map((entry) => entry.slice(top.length + 1));
+};
+
 /** Copies files and folders into a project, from within it or from elsewhere. */
 export class AssetCopier {
 	/** Paths of the copies, and whether each has replaced something. */
@@ -59,26 +90,33 @@ export class AssetCopier {
 
 	constructor(private readonly _projectFolder: string) {}
 
-	/** Whatever is at `target` goes to the trash. Folders are merged: of those, only the files that are replaced go. */
-	async copy(source: string, target: string): Promise<void> {
-		if (target === source) {
-			return;
+	/** Whatever is at `to` goes to the trash. Folders are merged: of those, only the files that are replaced go. */
+	async copy(from: string, to: string): Promise<void> {
+		const [result] = await this.copyAll([{ from, to }]);
+		if (result?.status === "rejected") {
+			throw result.reason;
 		}
-		if (paths.isInside(source, target)) {
-			throw new Error("a folder can't be copied into itself");
-		}
-		const folder = paths.dirname(target);
-		// Copy everything before replacing anything, in case the source can't be read to its end.
-		const copy = getDraftPath(target);
+	}
+
+	/** Keeps together what refers to each other. One failure doesn't stop the others. */
+	async copyAll(copies: readonly Copy[]): Promise<PromiseSettledResult<void>[]> {
 		const endWriting = noteWriting();
-		try {
-			await files.copy(source, copy);
-			await this._separate(source, copy, target);
-			await ((await areJoined(copy, target)) ? this._join(copy, target) : this._put(copy, target));
-		} finally {
-			await files.removeTree(copy, folder).catch(() => {}); // it has been moved there by now
-			endWriting();
-		}
+		const drafts = copies.map(({ from, to }): Draft => ({ from, to, path: getDraftPath(to), names: [] }));
+		// Copy everything before replacing anything, in case a source can't be read to its end.
+		const made = drafts.map(async (draft) => draft.from !== draft.to && makeDraft(draft));
+		const ready = Promise.allSettled(made).then(() => this._separate(drafts));
+		const put = async ({ from, to, path }: Draft, index: number) => {
+			try {
+				await made[index];
+				await ready;
+				if (from !== to) {
+					await ((await areJoined(path, to)) ? this._join(path, to) : this._put(path, to));
+				}
+			} finally {
+				await files.removeTree(path, paths.dirname(to)).catch(() => {}); // it has been moved there by now
+			}
+		};
+		return Promise.allSettled(drafts.map(put)).finally(endWriting);
 	}
 
 	private async _join(copy: string, target: string): Promise<void> {
@@ -128,40 +166,37 @@ export class AssetCopier {
 	 * Gives copies ids of their own: scenes and games would confuse two GUI files with the same id. Scenes that are copied along go on
 	 * with the copies.
 	 */
-	private async _separate(source: string, copy: string, target: string): Promise<void> {
+	private async _separate(drafts: readonly Draft[]): Promise<void> {
 		const numbers = new Map<unknown, unknown>();
-		if (!(await isFolder(copy))) {
-			await this._separateFile(copy, target, numbers);
-			return;
+		for (const { path, to, names } of drafts) {
+			for (const name of names) {
+				await this._separateFile(paths.join(path, name), paths.join(to, name), numbers);
+			}
 		}
-		const names = (await isLink(copy)) ? [] : [...(await files.listTree(copy)).keys()];
-		for (const name of names) {
-			await this._separateFile(paths.join(copy, name), paths.join(target, name), numbers);
-		}
-		const isFromHere = paths.isInside(this._projectFolder, source);
-		if (!isFromHere) {
-			await this._keepTogether(source, copy, target, names);
-		}
-		const top = paths.basename(target);
-		const packages = new Set(names.flatMap((name) => findPackage(`${top}/${name}`) ?? []));
-		const scenes = [...packages].filter((name) => isAsset(name, "scene"));
-		const shared = isFromHere && scenes.length > 0 ? await listMaterialNumbers(this._projectFolder) : undefined;
-		for (const name of shared || numbers.size > 0 ? scenes : []) {
-			await renumberScene(copy + name.slice(top.length), numbers, shared);
+		const isFromHere = ({ from }: Copy) => paths.isInside(this._projectFolder, from);
+		await this._keepTogether(drafts.filter((draft) => !isFromHere(draft)));
+		for (const draft of drafts) {
+			const scenes = listEntries(draft).filter((name) => isAsset(paths.join(draft.to, name), "scene"));
+			const shared = isFromHere(draft) && scenes.length > 0 ? await listMaterialNumbers(this._projectFolder) : undefined;
+			for (const name of shared || numbers.size > 0 ? scenes : []) {
+				await renumberScene(paths.join(draft.path, name), numbers, shared);
+			}
 		}
 	}
 
 	/** What comes from another project, to another place than there, goes on naming what comes along. */
-	private async _keepTogether(source: string, copy: string, target: string, names: string[]): Promise<void> {
-		const inTarget = (name: string) => `${paths.basename(target)}/${name}`;
-		const entries = new Set(names.map((name) => findPackage(inTarget(name)) ?? inTarget(name)));
-		const moves = [...entries].flatMap((entry) => {
-			const former = source + entry.slice(paths.basename(target).length);
-			const present = paths.relative(this._projectFolder, paths.join(paths.dirname(target), entry));
-			const stored = [...former.matchAll(/(?<=\/)assets\//g)].map(({ index }) => former.slice(index));
-			return stored.filter((path) => path !== present).map((path): MovedPath => [path, present]);
-		});
-		const naming = names.filter((name) => namesOthers(inTarget(name))).map((name) => paths.join(copy, name));
+	private async _keepTogether(drafts: readonly Draft[]): Promise<void> {
+		const moves = drafts.flatMap((draft) =>
+			listEntries(draft).flatMap((name) => {
+				const former = paths.join(draft.from, name);
+				const present = paths.relative(this._projectFolder, paths.join(draft.to, name));
+				const stored = [...former.matchAll(/(?<=\/)assets\//g)].map(({ index }) => former.slice(index));
+				return stored.filter((path) => path !== present).map((path): MovedPath => [path, present]);
+			}),
+		);
+		const naming = drafts.flatMap(({ path, to, names }) =>
+			names.filter((name) => namesOthers(paths.join(paths.basename(to), name))).map((name) => paths.join(path, name)),
+		);
 		const areLinks = moves.length > 0 ? await Promise.all(naming.map(isLink)) : [];
 		const own = naming.filter((_, index) => areLinks[index] === false);
 		if (own.length > 0) {

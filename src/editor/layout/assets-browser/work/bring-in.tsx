@@ -3,7 +3,7 @@ import type { DragEvent } from "react";
 import { assetsAllSupportedExtensions } from "../../../../assets/extensions.ts";
 import { findPackage, getExtension, isPackage } from "../../../../assets/index.ts";
 import { getReloadableAssetType, reloadAsset } from "../../../../assets/reload.ts";
-import { AssetCopier } from "../../../../project/asset-copier.ts";
+import { AssetCopier, type Copy } from "../../../../project/asset-copier.ts";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { openMultipleFilesDialog } from "../../../../tools/dialog.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
@@ -133,12 +133,12 @@ async function showArrived(browser: EditorAssetsBrowser, arrived: ReadonlyMap<st
 	}
 }
 
-/** By source and target. Who sees nothing happen imports a folder again. */
-const running = new Map<string, Promise<void>>();
+/** Who sees nothing happen imports the same again. */
+const running = new Map<string, Promise<PromiseSettledResult<void>[]>>();
 
-function copyOnce(newcomers: AssetCopier, source: string, target: string): Promise<void> {
-	const key = `${source}\n${target}`;
-	const copy = running.get(key) ?? newcomers.copy(source, target).finally(() => running.delete(key));
+function copyOnce(newcomers: AssetCopier, copies: readonly Copy[]): Promise<PromiseSettledResult<void>[]> {
+	const key = JSON.stringify(copies);
+	const copy = running.get(key) ?? newcomers.copyAll(copies).finally(() => running.delete(key));
 	running.set(key, copy);
 	return copy;
 }
@@ -160,7 +160,7 @@ function tellCopying(sources: readonly string[]): () => void {
  * Copies files and folders. Existing ones with the same names go to the trash. One failure doesn't stop the others. Returns what has
  * arrived.
  */
-export async function bringIn(browser: EditorAssetsBrowser, copies: readonly { from: string; to: string }[]): Promise<string[]> {
+export async function bringIn(browser: EditorAssetsBrowser, copies: readonly Copy[]): Promise<string[]> {
 	const projectFolder = browser.projectFolder!;
 	await freeNames(
 		browser.props.editor,
@@ -168,7 +168,7 @@ export async function bringIn(browser: EditorAssetsBrowser, copies: readonly { f
 	);
 	const newcomers = new AssetCopier(projectFolder);
 	const endNotice = tellCopying(copies.map(({ from }) => from));
-	const results = await Promise.allSettled(copies.map(({ from, to }) => copyOnce(newcomers, from, to)));
+	const results = await copyOnce(newcomers, copies);
 	endNotice();
 	await showArrived(browser, newcomers.arrived);
 	const failures = results.flatMap((result, index) =>
