@@ -60,30 +60,38 @@ test("a scene that comes back from the trash finds its pictures where they lie b
 	expect((again.scene.getMeshById("box")!.material as PBRMaterial).albedoTexture!.name).toBe(oldPath);
 });
 
-test("a scene keeps the look that a material got while its file was gone, and the file that comes back stays as it is", async () => {
-	const { scene } = await createScene();
-	const path = inProject("assets/paint.material");
-	const text = JSON.stringify(scene.getMeshById("box")!.material!.serialize());
-	await writeFile(path, text);
-	const open = async () => {
-		const window = await openScene();
-		return { ...window, material: window.scene.getMeshById("box")!.material as PBRMaterial };
-	};
-	const first = await open();
-	expect(await first.save()).toBe(true);
-	await rm(path);
-	const second = await open();
-	second.material.albedoColor = new Color3(1, 0, 0);
-	expect(await second.save()).toBe(true);
-	await writeFile(path, text);
-	for (const news of [[expect.stringContaining("is back")], []]) {
-		const { material, save, lines } = await open();
-		expect([material.albedoColor.asArray(), trouble(lines)]).toEqual([[1, 0, 0], news]);
-		expect(material.uniqueId).not.toBe(first.material.uniqueId);
-		expect(await save()).toBe(true);
-	}
-	expect(await readFile(path, "utf8")).toBe(text);
-});
+test.each(["while the scene is closed", "while the scene is open"])(
+	"a scene keeps the look that a material got while its file was gone, and the file that comes back %s stays as it is",
+	async (when) => {
+		const { scene } = await createScene();
+		const path = inProject("assets/paint.material");
+		const text = JSON.stringify(scene.getMeshById("box")!.material!.serialize());
+		await writeFile(path, text);
+		const open = async () => {
+			const window = await openScene();
+			return { ...window, material: window.scene.getMeshById("box")!.material as PBRMaterial };
+		};
+		const first = await open();
+		expect(await first.save()).toBe(true);
+		await rm(path);
+		const second = await open();
+		second.material.albedoColor = new Color3(1, 0, 0);
+		expect(await second.save()).toBe(true);
+		await writeFile(path, text);
+		const isOpen = when === "while the scene is open";
+		if (isOpen) {
+			expect(await second.save()).toBe(true);
+			expect(trouble(second.lines)).toEqual([expect.stringContaining("is back")]);
+		}
+		for (const news of [isOpen ? [] : [expect.stringContaining("is back")], []]) {
+			const { material, save, lines } = await open();
+			expect([material.albedoColor.asArray(), trouble(lines)]).toEqual([[1, 0, 0], news]);
+			expect(material.uniqueId).not.toBe(first.material.uniqueId);
+			expect(await save()).toBe(true);
+		}
+		expect(await readFile(path, "utf8")).toBe(text);
+	},
+);
 
 test("a scene that was renamed meanwhile keeps such a look, too", async () => {
 	await createScene();
@@ -92,7 +100,7 @@ test("a scene that was renamed meanwhile keeps such a look, too", async () => {
 		await rename(scenePath(), inProject("assets/hall.scene"));
 		return [];
 	});
-	const numbers = await findKeptLooks(createSceneEditor().editor, project(), inProject("assets/hall.scene"), new Map([[7, {}]]));
+	const numbers = await findKeptLooks(createSceneEditor().editor, project(), inProject("assets/hall.scene"), () => new Map([[7, {}]]));
 	expect([...numbers.keys()]).toEqual([7]);
 });
 

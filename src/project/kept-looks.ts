@@ -4,7 +4,6 @@ import { UniqueNumber } from "../tools/tools.ts";
 import type { StoredMaterials } from "./material-files.ts";
 import { findAllMovedPaths, nameByPresentPaths } from "./moves/asset-moves.ts";
 import { readNote, writeNote } from "./notes.ts";
-import type { Numbers } from "./renumber-scene.ts";
 
 // While the file of a material is gone, scenes may give the material another look. If the file then comes back from the trash, they keep
 // that look: it may be the work of a week.
@@ -34,9 +33,13 @@ export async function findKeptLooks(
 	editor: EditorWindow,
 	projectPath: string,
 	scenePath: string,
-	present: StoredMaterials,
-): Promise<Numbers> {
+	readMaterials: () => StoredMaterials | Promise<StoredMaterials>,
+): Promise<ReadonlyMap<unknown, number>> {
 	const kept = (await read(projectPath))[paths.relative(projectPath, scenePath)] ?? [];
+	if (kept.length === 0) {
+		return new Map();
+	}
+	const present = await readMaterials();
 	const returned = kept.filter((number) => present.has(number));
 	for (const number of returned) {
 		editor.layout.console.warn(

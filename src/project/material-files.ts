@@ -10,7 +10,7 @@ import { reasonOf } from "../tools/reason.ts";
 import { readWithoutPreview } from "../tools/scene/animation-preview.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
 import { listSceneFolders } from "./find-scenes.ts";
-import { noteKeptLooks } from "./kept-looks.ts";
+import { findKeptLooks, noteKeptLooks } from "./kept-looks.ts";
 import type { MovedPath } from "./moves/rewrite/replace-paths.ts";
 import { listFormerNumbers, readAnew, readNumberedFiles, whileNumberedFilesRest } from "./numbered-files.ts";
 import { replaceFile, replaceOthers } from "./replace-others.ts";
@@ -101,6 +101,14 @@ export async function rewriteMaterialFiles(scene: Scene, projectPath: string, is
 		if (file && isTakenBack(paths.relative(projectPath, file.path)) && !isSame((await readAnew(file)).record, stored)) {
 			await replaceFile(file.path, toTextAsRead(stored, "\t"));
 		}
+	}
+}
+
+/** Materials whose files have come back meanwhile keep the look that they got without them. Call it before the scene is written. */
+export async function keepLooks(editor: EditorWindow, scene: Scene, projectPath: string, scenePath: string): Promise<void> {
+	const numbers = await findKeptLooks(editor, projectPath, scenePath, () => findStoredMaterials(projectPath, []));
+	for (const material of numbers.size > 0 ? listMaterials(scene) : []) {
+		material.uniqueId = numbers.get(material.uniqueId) ?? material.uniqueId;
 	}
 }
 

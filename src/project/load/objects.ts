@@ -56,7 +56,7 @@ export async function readObjects(
 	reader.files.seen = present;
 	reader.materials = materials;
 	reader.moves = moves;
-	reader.numbers = await findKeptLooks(editor, reader.projectPath, reader.scenePath, materials);
+	reader.numbers = await findKeptLooks(editor, reader.projectPath, reader.scenePath, () => materials);
 	const listings = sortByFolder(reader.files.seen.keys());
 	const objectFiles = [...listings.values()].flat().filter((entry) => entry.endsWith(".json"));
 	reader.progressStep = 100 / Math.max(1, objectFiles.length);

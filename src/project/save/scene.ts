@@ -12,7 +12,7 @@ import { keepOwn } from "../../tools/scene/contents.ts";
 import { overtakenError } from "../folder-transaction.ts";
 import { mergeConflicts } from "../git/merge-conflicts.ts";
 import { separateIdentities } from "../identities.ts";
-import { refreshMaterialFiles } from "../material-files.ts";
+import { keepLooks, refreshMaterialFiles } from "../material-files.ts";
 import { followNamed, followSavedMoves } from "../moves/follow-others.ts";
 import { recordMovesInGit } from "../moves/moves-in-git.ts";
 import { noteSavedScene, recordMovesOutside } from "../moves/moves-outside.ts";
@@ -74,6 +74,7 @@ async function mergeAndWrite(
 	progress.setName("Saving scene");
 	await completeLinks(editor);
 	followMaterials(scene);
+	await keepLooks(editor, scene, projectPath, scenePath);
 	const isComplete = await withSceneLock(scenePath, async () => {
 		// Another window may have moved it since. It must not be created again under its old name.
 		if (!(await isSceneFolder(editor, projectPath, scenePath))) {
