@@ -212,7 +212,8 @@ test("a file copied by hand becomes an object of its own, and the original keeps
 	await writeFolder({ ...saved, ...Object.fromEntries(copies) });
 	const count = ({ transformNodes, meshes, lights }: Scene) => [transformNodes, meshes, lights].map((nodes) => nodes.length);
 	const { scene: before } = await openScene();
-	const { save } = await openScene();
+	const { save, lines } = await openScene();
+	expect(trouble(lines)).toEqual([expect.stringMatching(/there twice.*"Sun"/)]);
 	for (let round = 0; round < 2; round++) {
 		expect(await save()).toBe(true);
 		const { scene: reopened, lines } = await openScene();

@@ -53,6 +53,13 @@ export function reportLostParents(editor: EditorWindow, { waitingParents }: Scen
 	}
 }
 
+/** Programs that synchronize folders leave both versions of a file there after a conflict: one object would hide the other. */
+export function reportCopies({ layout: { console } }: EditorWindow, { copied }: SceneReader): void {
+	if (copied.length > 0) {
+		console.warn(`The files of these objects were copied, so they are there twice. Remove what you don't need: ${enumerate(copied)}`);
+	}
+}
+
 /**
  * In older files, a decal on a linked mesh is a child of that mesh, which gets a new id at each load. This makes the decal a
  * child of the link, unless it was moved by hand.

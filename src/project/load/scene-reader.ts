@@ -82,6 +82,8 @@ export class SceneReader implements SceneLoading {
 	readonly yielder: Yielder;
 
 	readonly copies = new Map<string, string[]>();
+	/** Their names. */
+	readonly copied: { words: string }[] = [];
 	readonly splats = new Map<string, PlainRecord>();
 	/** The records in the project's material files, by `uniqueId`. */
 	materials: StoredMaterials = new Map();
@@ -220,6 +222,7 @@ export class SceneReader implements SceneLoading {
 			metadata.parentId = numbers.get(metadata.parentId);
 		}
 		this.copies.set(id, [...(this.copies.get(id) ?? []), objects[0]!.id]);
+		this.copied.push({ words: `"${objects[0]!.name}"` });
 	}
 
 	private _isCopiedGroup(name: string, uniqueId: number): boolean {

@@ -24,7 +24,15 @@ import { serializeSceneSettings, settingsName } from "../save/settings.ts";
 import { checkScenePath } from "../scene-folder.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { readSceneView } from "../scene-view.ts";
-import { fillClusteredLights, refreshBounds, rememberFiles, reportFailedTextures, reportLostParents, sortByAge } from "./finish.ts";
+import {
+	fillClusteredLights,
+	refreshBounds,
+	rememberFiles,
+	reportCopies,
+	reportFailedTextures,
+	reportLostParents,
+	sortByAge,
+} from "./finish.ts";
 import { followLinks } from "./follow-links.ts";
 import { readObjects } from "./objects.ts";
 import { createSceneLoadResult, type SceneLoadResult } from "./result.ts";
@@ -59,6 +67,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		await fillScene(editor, reader);
 		await noteCommit(scene, projectPath);
 		reportLostParents(editor, reader);
+		reportCopies(editor, reader);
 
 		progress.setName("Compiling materials");
 		await reader.yielder.yieldNow();
