@@ -9,6 +9,7 @@ import type { Editor } from "../editor/main.tsx";
 import { createWholeRecord } from "../project/export/node-record.ts";
 import { wearOwnFiles } from "../project/load/material-asset.ts";
 import { reloadMeshes } from "../project/reload/meshes.ts";
+import { isCamera } from "../tools/guards/nodes.ts";
 import { getAssetName } from "../tools/project-configuration.ts";
 import { isAsset } from "./index.ts";
 import type { AssetKind, DropTarget } from "./kind.ts";
@@ -46,7 +47,8 @@ async function dropModel(editor: Editor, path: string, { point, isRemote }: Drop
 	}
 	const roots = loaded ? listRoots(loaded) : [];
 	for (const root of roots) {
-		if (point && "position" in root && root.position instanceof Vector3) {
+		// A camera alone was taken along for what it shows.
+		if (point && !(roots.length === 1 && isCamera(root)) && "position" in root && root.position instanceof Vector3) {
 			root.position.addInPlace(point);
 		}
 	}

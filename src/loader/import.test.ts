@@ -10,8 +10,10 @@ import {
 	CubeTexture,
 	DirectionalLight,
 	FileReading,
+	FreeCamera,
 	MeshBuilder,
 	PBRMaterial,
+	PointLight,
 	SceneLoader,
 	SceneSerializer,
 	ShadowGenerator,
@@ -28,7 +30,10 @@ import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { createNodeRecord } from "../project/export/node-record.ts";
 import { wearOwnFiles } from "../project/load/material-asset.ts";
 import { onConsoleLineObservable } from "../tools/console-lines.ts";
+import { findLightCluster } from "../tools/light/cluster.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
+import { loadCameraEffects, serializeCameraEffects } from "../tools/rendering/index.ts";
+import { byAge } from "../tools/scene/contents.ts";
 import { toast } from "../ui/toaster.tsx";
 import { createAssimpJSLoader } from "./assimp/loader.ts";
 import { loadImportedSceneFile } from "./import.ts";
@@ -333,6 +338,42 @@ test("a sun and a sky that were taken along as files light the scene to which th
 	await wearOwnFiles(scene, materials);
 	expect(scene.materials.map(({ uniqueId }) => uniqueId)).toEqual([material.uniqueId]);
 	expect(meshes[0]!.material).toBe(scene.materials[0]);
+});
+
+test("a clustered lamp and a camera with effects that were taken along as files are what they were", async () => {
+	const first = createSceneEditor();
+	const lamp = new PointLight("lamp", Vector3.Zero(), first.scene);
+	findLightCluster(first.scene)!.addLight(lamp);
+	const camera = new FreeCamera("view", new Vector3(0, 100, 0), first.scene);
+	loadCameraEffects(camera, { defaultRenderingPipeline: { bloomEnabled: true, bloomWeight: 0.6 } }, (error) => expect.fail(String(error)));
+	for (const node of [lamp, camera]) {
+		writeFileSync(inProject(`${node.name}.korvale`), JSON.stringify(await createNodeRecord(node)));
+	}
+	const { editor, scene } = createSceneEditor();
+	const { lights } = (await loadImportedSceneFile(scene, inProject("lamp.korvale"), editor))!;
+	expect(findLightCluster(scene)!.lights).toEqual(lights);
+	const { cameras } = (await loadImportedSceneFile(scene, inProject("view.korvale"), editor))!;
+	expect(serializeCameraEffects(cameras[0]!)).toMatchObject({ defaultRenderingPipeline: { bloomEnabled: true, bloomWeight: 0.6 } });
+	expect([lights[0]!.metadata, cameras[0]!.metadata]).toEqual([{}, {}]);
+});
+
+test("what is in a model has the same order in the tree after reopening, which follows the numbers", async () => {
+	const nodes = [{ children: [1, 2, 3] }, { name: "group" }, { name: "part", mesh: 0 }, { name: "eye", camera: 0 }];
+	const meshes = [{ primitives: [{ attributes: { POSITION: 0 } }] }];
+	const buffer = Buffer.from(new Float32Array(9).fill(1).buffer).toString("base64");
+	const model = {
+		...{ asset: { version: "2.0" }, scene: 0, scenes: [{ nodes: [0] }], nodes, meshes },
+		cameras: [{ type: "perspective", perspective: { yfov: 0.7, znear: 0.1 } }],
+		accessors: [{ bufferView: 0, componentType: 5126, count: 3, type: "VEC3", min: [1, 1, 1], max: [1, 1, 1] }],
+		bufferViews: [{ buffer: 0, byteLength: 36 }],
+		buffers: [{ byteLength: 36, uri: `data:application/octet-stream;base64,${buffer}` }],
+	};
+	writeFileSync(inProject("order.gltf"), JSON.stringify(model));
+	const { editor, scene } = createSceneEditor();
+	await loadImportedSceneFile(scene, inProject("order.gltf"), editor);
+	const children = scene.getNodeByName("part")!.parent!.getChildren();
+	expect(children.map(({ name }) => name)).toEqual(["group", "part", "eye"]);
+	expect([...children].sort(byAge)).toEqual(children);
 });
 
 test("cameras of a model see as far in centimetres as their file says in metres", async () => {

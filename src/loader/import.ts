@@ -20,6 +20,7 @@ import { listen } from "../tools/listen.ts";
 import { configureSimultaneousLightsForMaterial } from "../tools/material/lights.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
+import { readTakenAlong } from "../tools/node/taken-along.ts";
 import { onNodesAddedObservable } from "../tools/observables.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
@@ -170,6 +171,9 @@ async function load(scene: Scene, path: string, editor: EditorWindow, onMissing?
 			mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
 		}
 		readBody(mesh, ({ message }) => console.error(`"${mesh.name}" of "${path}": ${message}.`));
+	}
+	for (const node of [...loaded.lights, ...loaded.cameras]) {
+		readTakenAlong(node, (error) => editor.layout.console.warn(`"${paths.basename(path)}": ${reasonOf(error)}`));
 	}
 	for (const texture of loaded.textures) {
 		configureImportedTexture(texture);

@@ -1,4 +1,4 @@
-import type { AssetContainer, BaseTexture, Material } from "korvale";
+import type { AssetContainer, BaseTexture, Material, Node } from "korvale";
 import { followObjects } from "../kinds/named-objects.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds } from "../tools/node/imported.ts";
@@ -15,7 +15,10 @@ export function giveOwnIdentity(loaded: AssetContainer): void {
 	const { meshes, transformNodes, lights, cameras, skeletons, morphTargetManagers, particleSystems, spriteManagers } = loaded;
 	const scripted = [...meshes, ...transformNodes, ...lights, ...cameras, ...particleSystems];
 	const byOldId = new Map(scripted.map((object) => [object.id, object]));
-	for (const node of [...meshes, ...transformNodes, ...lights, ...cameras, ...skeletons.flatMap(({ bones }) => bones)]) {
+	const nodes = [...meshes, ...transformNodes, ...lights, ...cameras];
+	// In the order of the tree: after reopening, that follows from the numbers.
+	const inTree = nodes.filter(({ parent }) => !parent).flatMap((root) => [root, ...root.getDescendants()]);
+	for (const node of new Set<Node>([...inTree, ...nodes, ...skeletons.flatMap(({ bones }) => bones)])) {
 		configureImportedNodeIds(node);
 	}
 	for (const object of [...skeletons, ...loaded.geometries, ...loaded.animationGroups, ...particleSystems]) {

@@ -18,6 +18,7 @@ import { isSceneLinkNode } from "../../tools/guards/scene.ts";
 import { isSpriteManagerNode } from "../../tools/guards/sprites.ts";
 import { NodeDependencies } from "../../tools/node/dependencies.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
+import { writeTakenAlong } from "../../tools/node/taken-along.ts";
 import { isLinked, listShown } from "../../tools/scene/contents.ts";
 import { isEquipment, isMadeAnew } from "./left-out.ts";
 import { serializeScene, withInstances } from "./serialize-scene.ts";
@@ -123,6 +124,7 @@ function createCompletion(): (object: object, record: PlainRecord) => void {
 	const written = new Set<unknown>();
 	return (object, record) => {
 		completeMesh(object, record);
+		writeTakenAlong(object, record);
 		if (isCollisionMesh(object)) {
 			record.collisionMeshType = object.type;
 		}
