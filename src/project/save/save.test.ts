@@ -368,6 +368,13 @@ test("a project whose folder was renamed meanwhile gets no second one", async ()
 	onTestFinished(() => rm(renamed, { recursive: true, force: true }));
 	const tell = vi.spyOn(toast, "error");
 	expect(await saveProject(editor)).toBe(false);
-	expect(tell.mock.lastCall?.[1]?.description).toContain("is gone. If it was renamed");
+	const [, notice] = tell.mock.lastCall!;
+	expect(notice?.description).toContain("is gone. If it was renamed");
 	expect(existsSync(project())).toBe(false);
+
+	// The next save has its own answer.
+	await rename(renamed, project());
+	const dismiss = vi.spyOn(toast, "dismiss");
+	expect(await saveProject(editor)).toBe(true);
+	expect(dismiss).toHaveBeenCalledWith(notice?.id);
 });

@@ -30,6 +30,8 @@ import { settleTwoVersions } from "./two-versions.ts";
 
 let running: Promise<boolean> | null = null;
 let isWriting = false;
+/** What the last save has told. That may stay, with an offer to save anyway. */
+let notice: string | number | undefined;
 
 /** The outcome of the running save; true when there is none. For operations that need the saved files. */
 export const waitForRunningSave = (): Promise<boolean> => running ?? Promise.resolve(true);
@@ -83,7 +85,11 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	commitTypedText();
 	isWriting = true;
 	const projectFolder = paths.dirname(editor.state.projectPath);
+	if (notice !== undefined) {
+		toast.dismiss(notice);
+	}
 	const id = toast(createElement(EditorSaveProjectProgressComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
+	notice = id;
 	// The result replaces the progress notice.
 	const end = { id, duration: 4000 };
 	try {
