@@ -7,6 +7,7 @@ afterEach(() => void vi.useRealTimers());
 /** A page whose script goes on until it is ended, and runs again for each frame until the page stops it. */
 function openPage({ isLooping, isWaiting = false, used = 0 }: { isLooping: boolean; isWaiting?: boolean; used?: number }) {
 	const ended = vi.fn();
+	const terminate = vi.fn();
 	const isHeld: (() => void)[] = [];
 	let hasBegun = false;
 	const window = {
@@ -16,12 +17,13 @@ function openPage({ isLooping, isWaiting = false, used = 0 }: { isLooping: boole
 				return { metrics: [{ name: "JSHeapUsedSize", value: used }] };
 			}
 			if (method === "Runtime.terminateExecution") {
+				terminate();
 				// All that was asked meanwhile comes before the next frame.
 				setTimeout(() => {
 					for (const goOn of isHeld.splice(0)) {
 						goOn();
 					}
-				});
+				}, 1000);
 				return undefined;
 			}
 			if (isLooping && hasBegun) {
@@ -35,7 +37,7 @@ function openPage({ isLooping, isWaiting = false, used = 0 }: { isLooping: boole
 			return { result: { value: 4000 } };
 		},
 	};
-	return { guard: new LoopGuard(window, 15), ended };
+	return { guard: new LoopGuard(window, 15), ended, terminate };
 }
 
 test.each([
@@ -43,11 +45,12 @@ test.each([
 	["a page that answers goes on", { isLooping: false }, 0],
 	["a page that has asked its user something may take its time", { isLooping: true, isWaiting: true }, 0],
 ])("%s", async (_, page, times) => {
-	const { guard, ended } = openPage(page);
+	const { guard, ended, terminate } = openPage(page);
 	await vi.advanceTimersByTimeAsync(17_000);
 	expect(ended).toHaveBeenCalledTimes(times);
 	await vi.advanceTimersByTimeAsync(60_000);
 	expect(ended).toHaveBeenCalledTimes(times);
+	expect(terminate).toHaveBeenCalledTimes(times);
 	guard.end();
 	expect(vi.getTimerCount()).toBe(0);
 });

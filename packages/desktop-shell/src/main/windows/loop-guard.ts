@@ -56,13 +56,14 @@ export class LoopGuard implements PageResource {
 	}
 
 	private terminate(): void {
-		void this.window.command("Runtime.terminateExecution");
-		if (!this.isTerminated) {
-			this.isTerminated = true;
-			// The page runs this as soon as the script has ended. A message would arrive after the next frame, which runs the script
-			// again.
-			void this.window.command("Runtime.evaluate", { expression: `self.${loopEnded}?.()` });
+		// It may take a while, and the browser refuses a second request.
+		if (this.isTerminated) {
+			return;
 		}
+		this.isTerminated = true;
+		void this.window.command("Runtime.terminateExecution");
+		// The page runs this as soon as the script has ended. A message would arrive after the next frame, which runs the script again.
+		void this.window.command("Runtime.evaluate", { expression: `self.${loopEnded}?.()` });
 	}
 
 	private async ask(): Promise<void> {
