@@ -1,8 +1,8 @@
 /**
- * For `onCloseAutoFocus` of menus and popovers: gives the keyboard to an element, or else to the layer's button. If somebody else
+ * For `onCloseAutoFocus` of menus, lists and popovers: gives the keyboard to an element, or else to who had it. If somebody else
  * has taken it meanwhile, such as a field whose click has closed the layer, or the next layer, they keep it.
  */
-export function focusAfterLayer(event: Event, element: HTMLElement | null | undefined): void {
+export function focusAfterLayer(event: Event, element?: HTMLElement | null): void {
 	if (document.activeElement !== document.body) {
 		event.preventDefault();
 	} else if (element?.isConnected) {

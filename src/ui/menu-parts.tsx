@@ -1,6 +1,7 @@
 import { Check, ChevronRight, Circle } from "lucide-react";
 import type { DropdownMenu } from "radix-ui";
 import type { ReactNode } from "react";
+import { focusAfterLayer } from "./focus-after-layer.ts";
 import { styled } from "./styled.tsx";
 
 // Menu bars, drop-down menus and context menus open in different ways. Their content is defined here for all three.
@@ -29,7 +30,10 @@ export function createMenuParts(parts: Parts, heightLook: string) {
 		</>
 	);
 	return {
-		Content: styled(parts.Content, `${layerClasses} ${heightLook}`, { within: parts.Portal }),
+		Content: styled(parts.Content, `${layerClasses} ${heightLook}`, {
+			within: parts.Portal,
+			defaults: { onCloseAutoFocus: (event) => focusAfterLayer(event) },
+		}),
 		Item: styled(parts.Item, itemLook),
 		CheckboxItem: styled(parts.CheckboxItem, markedLook, { content: marked(<Check className="size-3.5 text-foreground" />) }),
 		RadioItem: styled(parts.RadioItem, markedLook, { content: marked(<Circle className="size-2 fill-current text-foreground" />) }),

@@ -2,6 +2,7 @@ import { Check, ChevronDown } from "lucide-react";
 import { Select as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
+import { focusAfterLayer } from "./focus-after-layer.ts";
 import { layerClasses } from "./menu-parts.tsx";
 import { styled } from "./styled.tsx";
 
@@ -34,6 +35,7 @@ export function SelectContent({ className, children, ...props }: ComponentProps<
 				position="popper"
 				sideOffset={4}
 				collisionPadding={8}
+				onCloseAutoFocus={(event) => focusAfterLayer(event)}
 				{...props}
 				className={cn(layerClasses, "max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) p-0", className)}
 			>

@@ -1,7 +1,8 @@
 import { type ComponentProps, type ElementType, Fragment, type JSX, type ReactNode } from "react";
 import { cn } from "./class-names.ts";
 
-interface Extras {
+interface Extras<T extends ElementType> {
+	defaults?: Partial<ComponentProps<T>>;
 	/** Where the component is rendered: a portal, for layers above the page. */
 	within?: ElementType<{ children: ReactNode }>;
 	/** Adds elements to the content, such as a check mark or an arrow. */
@@ -12,13 +13,13 @@ interface Extras {
 export function styled<T extends ElementType>(
 	Part: T,
 	look: string,
-	{ within: Within = Fragment, content }: Extras = {},
+	{ defaults, within: Within = Fragment, content }: Extras<T> = {},
 ): (props: ComponentProps<T>) => JSX.Element {
 	// The components' own types are lost when they are stored in a variable.
 	const Plain = Part as ElementType<{ className?: string; children?: ReactNode }>;
 	return ({ className, ...props }: ComponentProps<T> & { className?: string; children?: ReactNode }) => (
 		<Within>
-			<Plain {...props} {...(content && { children: content(props.children) })} className={cn(look, className)} />
+			<Plain {...defaults} {...props} {...(content && { children: content(props.children) })} className={cn(look, className)} />
 		</Within>
 	);
 }

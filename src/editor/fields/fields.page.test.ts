@@ -549,15 +549,36 @@ test.each([
 		// Menus let clicks through to the page a moment after they have gone.
 		await expect.poll(() => page.evaluate(() => document.body.style.pointerEvents)).not.toBe("none");
 	}
-	if (clicks > 1) {
-		// As a user does who doesn't see the cursor yet.
-		const hasCursor = () => text.evaluate((field) => field === document.activeElement);
-		await expect.poll(async () => (await hasCursor()) || page.mouse.click(x + 5, y + 5).then(hasCursor)).toBe(true);
-	}
 	await page.keyboard.type("abc");
 	await page.keyboard.press("Delete");
 	expect(await text.inputValue()).toBe("abc");
 	expect(await page.evaluate(() => (window as unknown as { keys: string[] }).keys)).toEqual([]);
+});
+
+test.each([
+	['text="Inner"', "right"],
+	['role=button[name="Options"]', "left"],
+] as const)("who is already in a text when the menu of %s has closed stays there", async (opener, button) => {
+	const { page } = gallery;
+	const text = page.getByLabel("Description", { exact: true });
+	await field("Intensity").focus(); // it would get the focus back
+	await page.locator(opener).click({ button });
+	await expect.poll(() => page.locator("[data-radix-popper-content-wrapper]").count()).toBe(1);
+	// As a click does that comes while the page is busy closing the menu.
+	const closed = await text.evaluateHandle((text) => ({
+		done: new Promise<void>((resolve) =>
+			new MutationObserver((_, observer) => {
+				if (!document.querySelector("[data-radix-popper-content-wrapper]")) {
+					observer.disconnect();
+					text.focus();
+					setTimeout(resolve, 50);
+				}
+			}).observe(document.body, { childList: true }),
+		),
+	}));
+	await page.keyboard.press("Escape");
+	await closed.evaluate(({ done }) => done);
+	expect(await text.evaluate((text) => text === document.activeElement)).toBe(true);
 });
 
 test("the key for undo closes an open palette, and then reaches the page", async () => {

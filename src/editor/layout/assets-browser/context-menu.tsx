@@ -48,7 +48,7 @@ export function AssetsContextMenu({ browser, children }: { browser: EditorAssets
 					if (renamed.current) {
 						browser.startRenaming(renamed.current);
 						renamed.current = null;
-					} else {
+					} else if (document.activeElement === document.body) {
 						browser.focusGrid();
 					}
 				}}

@@ -15,6 +15,7 @@ import {
 	DropdownMenuSeparator,
 	DropdownMenuTrigger,
 } from "../../../ui/dropdown-menu.tsx";
+import { focusAfterLayer } from "../../../ui/focus-after-layer.ts";
 import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { EditorAssistantIcon } from "../../assistant-icon.tsx";
@@ -61,7 +62,7 @@ export function AssistantHeader({ editor, state, agent, chosenPath, actions }: P
 						<Ellipsis />
 					</Button>
 				</DropdownMenuTrigger>
-				<DropdownMenuContent align="end" onCloseAutoFocus={(event) => actions.goOn() && event.preventDefault()}>
+				<DropdownMenuContent align="end" onCloseAutoFocus={(event) => (actions.goOn() ? event.preventDefault() : focusAfterLayer(event))}>
 					<DropdownMenuItem disabled={!hasProject} onClick={() => actions.restart(true)}>
 						Resume last conversation
 					</DropdownMenuItem>
