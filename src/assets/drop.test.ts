@@ -3,15 +3,19 @@ import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { FileReading, type Mesh, MeshBuilder, PBRMaterial, TransformNode, Vector3 } from "korvale";
+import "korvale-loaders";
 import { beforeEach, expect, test, vi } from "vitest";
+import { letterAsObj } from "../../tests/support/letter-f.ts";
 import { createSelectingEditor } from "../../tests/support/selecting-editor.ts";
 import { removeNodes } from "../editor/edits/remove.ts";
 import { renameObject } from "../editor/edits/rename.ts";
 import { dropRows } from "../editor/layout/preview/drops/rows.ts";
+import type { Editor } from "../editor/main.tsx";
+import { loadImportedSceneFile } from "../loader/import.ts";
 import { isSoundNode } from "../tools/guards/sound.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { clearUndoRedo, redo, stack, undo } from "../tools/undoredo.ts";
-import { applyAssets } from "./drop.ts";
+import { applyAssets, dropAssets } from "./drop.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 // The images of this test are empty files.
@@ -48,6 +52,23 @@ test.each([
 		redo();
 		expect(scene.environmentTexture?.name).toBe(expected);
 	}
+});
+
+test("models that are dropped together go and come back together", async () => {
+	const { editor, scene } = createSelectingEditor();
+	const paths = ["one.obj", "two.obj"].map((name) => join(folder, name));
+	for (const path of paths) {
+		writeFileSync(path, letterAsObj(100, "letter.mtl"));
+	}
+	FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as ArrayBuffer;
+	Object.assign(editor.layout.preview, { importSceneFile: (path: string) => loadImportedSceneFile(scene, path, editor) });
+	dropAssets(editor as Editor, paths, null, { point: Vector3.Zero(), isRemote: false });
+	await expect.poll(() => stack.length).toBe(2);
+	const dropped = scene.meshes.slice();
+	undo();
+	expect(scene.meshes).toEqual([]);
+	redo();
+	expect(new Set(scene.meshes)).toEqual(new Set(dropped));
 });
 
 test("a material file dresses a mesh and its levels of detail, not an instance", async () => {

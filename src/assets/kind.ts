@@ -41,6 +41,7 @@ export type AssetCreation = { text: string; isDisabled?: boolean } & (
 	| { make(editor: Editor, folder: string): Promise<unknown> }
 );
 
+/** The same object for all files that are dropped together: they are one undo step. */
 export interface DropTarget {
 	/** Null: nothing was hit. */
 	point: Vector3 | null;

@@ -39,7 +39,8 @@ function listRoots({ meshes, transformNodes, lights, cameras }: AssetContainer):
 	return [...meshes, ...transformNodes, ...lights, ...cameras].filter(({ parent }) => parent === null);
 }
 
-async function dropModel(editor: Editor, path: string, { point, isRemote }: DropTarget): Promise<void> {
+async function dropModel(editor: Editor, path: string, target: DropTarget): Promise<void> {
+	const { point, isRemote } = target;
 	const arrival = expectArrival(editor);
 	const loaded = await editor.layout.preview.importSceneFile(path, isRemote);
 	if (loaded && isAsset(path, "korvale")) {
@@ -53,7 +54,7 @@ async function dropModel(editor: Editor, path: string, { point, isRemote }: Drop
 		}
 	}
 	if (roots.length > 0) {
-		createObjects(editor, () => roots, arrival);
+		createObjects(editor, () => roots, arrival, target);
 	}
 }
 

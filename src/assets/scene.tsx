@@ -51,14 +51,14 @@ export const scene: AssetKind = {
 	open: (editor, path) => openScene(editor, path),
 };
 
-async function dropScene(editor: Editor, path: string, { point }: DropTarget): Promise<void> {
+async function dropScene(editor: Editor, path: string, target: DropTarget): Promise<void> {
 	const arrival = expectArrival(editor);
 	const stopShowing = editor.layout.preview.showInformation(`Linking ${paths.basename(path)}...`);
 	try {
 		const link = await createSceneLink(editor, path);
 		if (link) {
-			link.position.addInPlace(point ?? Vector3.Zero());
-			createObjects(editor, () => [link], arrival);
+			link.position.addInPlace(target.point ?? Vector3.Zero());
+			createObjects(editor, () => [link], arrival, target);
 		}
 	} catch (error) {
 		editor.layout.console.error(`"${path}" can't be linked: ${reasonOf(error)}`);

@@ -17,8 +17,9 @@ import { takeOut } from "./take-out.ts";
 /**
  * Creates objects as one undo step and selects the first of them. Undo removes them, and redo brings the same objects back, so
  * that later edits of them can be redone too. With `arrival`, it neither disturbs the user nor ends redo. They are disposed once no step can bring them back.
+ * `batch`: the same for all that the user brings at once, since it takes a single undo.
  */
-export function createObjects(editor: EditorWindow, create: () => GraphObject[], arrival?: LateArrival): void {
+export function createObjects(editor: EditorWindow, create: () => GraphObject[], arrival?: LateArrival, batch?: object): void {
 	const created: GraphObject[] = [];
 	const taken: object[] = [];
 	const brought = new Set<Node>();
@@ -27,6 +28,7 @@ export function createObjects(editor: EditorWindow, create: () => GraphObject[],
 	let isWanted = arrival?.() ?? true;
 	runEdit({
 		keepsRedo: arrival !== undefined,
+		batch,
 		objects: created,
 		kept: taken,
 		redo: () => {
