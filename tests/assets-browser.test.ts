@@ -39,6 +39,7 @@ test("folders are browsed by tree, breadcrumb and double click; searches find, h
 		"assets/level.scene/config.json": "{}",
 		"assets/walk.navmesh/config.json": "{}",
 		"assets/editor-generated_a.png": "",
+		"assets/former/editor-generated_b.png": "",
 		"assets/b.md": "",
 		"node_modules/texture-tools/index.js": "",
 		"src/main.ts": "",
@@ -49,7 +50,10 @@ test("folders are browsed by tree, breadcrumb and double click; searches find, h
 
 	await browser.folder("assets").click();
 	await browser.cell("b.md").waitFor();
-	expect(await browser.names()).toEqual(["b.md", "level.scene", "textures", "walk.navmesh"]);
+	expect(await browser.names()).toEqual(["b.md", "former", "level.scene", "textures", "walk.navmesh"]);
+	await browser.cell("former").dblclick();
+	await window.sees("This folder only holds generated files. The options above show them.");
+	await browser.folder("assets").click();
 	await browser.cell("textures").locator("img").waitFor({ state: "attached" });
 	// Other programs write here, too.
 	writeFileSync(join(folder, "assets/exported.txt"), "");

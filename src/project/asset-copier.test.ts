@@ -57,6 +57,19 @@ test.each([
 	expect(all.map(without)).toEqual(Array(3).fill(without(record)));
 });
 
+test.each([
+	["alone", ["car.gltf"], "../kit/car.bin"],
+	["with its data", ["car.gltf", "car.bin"], "car.bin"],
+])("a model that is copied %s finds its data", async (_, names, expected) => {
+	const model = { buffers: [{ uri: "car.bin" }] };
+	await write("game/assets/kit/car.gltf", model);
+	await write("game/assets/kit/car.bin", "data");
+	await mkdir(path("game/assets/town"));
+	await copy(...names.map((name): [string, string] => [`game/assets/kit/${name}`, `game/assets/town/${name}`]));
+	expect((await read("game/assets/town/car.gltf")).buffers[0].uri).toBe(expected);
+	expect(await read("game/assets/kit/car.gltf")).toEqual(model);
+});
+
 test("copies of files whose ids are free, or that have none, keep every byte", async () => {
 	await write("game/assets/a.gui", { uniqueId: 7 });
 	const texts = { "new.gui": '{"uniqueId":  8}', "damaged.gui": "{", "plain.gui": "{}", "picture.png": '{"uniqueId": 7}' };

@@ -2,12 +2,15 @@ import { files, paths, system } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { findAssetFacts, findPackage, getExtension, isAsset, isPackage, namesOthers } from "../assets/index.ts";
 import { toTextAsRead } from "../kinds/files/unread-values.ts";
+import { consolePanel } from "../tools/console-lines.ts";
 import { findAvailableFilename } from "../tools/fs.ts";
 import { withNewIds } from "../tools/new-ids.ts";
+import { reasonOf } from "../tools/reason.ts";
 import { noteWriting } from "../tools/running-writes.ts";
 import { getDraftPath, takePlace } from "./drafts.ts";
 import { parseRecord, readFiles } from "./load/read-files.ts";
 import { listMaterialNumbers } from "./material-files.ts";
+import { readMovedModels } from "./moves/moved-models.ts";
 import { replacePathsInFiles } from "./moves/rewrite/path-replacers.ts";
 import type { MovedPath } from "./moves/rewrite/replace-paths.ts";
 import { listOwnFiles } from "./numbered-files.ts";
@@ -101,6 +104,24 @@ export class AssetCopier {
 	/** Keeps together what refers to each other. One failure doesn't stop the others. */
 	async copyAll(copies: readonly Copy[]): Promise<PromiseSettledResult<void>[]> {
 		const endWriting = noteWriting();
+		try {
+			const inProject = (path: string) => paths.relative(this._projectFolder, path);
+			const fromHere = copies.filter(({ from, to }) => from !== to && paths.isInside(this._projectFolder, from));
+			const named = new Map(fromHere.map(({ from, to }) => [inProject(from), inProject(to)]));
+			const followInModels = await readMovedModels(this._projectFolder, named);
+			const results = await this._copyAll(copies);
+			if (results.every(({ status }) => status === "fulfilled")) {
+				await followInModels(named).catch((error) =>
+					consolePanel.error(`A copied model can't be told where its files are: ${reasonOf(error)}`),
+				);
+			}
+			return results;
+		} finally {
+			endWriting();
+		}
+	}
+
+	private async _copyAll(copies: readonly Copy[]): Promise<PromiseSettledResult<void>[]> {
 		const drafts = copies.map(({ from, to }): Draft => ({ from, to, path: getDraftPath(to), names: [] }));
 		// Copy everything before replacing anything, in case a source can't be read to its end.
 		const made = drafts.map(async (draft) => draft.from !== draft.to && makeDraft(draft));
@@ -116,7 +137,7 @@ export class AssetCopier {
 				await files.removeTree(path, paths.dirname(to)).catch(() => {}); // it has been moved there by now
 			}
 		};
-		return Promise.allSettled(drafts.map(put)).finally(endWriting);
+		return Promise.allSettled(drafts.map(put));
 	}
 
 	private async _join(copy: string, target: string): Promise<void> {

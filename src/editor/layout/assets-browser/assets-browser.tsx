@@ -34,6 +34,8 @@ export interface AssetsBrowserState {
 	browsedPath: string | null;
 	/** What the folder holds, in the order of the disk. Hidden entries are left out. */
 	files: FolderEntry[];
+	/** Some files in there aren't listed. */
+	hidesFiles: boolean;
 	/** Why the folder can't be shown. */
 	failure: string | null;
 	/** Absolute paths, in the order in which they were selected. Only files that the search shows. */
@@ -74,6 +76,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	override state: AssetsBrowserState = {
 		browsedPath: null,
 		files: [],
+		hidesFiles: false,
 		failure: null,
 		selectedKeys: [],
 		renamedPath: null,
@@ -238,6 +241,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 			this.setState(
 				({ selectedKeys, renamedPath }) => ({
 					files: listed,
+					hidesFiles: !this.state.showGeneratedFiles && entries.some(({ name }) => name.startsWith("editor-generated_")),
 					failure,
 					selectedKeys: keepListed(selectedKeys, listed),
 					renamedPath: renamedPath && (keepListed([renamedPath], listed)[0] ?? null),

@@ -22,6 +22,13 @@ export interface AssetGridHandle {
 /** Not of a name that is typed, or of the pictures that a file shows. */
 export const isOfGrid = ({ target }: KeyboardEvent): boolean => (target as Element).matches("[role=option], [role=listbox]");
 
+function describeEmpty({ gridSearch, hidesFiles }: EditorAssetsBrowser["state"]): string {
+	if (gridSearch) {
+		return "No file in this folder matches.";
+	}
+	return hidesFiles ? "This folder only holds generated files. The options above show them." : "This folder is empty.";
+}
+
 interface AssetGridProps {
 	browser: EditorAssetsBrowser;
 	folder: string;
@@ -98,7 +105,7 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 			{entries.length === 0 && (
 				// Not immediately, since a folder that is being read has no entries for a moment.
 				<p className="pointer-events-none absolute inset-x-0 top-8 text-center text-muted-foreground animate-in fade-in fill-mode-both delay-300">
-					{browser.state.gridSearch ? "No file in this folder matches." : "This folder is empty."}
+					{describeEmpty(browser.state)}
 				</p>
 			)}
 			<div className="relative w-full" style={{ height: virtualizer.getTotalSize() }}>
