@@ -72,6 +72,11 @@ test("the graph of a material gets a block, a wire and a value, and is saved", a
 	await window.sees("3 blocks");
 	await blocks.filter({ hasText: "Light" }).click();
 	await expect.poll(() => window.page.getByLabel("Name", { exact: true }).inputValue()).toBe("Light");
+	// Its wires stay below the other blocks, which could no longer be clicked there.
+	const heights = await window.page
+		.locator(".react-flow__edges svg")
+		.evaluateAll((all) => all.map((wire) => getComputedStyle(wire).zIndex));
+	expect(heights).toEqual(["0", "0"]);
 	await window.page.getByRole("button", { name: "Close" }).click();
 	await window.click("Don't Save");
 	await expect.poll(() => editor.application.pages("secondary").length).toBe(0);

@@ -64,6 +64,7 @@ test("a menu is made by hand, shown by its cell, laid over the scene, and follow
 	expect(await inspector.getByLabel("Width", { exact: true }).inputValue()).toBe("1920");
 
 	await window.click("Add Container", "Add Column", "Add Text");
+	expect(await inspector.getByLabel("Unit of Width", { exact: true }).textContent()).toBe("auto");
 	// What is being typed is saved, too.
 	await inspector.getByLabel("Text", { exact: true }).fill("Harbour\nat night");
 	await window.save("GUI saved");

@@ -82,7 +82,12 @@ export function EditorInspectorLengthField({ label, tooltip, measure, ...binding
 					<NumberInput name={name} object={number} property="amount" min={0} step={1} readMore={readMore} follow={follow} settle={settle} />
 				)}
 				<div className={unit === "auto" ? "min-w-0 flex-1" : "w-16 shrink-0"}>
-					<EditorInspectorListField {...binding} convert={convert} items={lengthUnits.map((unit) => ({ text: unit, value: unit }))} />
+					<EditorInspectorListField
+						{...binding}
+						name={`Unit of ${name}`}
+						convert={convert}
+						items={lengthUnits.map((unit) => ({ text: unit, value: unit }))}
+					/>
 				</div>
 			</FieldControls>
 		</FieldRow>

@@ -28,6 +28,8 @@ export interface EditorInspectorListFieldProps extends EditorInspectorFieldOptio
 	/** Where the object stores something else than the items' values. */
 	convert?: ValueConversion;
 	onChange?: (value: ListValue, oldValue: ListValue) => void;
+	/** For screen readers, where another label than its own tells what it is. */
+	name?: string;
 }
 
 const placeholder = "Select Value...";
@@ -36,7 +38,7 @@ const noneItem: EditorInspectorListFieldItem = { key: "__editor_none__", text: "
 const keyOf = (item: EditorInspectorListFieldItem) => item.key ?? item.text;
 
 export function EditorInspectorListField(props: EditorInspectorListFieldProps) {
-	const { label, tooltip, items, search, hasNullSearchValue, onChange, ...binding } = props;
+	const { label, tooltip, items, search, hasNullSearchValue, onChange, name = nameOf(label, props.property), ...binding } = props;
 	const state = useBoundValue<ListValue | undefined>(binding, undefined);
 	const value = state.value ?? null;
 	const offered = search && hasNullSearchValue ? [noneItem, ...items] : items;
@@ -54,7 +56,7 @@ export function EditorInspectorListField(props: EditorInspectorListFieldProps) {
 	const List = search ? SearchList : PlainList;
 	return (
 		<FieldRow label={label} tooltip={tooltip}>
-			<List name={nameOf(label, binding.property)} items={offered} chosen={chosen} onChoose={choose} />
+			<List name={name} items={offered} chosen={chosen} onChoose={choose} />
 		</FieldRow>
 	);
 }

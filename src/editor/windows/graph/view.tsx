@@ -111,6 +111,8 @@ const settings: ReactFlowProps = {
 	fitView: true,
 	fitViewOptions,
 	onlyRenderVisibleElements: true,
+	// The wires of a selected block would lie above other blocks, and take their clicks.
+	elevateEdgesOnSelect: false,
 	proOptions: { hideAttribution: true },
 	style: {
 		"--xy-edge-stroke": "var(--muted-foreground)",
