@@ -7,7 +7,10 @@ import { shell } from "../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { project, startWithOpenProject } from "../../tests/support/scene-folder.ts";
 import type { Editor } from "../editor/main.tsx";
+import { exportSavedScene } from "../project/export/export.ts";
+import { reloadSceneLinks } from "../project/reload/scene-links.ts";
 import { saveProject } from "../project/save/save.ts";
+import { hasUnsavedEdits } from "../tools/undoredo.ts";
 import { showSaveQuestion } from "../ui/dialog.tsx";
 import type { AssetProps } from "./kind.ts";
 import { scene } from "./scene.tsx";
@@ -15,7 +18,9 @@ import { scene } from "./scene.tsx";
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("../ui/dialog.tsx", () => ({ showPrompt: async () => "Level", showConfirm: async () => false, showSaveQuestion: vi.fn() }));
 vi.mock("../project/save/save.ts", () => ({ saveProject: vi.fn() }));
-vi.mock("../tools/undoredo.ts", async (load) => ({ ...(await load<object>()), hasUnsavedEdits: () => true }));
+vi.mock("../project/export/export.ts", () => ({ exportSavedScene: vi.fn() }));
+vi.mock("../project/reload/scene-links.ts", () => ({ reloadSceneLinks: vi.fn() }));
+vi.mock("../tools/undoredo.ts", async (load) => ({ ...(await load<object>()), hasUnsavedEdits: vi.fn(() => true) }));
 
 startWithOpenProject();
 
@@ -47,4 +52,17 @@ test.each<[answer: boolean | null, isSaved: boolean, copies: number]>([
 	await menu.flat().find((entry) => entry.text === "Duplicate")!.run!({ shiftKey: false });
 	expect(vi.mocked(saveProject).mock.calls.length).toBe(answer ? 1 : 0);
 	expect((await readdir(join(project(), "assets"))).length).toBe(1 + copies);
+});
+
+test.each([
+	{ links: 2, areUnsaved: false, exports: 1 },
+	{ links: 2, areUnsaved: true, exports: 0 },
+	{ links: 0, areUnsaved: false, exports: 0 },
+])("another window saves a scene with $links links here, unsaved edits: $areUnsaved", async ({ links, areUnsaved, exports }) => {
+	const { editor } = createSceneEditor();
+	vi.mocked(reloadSceneLinks).mockResolvedValue(links);
+	vi.mocked(hasUnsavedEdits).mockReturnValue(areUnsaved);
+	vi.mocked(exportSavedScene).mockClear();
+	await scene.reload!.fromNews!(editor, join(project(), "assets/house.scene") as never);
+	expect(exportSavedScene).toHaveBeenCalledTimes(exports);
 });

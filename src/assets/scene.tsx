@@ -8,6 +8,7 @@ import { expectArrival } from "../editor/edits/late-arrival.ts";
 import type { Editor } from "../editor/main.tsx";
 import { openScene } from "../editor/open-scene.ts";
 import { getDraftPath } from "../project/drafts.ts";
+import { exportSavedScene } from "../project/export/export.ts";
 import { createSceneLink } from "../project/load/scene-link.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
 import { copyScene } from "../project/moves/scene-paths.ts";
@@ -68,7 +69,7 @@ async function dropScene(editor: Editor, path: string, target: DropTarget): Prom
 	}
 }
 
-function followSavedScene(editor: EditorWindow, scenePath: string): Promise<number> {
+async function followSavedScene(editor: EditorWindow, scenePath: string): Promise<number> {
 	if (editor.layout.preview.loadedScenePath === scenePath) {
 		const name = paths.basename(scenePath);
 		toast.warning(`Another window has saved "${name}". A save here will replace what was changed there in the same objects.`, {
@@ -78,7 +79,12 @@ function followSavedScene(editor: EditorWindow, scenePath: string): Promise<numb
 			closeButton: true,
 		});
 	}
-	return reloadSceneLinks(editor, scenePath);
+	const count = await reloadSceneLinks(editor, scenePath);
+	if (count > 0 && !hasUnsavedEdits()) {
+		// The game of a project that runs beside the editor shows what this scene links.
+		exportSavedScene(editor);
+	}
+	return count;
 }
 
 /** A second editor on this scene alone. */
