@@ -1,6 +1,6 @@
 import { cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { Color3, type PBRMaterial } from "korvale";
+import { Color3, type PBRMaterial, type Scene } from "korvale";
 import { expect, test, vi } from "vitest";
 import { gitIn } from "../../tests/support/git.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
@@ -16,6 +16,7 @@ import {
 	trouble,
 	writeFolder,
 } from "../../tests/support/scene-folder.ts";
+import type { NodeParticleSystemSetMesh } from "../kinds/particles/node-particle-system-set-mesh.ts";
 import { AssetCopier } from "./asset-copier.ts";
 import { findKeptLooks, noteKeptLooks } from "./kept-looks.ts";
 import { loadScene } from "./load/scene.ts";
@@ -138,8 +139,23 @@ const ways: Record<string, (movePicture: () => Promise<void>) => Promise<[projec
 	},
 };
 
-test.each(Object.entries(ways))("every kind of object comes back whole %s", async (_, bring) => {
-	const { saved } = await createScene();
+/** A material, an effect and a menu, which the scene then has from them. */
+async function addFiles(scene: Scene): Promise<void> {
+	const { nodeParticleSystemSet } = scene.getMeshByName("Campfire") as NodeParticleSystemSetMesh;
+	const menu = { uniqueId: 5, guiType: "fullscreen", content: { root: { className: "Container", name: "root" } } };
+	const contents = { "paint.material": scene.getMeshById("box")!.material, "flames.npss": nodeParticleSystemSet, "title.gui": menu };
+	for (const [name, content] of Object.entries(contents)) {
+		await writeFile(inProject(`assets/${name}`), JSON.stringify(content && "serialize" in content ? content.serialize() : content));
+	}
+	await mkdir(join(scenePath(), "gui"), { recursive: true });
+	await writeFile(join(scenePath(), "gui/5.json"), JSON.stringify({ name: "Title", relativePath: "title.gui" }));
+}
+
+test.each(Object.entries(ways))("every kind of object and file comes back whole %s", async (_, bring) => {
+	await addFiles((await createScene()).scene);
+	expect(await (await openScene()).save()).toBe(true);
+	const saved = await readFolder();
+	expect(Object.keys(saved)).toContain("gui/5.json");
 	const [oldPath, newPath] = ["assets/wood.png", "assets/textures/wood.png"];
 	await writeFile(inProject(oldPath), "");
 	const [projectPath, scene] = await bring(() => movePicture(oldPath, newPath));
@@ -150,7 +166,10 @@ test.each(Object.entries(ways))("every kind of object comes back whole %s", asyn
 	const normalize = (folder: Folder) => {
 		const texts = Object.entries(folder).map(([name, text]) => [
 			name,
-			text.replaceAll(/assets\/[\w/]+\.scene/g, "SCENE").replaceAll(oldPath, newPath),
+			text
+				.replaceAll(/assets\/[\w/]+\.scene/g, "SCENE")
+				.replaceAll(oldPath, newPath)
+				.replaceAll('"textures/title.gui"', '"title.gui"'),
 		]);
 		return Object.fromEntries(texts) as Folder;
 	};
