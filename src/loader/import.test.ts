@@ -11,7 +11,9 @@ import {
 	DirectionalLight,
 	FileReading,
 	FreeCamera,
+	type Mesh,
 	MeshBuilder,
+	type Node,
 	PBRMaterial,
 	PointLight,
 	SceneLoader,
@@ -25,15 +27,16 @@ import "korvale-loaders";
 import sharp from "sharp";
 import { beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { convertedLetters } from "../../tests/support/converted-letters.ts";
+import { buildEveryKind } from "../../tests/support/every-kind.ts";
 import { letterAsGlb, letterAsObj, letterAsStl } from "../../tests/support/letter-f.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { createNodeRecord } from "../project/export/node-record.ts";
 import { wearOwnFiles } from "../project/load/material-asset.ts";
 import { onConsoleLineObservable } from "../tools/console-lines.ts";
-import { findLightCluster } from "../tools/light/cluster.ts";
+import { findLightCluster, getAllLights } from "../tools/light/cluster.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { loadCameraEffects, serializeCameraEffects } from "../tools/rendering/index.ts";
-import { byAge } from "../tools/scene/contents.ts";
+import { byAge, listRootNodes } from "../tools/scene/contents.ts";
 import { toast } from "../ui/toaster.tsx";
 import { createAssimpJSLoader } from "./assimp/loader.ts";
 import { loadImportedSceneFile } from "./import.ts";
@@ -338,6 +341,30 @@ test("a sun and a sky that were taken along as files light the scene to which th
 	await wearOwnFiles(scene, materials);
 	expect(scene.materials.map(({ uniqueId }) => uniqueId)).toEqual([material.uniqueId]);
 	expect(meshes[0]!.material).toBe(scene.materials[0]);
+});
+
+/** What an object has, as far as both scenes say it in the same way. */
+function describeParts(root: Node): unknown[] {
+	return [root, ...root.getDescendants()].map((node) => {
+		const mesh = node as Partial<Mesh>;
+		const counts = [mesh.getLODLevels?.().length, mesh.instances?.length, mesh.morphTargetManager?.numTargets];
+		const hasBody = Boolean(mesh.physicsAggregate);
+		return [node.getClassName(), node.name, mesh.material?.name, mesh.skeleton?.name, hasBody, mesh.checkCollisions, ...counts];
+	});
+}
+
+test("every kind of object comes whole to another scene as a file", async () => {
+	const first = createSceneEditor();
+	await buildEveryKind(first.scene, first.editor.layout.preview.clusteredLightContainer!);
+	const roots = new Set<Node>([...listRootNodes(first.scene), ...getAllLights(first.scene).filter(({ parent }) => !parent)]);
+	for (const node of roots) {
+		writeFileSync(inProject("taken.korvale"), JSON.stringify(await createNodeRecord(node)));
+		const { editor, scene } = createSceneEditor();
+		const { meshes, transformNodes, lights, cameras } = (await loadImportedSceneFile(scene, inProject("taken.korvale"), editor))!;
+		const arrived = [...meshes, ...transformNodes, ...lights, ...cameras].filter(({ parent }) => !parent).flatMap(describeParts);
+		expect(arrived).toEqual(expect.arrayContaining(describeParts(node)));
+	}
+	expect(roots.size).toBeGreaterThan(10);
 });
 
 test("a clustered lamp and a camera with effects that were taken along as files are what they were", async () => {
