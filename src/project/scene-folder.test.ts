@@ -673,10 +673,13 @@ test("settings that can't be read are written anew, and the old ones go to the t
 });
 
 test("a new scene begins with a few objects, and keeps them from its first save on", async () => {
-	await writeFile(join(scenePath(), "config.json"), JSON.stringify({ newScene: true, metadata: {}, environment: {}, fog: {} }));
+	const editorCamera = { name: "camera", type: "EditorCamera", position: [0, 0, 90_000] };
+	const config = { newScene: true, metadata: {}, environment: {}, fog: {}, editorCamera };
+	await writeFile(join(scenePath(), "config.json"), JSON.stringify(config));
 	const list = ({ meshes, lights, cameras }: Scene) => [...meshes, ...lights, ...cameras].map(({ name }) => name).sort();
 	const { scene, save } = await openScene();
 	expect(list(scene)).toEqual(expect.arrayContaining(["box", "ground", "sun", "New Free Camera"]));
+	expect(scene.activeCamera!.globalPosition.z).toBe(0);
 	expect(
 		scene.lights
 			.find(({ name }) => name === "sun")

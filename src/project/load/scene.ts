@@ -128,7 +128,9 @@ async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: Scene
 	let valid: PlainRecord = {};
 	const settings = await readObjects(editor, reader, (settings, report) => {
 		// The scene's effects refer to the camera by the id in its files.
-		const editorCamera = view ? { ...view, id: settings.editorCamera?.id ?? view.id } : settings.editorCamera;
+		// That of a new scene looks where the user was in the former one: perhaps past all that there is.
+		const own = settings.newScene ? undefined : settings.editorCamera;
+		const editorCamera = view ? { ...view, id: settings.editorCamera?.id ?? view.id } : own;
 		valid = applySceneSettings(editor, scene, { ...settings, editorCamera }, reader, report);
 	});
 	sortByAge(editor, scene);

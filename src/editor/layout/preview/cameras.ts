@@ -81,7 +81,7 @@ export function focusObject(scene: Scene, object: unknown): void {
 		steerView(camera);
 		if (focus.position && isEditorCamera(camera)) {
 			// It would see nothing of a whole landscape.
-			camera.maxZ = Math.max(camera.maxZ, Vector3.Distance(focus.position, focus.target) * 2);
+			camera.maxZ = Math.max(camera.maxZ, Math.ceil(Vector3.Distance(focus.position, focus.target) * 2));
 		}
 		// The position is set first, since the direction is computed from it.
 		void Tween.create(camera, 0.5, { scene, ...placeInWorld(camera, focus) });

@@ -41,7 +41,7 @@ export const rangeRow: Row<PointLight | SpotLight> = {
 	property: "range",
 	min: 0,
 	max: (_, editor) => getSight(editor),
-	step: (_, editor) => getSight(editor) / 1000,
+	step: (_, editor) => Math.min(100, getSight(editor) / 1000),
 	// The range of a new light is infinite.
 	convert: (_, editor) => ({ show: (range: number) => Math.min(range, getSight(editor)), store: (range: number) => range }),
 };
