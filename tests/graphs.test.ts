@@ -71,12 +71,20 @@ test("the graph of a material gets a block, a wire and a value, and is saved", a
 	await window.drag({ x: x + 10, y: y + 10 }, { x: x + width - 10, y: y + height - 120 });
 	await window.sees("3 blocks");
 	await blocks.filter({ hasText: "Light" }).click();
-	await expect.poll(() => window.page.getByLabel("Name", { exact: true }).inputValue()).toBe("Light");
+	const chosen = () => window.page.getByLabel("Name", { exact: true }).inputValue();
+	await expect.poll(chosen).toBe("Light");
 	// Its wires stay below the other blocks, which could no longer be clicked there.
 	const heights = await window.page
 		.locator(".react-flow__edges svg")
 		.evaluateAll((all) => all.map((wire) => getComputedStyle(wire).zIndex));
 	expect(heights).toEqual(["0", "0"]);
+	// A hand that slips by four pixels does the same, and moves nothing.
+	const color = blocks.filter({ hasText: /^Color/ });
+	const place = (await color.boundingBox())!;
+	const middle = place.x + place.width / 2;
+	await window.drag({ x: middle, y: place.y + 8 }, { x: middle, y: place.y + 12 });
+	await expect.poll(chosen).toBe("Color");
+	expect(await color.boundingBox()).toEqual(place);
 	await window.page.getByRole("button", { name: "Close" }).click();
 	await window.click("Don't Save");
 	await expect.poll(() => editor.application.pages("secondary").length).toBe(0);

@@ -77,11 +77,15 @@ describe.runIf(hasPrograms("Xvfb", "openbox", "xdotool"))("with a real mouse", (
 			[[4], () => lowIn(page.getByRole("button", { name: "New Point Light", exact: true }))],
 			[[4], () => viewport.toPage([300, 0, 0])],
 			[[4], () => lowIn(page.getByLabel("Position x", { exact: true }))],
+			// So near the window's lower edge, the menu opens with an entry below the pointer.
+			[[4, 8], () => lowIn(page.getByTestId("assets-browser"))],
+			[[4], async () => viewport.toPage((await viewport.handle("xGizmo")).center)],
 		];
 		const begin = async () => {
 			await editor.keys("Escape");
 			await editor.click("Assets Browser", row("New Box"));
 		};
+		await viewport.editor.evaluate(({ layout: { preview } }) => preview.setActiveGizmo("position"));
 		// The system pastes with the middle button.
 		await editor.click(row("New Box"));
 		await editor.keys("Control+C");

@@ -344,8 +344,9 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 
 	private async _tellFailure(error: unknown): Promise<void> {
 		const { console } = this.props.editor.layout;
-		toast.error("Failed to create NavMesh");
-		console.error(`Failed to create NavMesh: ${reasonOf(error)}`);
+		const message = `Failed to create NavMesh: ${reasonOf(error)}`;
+		toast.error(message);
+		console.error(message);
 		try {
 			await restartNavigation(error);
 		} catch (restartError) {
