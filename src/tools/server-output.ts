@@ -14,12 +14,12 @@ export class ServerOutput {
 
 	/** The system's operation that has failed, such as "symlink", as npm names it. */
 	get failedOperation(): string | undefined {
-		return /^npm error syscall (\w+)/m.exec(this._end.replace(controlSequences, ""))?.[1];
+		return /^npm error syscall (\w+)/m.exec(listShownLines(this._end).join("\n"))?.[1];
 	}
 
 	/** npm refuses packages that want other versions of each other, and names the flags with which it takes them. */
 	get hasConflict(): boolean {
-		return /^npm error .*--legacy-peer-deps/m.test(this._end.replace(controlSequences, ""));
+		return listShownLines(this._end).some((line) => /^npm error .*--legacy-peer-deps/.test(line));
 	}
 
 	/** The URL is complete only when something follows it: its last digit may come with the next piece. */
@@ -42,14 +42,20 @@ export class ServerOutput {
 	}
 }
 
+/** Without what was written over, such as npm's progress at the beginning of each line. */
+const listShownLines = (output: string): string[] =>
+	output
+		.replace(toLineStart, "\r")
+		.replace(controlSequences, "")
+		.split(/\r*\n/)
+		.map((line) => line.slice(line.lastIndexOf("\r") + 1));
+
 /**
- * The last lines that a program printed, which tell why it ended. Lines that were written over, such as a progress bar, are left
- * out, and so are the positions in the program's code: the reason stands before them.
+ * The last lines that a program printed, which tell why it ended. Positions in the program's code are left out: the reason stands
+ * before them.
  */
 export function getLastLines(output: string): string {
-	const lines = output.replace(toLineStart, "\r").replace(controlSequences, "").split(/\r*\n/);
-	const telling = lines
-		.map((line) => line.slice(line.lastIndexOf("\r") + 1))
+	const telling = listShownLines(output)
 		// Package managers end by naming their own newer version.
 		.filter((line) => line.trim() && !line.startsWith("npm notice") && !/^\s+at /.test(line));
 	// npm gives its reason first, and then advice.

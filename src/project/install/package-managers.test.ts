@@ -50,7 +50,9 @@ test("Yarn updates a package with the command that its version has", async () =>
 });
 
 test("on a disk without links, npm installs packages without those to their programs", async () => {
-	answer(1, "npm error code EPERM\r\nnpm error syscall symlink\r\nnpm error path ../vite/bin/vite.js\r\n");
+	// As a terminal gets it: each line begins with the progress, which is then erased.
+	const begin = "⠙\x1b[1G\x1b[0K\x1b[1mnpm\x1b[22m \x1b[31merror\x1b[39m";
+	answer(1, `${begin} \x1b[94mcode\x1b[39m ENOSYS\r\n${begin} \x1b[94msyscall\x1b[39m symlink\r\n${begin} path ../vite/bin/vite.js\r\n`);
 	answer(0);
 	await installDependencies("npm", folder);
 	expect(execNodePty).toHaveBeenLastCalledWith("", { file: "npm", args: ["i", "--no-bin-links"], cwd: folder, variables });
