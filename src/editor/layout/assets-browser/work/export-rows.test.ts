@@ -1,6 +1,7 @@
-import { readdir } from "node:fs/promises";
+import { readdirSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { TransformNode } from "korvale";
+import { PointLight, Vector3 } from "korvale";
 import { expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../../../tests/support/scene-editor.ts";
 import { project, startWithOpenProject } from "../../../../../tests/support/scene-folder.ts";
@@ -8,22 +9,25 @@ import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { exportRows } from "./export-rows.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../../tests/support/file-shell.ts"));
-vi.mock("../../../../project/progress.tsx", () => import("../../../../../tests/support/progress.ts"));
 
 startWithOpenProject();
 
-test("rows of one name that are dropped together become a file each", async () => {
+test("lamps become files, whether they hang in the clustered container or not", async () => {
 	const { editor, scene } = createSceneEditor();
-	const chairs = ["Chair", "Chair", "Chair"].map((name) => new TransformNode(name, scene));
-	const browser = {
+	const lamps = ["plain", "clustered"].map((name) => new PointLight(name, Vector3.Zero(), scene));
+	editor.layout.preview.clusteredLightContainer!.addLight(lamps[1]!);
+	const browsedPath = join(project(), "assets/lamps");
+	await mkdir(browsedPath);
+	const browser: unknown = {
 		props: { editor },
-		state: { browsedPath: join(project(), "assets") },
+		state: { browsedPath },
 		projectFolder: project(),
 		isAssetsFolder: () => true,
 		refreshAll: async () => {},
 	};
-	const ids = chairs.map(({ id }) => id);
-	await exportRows(browser as unknown as EditorAssetsBrowser, ids); // what it uses of the panel
-	const files = (await readdir(join(project(), "assets"))).filter((name) => name.endsWith(".korvale"));
-	expect(files.sort()).toEqual(["Chair 1.korvale", "Chair 2.korvale", "Chair.korvale"]);
+	await exportRows(
+		browser as EditorAssetsBrowser,
+		lamps.map(({ id }) => id),
+	);
+	expect(readdirSync(browsedPath).sort()).toEqual(["clustered.korvale", "plain.korvale"]);
 });

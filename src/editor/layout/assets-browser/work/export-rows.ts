@@ -3,7 +3,8 @@ import { exportNodeToPath } from "../../../../project/export/korvale-files.ts";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { toFileName } from "../../../../tools/assets/file-name.ts";
 import { findAvailableFilename } from "../../../../tools/fs.ts";
-import { findOwnNode } from "../../../../tools/scene/contents.ts";
+import { getAllLights } from "../../../../tools/light/cluster.ts";
+import { findOwnNode, keepOwn } from "../../../../tools/scene/contents.ts";
 import { showAlert, showConfirm } from "../../../../ui/dialog.tsx";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
@@ -12,7 +13,7 @@ export async function exportRows(browser: EditorAssetsBrowser, ids: readonly str
 	const { editor } = browser.props;
 	const { browsedPath } = browser.state;
 	const { scene } = editor.layout.preview;
-	const find = (id: string) => scene && findOwnNode(scene, "id", id);
+	const find = (id: string) => scene && (findOwnNode(scene, "id", id) ?? keepOwn(getAllLights(scene)).find((light) => light.id === id));
 	if (!browsedPath || ids.length === 0) {
 		return;
 	}
