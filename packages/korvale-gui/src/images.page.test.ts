@@ -40,6 +40,11 @@ describeImages<Page>("packages/korvale-gui/src/images.page.ts", ({ call, imageTe
 		expect(fine).toBe(usual! / 2);
 	});
 
+	imageTest("a large icon that is shown small isn't jagged", async () => {
+		const reds = await call("tryIcon");
+		expect(Math.max(...reds) - Math.min(...reds)).toBeLessThan(60);
+	});
+
 	imageTest("a file gives the same interface again, and its buttons tell their clicks", async () => {
 		const { difference, clicked, refused, controls, left } = await call("tryFile");
 		expect(difference).toBeLessThan(0.01);

@@ -5,16 +5,18 @@ import { compareImages, openTestEngine, type TestEngine } from "../../korvale/sr
 import { AdvancedDynamicTexture, Button, Column, type Container, type Control, Image, Row, Text } from "./index.ts";
 
 const [width, height] = [160, 96];
-/** Left half red, right half blue. */
-const imageUrl = await (async () => {
-	const context = new OffscreenCanvas(40, 20).getContext("2d")!;
-	context.fillStyle = "red";
-	context.fillRect(0, 0, 20, 20);
-	context.fillStyle = "blue";
-	context.fillRect(20, 0, 20, 20);
+/** Vertical stripes, red and blue in turn. */
+async function makeStripes(count: number, width: number): Promise<string> {
+	const context = new OffscreenCanvas(count * width, 20).getContext("2d")!;
+	for (let index = 0; index < count; index++) {
+		context.fillStyle = index % 2 ? "blue" : "red";
+		context.fillRect(index * width, 0, width, 20);
+	}
 	const bytes = new Uint8Array(await (await context.canvas.convertToBlob()).arrayBuffer());
 	return `data:image/png;base64,${btoa(String.fromCharCode(...bytes))}`;
-})();
+}
+
+const imageUrl = await makeStripes(2, 20);
 
 let testEngine: TestEngine;
 const read = (scene: Scene) => testEngine.read(scene);
@@ -154,6 +156,17 @@ export async function tryScale(): Promise<number[]> {
 	testEngine.engine.interfaceScale = null;
 	scene.dispose();
 	return widths;
+}
+
+/** The amounts of red across fine stripes that are shown much smaller than they are in the file. */
+export async function tryIcon(): Promise<number[]> {
+	const scene = makeScene();
+	const gui = AdvancedDynamicTexture.CreateFullscreenUI("gui", true, scene);
+	gui.root.add(Object.assign(new Image("icon", await makeStripes(320, 3)), { width: 60, height: 20, stretch: "fill" }));
+	await settle(scene);
+	const pixels = await read(scene);
+	scene.dispose();
+	return Array.from({ length: 40 }, (_, index) => colorAt(pixels, 60 + index, 48)[0]!);
 }
 
 const colorAt = (pixels: Uint8ClampedArray, x: number, y: number) => [...pixels.slice((y * width + x) * 4, (y * width + x) * 4 + 3)];

@@ -107,6 +107,7 @@ export class Image extends Control {
 		context.beginPath();
 		context.rect(left, top, width, height);
 		context.clip();
+		context.imageSmoothingQuality = "medium"; // by default, large icons shown small are jagged
 		context.drawImage(image, left + (width - size[0]!) / 2, top + (height - size[1]!) / 2, size[0]!, size[1]!);
 	}
 
