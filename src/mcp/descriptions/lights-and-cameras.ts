@@ -63,7 +63,8 @@ export const lightsAndCamerasTools = {
 		arguments: nodeArguments,
 	},
 	set_camera_post_process: {
-		description: "Switches an effect of a camera on or off, or changes it. The viewport looks through that camera then.",
+		description:
+			"Switches an effect of a camera on or off, or changes it. The viewport looks through that camera then, and the game begins with it, until set_active_camera names another one.",
 		arguments: {
 			...nodeArguments,
 			type: choice(
