@@ -1,3 +1,4 @@
+import { isClick, type PointerMoment } from "korvale/click";
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { cn } from "./class-names.ts";
 import { swallowClick, swallowClickOfRelease } from "./swallow-click.ts";
@@ -25,8 +26,8 @@ interface Drag<T> {
 	listening: AbortController;
 }
 
-/** Pressing one of these elements doesn't start a drag. */
-const controls = "button, input, textarea, select, a, [role=switch], [role=slider], [contenteditable]";
+/** Pressing one of these elements doesn't start a drag, except for a name that is a button. */
+const controls = "button:not([data-grip]), input, textarea, select, a, [role=switch], [role=slider], [contenteditable]";
 
 /** Rows that can be reordered by dragging. */
 export function ReorderableList<T>(props: ReorderableListProps<T>) {
@@ -102,7 +103,7 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 		}
 	};
 
-	const press = (item: T, row: HTMLElement, pressY: number) => {
+	const press = (item: T, row: HTMLElement, { clientX, clientY: pressY, timeStamp }: PointerMoment) => {
 		const key = getKey(item);
 		const listening = new AbortController();
 		const { signal } = listening;
@@ -118,10 +119,10 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 		// On the window, because a row that is moved in the DOM loses the pointer capture.
 		window.addEventListener(
 			"pointermove",
-			({ clientY }) => {
+			({ clientY, timeStamp: now }) => {
 				const current = drag.current!;
 				if (!current.hasMoved) {
-					if (Math.abs(clientY - pressY) < 4) {
+					if (isClick({ clientX, clientY: pressY, timeStamp }, { clientX, clientY, timeStamp: now })) {
 						return;
 					}
 					current.hasMoved = true;
@@ -155,11 +156,11 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 					<div
 						key={key}
 						className={cn("relative select-none", draggedKey === key && "z-10 cursor-grabbing opacity-90 shadow-layer")}
-						onPointerDown={({ button, target, currentTarget, clientY }) => {
+						onPointerDown={({ nativeEvent, button, target, currentTarget }) => {
 							// React also passes on presses in popovers and menus of the row.
 							const isOwn = currentTarget.contains(target as Element) && !(target as Element).closest(controls);
 							if (button === 0 && isOwn) {
-								press(item, currentTarget, clientY);
+								press(item, currentTarget, nativeEvent);
 							}
 						}}
 					>

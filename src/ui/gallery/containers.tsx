@@ -62,7 +62,9 @@ function ReorderSample() {
 			getKey={(item) => item}
 			onReorder={setItems}
 			renderItem={(item) => (
-				<div className="flex justify-between rounded-md border bg-field px-2 py-1">{item === "Jump" ? <JumpSample /> : item}</div>
+				<div className="flex justify-between rounded-md border bg-field px-2 py-1">
+					{item === "Jump" ? <JumpSample /> : item === "Walk" ? <button data-grip>{item}</button> : item}
+				</div>
 			)}
 		/>
 	);

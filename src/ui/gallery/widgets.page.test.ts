@@ -269,6 +269,32 @@ test("the end of a drag presses nothing, Escape takes it back, and popovers of a
 	await keyboard.press("Escape");
 });
 
+test("a row is dragged by a name that is a button, which a slip still presses", async () => {
+	const { mouse } = gallery.page;
+	const list = sample("Reorderable list");
+	const rows = () => list.getByText(/^(Idle|Walk|Run|Jump)$/).allTextContents();
+	await list.scrollIntoViewIfNeeded();
+	const name = list.getByText("Walk");
+	const pressed = await name.evaluateHandle((name) => {
+		const count = { clicks: 0 };
+		name.addEventListener("click", () => count.clicks++);
+		return count;
+	});
+	const before = await rows();
+	const drag = async (pixels: number) => {
+		const { x, y } = (await name.boundingBox())!;
+		await mouse.move(x + 5, y + 5);
+		await mouse.down();
+		await mouse.move(x + 5, y + 5 + pixels);
+		await mouse.up();
+	};
+	await drag(2);
+	expect([await rows(), await pressed.evaluate(({ clicks }) => clicks)]).toEqual([before, 1]);
+	await drag(before.indexOf("Walk") < 2 ? 300 : -300);
+	expect(await rows()).not.toEqual(before);
+	expect(await pressed.evaluate(({ clicks }) => clicks)).toBe(1);
+});
+
 test("a rectangle selects the cells that it covers, a click on empty space none", async () => {
 	const { mouse } = gallery.page;
 	const area = sample("Rectangle selection");

@@ -117,6 +117,7 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 				<FileCode2 className={`size-4 shrink-0 ${script.enabled ? "" : "opacity-40"}`} />
 				<button
 					type="button"
+					data-grip
 					title={script.key}
 					disabled={!exists}
 					className={`min-w-0 flex-1 truncate text-left font-semibold ${exists ? "hover:underline" : ""} ${isMissing ? "text-danger" : ""}`}
