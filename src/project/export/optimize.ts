@@ -8,6 +8,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { type CompressOptions, compressFileToKtx, isNewerThan } from "../compress.ts";
 import { listFiles } from "../list-files.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
+import { listCode } from "../moves/code-references.ts";
 import { extractAssetTextures } from "./extract-textures.ts";
 
 // Smaller and compressed copies of textures, from which games choose. Only optimized exports create them.
@@ -104,7 +105,7 @@ async function processTextures(editor: EditorWindow, path: string, options: Opti
 export async function listUnusedImages(projectFolder: string): Promise<Set<string>> {
 	const listIn = async (folder: string) =>
 		[...(await listFiles(paths.join(projectFolder, folder))).keys()].map((name) => paths.join(folder, name));
-	const [assets, games, code] = await Promise.all([listIn("assets"), listIn("public/scene"), listIn("src")]);
+	const [assets, games, code] = await Promise.all([listIn("assets"), listIn("public/scene"), listCode(projectFolder)]);
 	const isGenerated = (path: string) =>
 		paths.basename(path).startsWith("editor-generated_") && isAsset(path, "image", "bitmap", "modelTexture");
 	const unused = new Set(assets.filter(isGenerated).map((path) => paths.basename(path)));

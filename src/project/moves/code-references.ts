@@ -44,15 +44,19 @@ function translate(text: string, source: string, move: MovedPath): string | unde
 	return isNamed ? text.replace(oldName, () => newName) : undefined;
 }
 
+/** The files with the game's code, by their paths in the project. */
+export const listCode = (projectFolder: string): Promise<string[]> =>
+	files.glob(
+		extensions.map((extension) => `src/**/*.${extension}`),
+		{ cwd: projectFolder, nodir: true },
+	);
+
 /**
  * Finds texts in the game's code that seem to refer to moved assets. They aren't replaced, because a word that is also the name of a scene
  * may mean something else.
  */
 export async function findCodeReferences(projectFolder: string, moves: readonly MovedPath[]): Promise<CodeReference[]> {
-	const sources = await files.glob(
-		extensions.map((extension) => `src/**/*.${extension}`),
-		{ cwd: projectFolder, nodir: true },
-	);
+	const sources = await listCode(projectFolder);
 	const findings = await Promise.all(
 		sources.sort().map(async (source) => {
 			const code = await files.readText(paths.join(projectFolder, source)).catch(() => "");
