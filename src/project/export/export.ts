@@ -206,6 +206,7 @@ export async function exportSceneForGame(
 	projectFolder: string,
 	scenePath: string,
 	{ mergeDecals = false, mergeGeometries = false }: PackOptions = {},
+	onMissingImage?: (name: string) => void,
 ): Promise<ExportedGame | null> {
 	const name = getExportedName(scenePath);
 	const { console, preview } = editor.layout;
@@ -232,9 +233,7 @@ export async function exportSceneForGame(
 			throw new SceneEndedError();
 		}
 	};
-	const record = await createSceneRecord(scene, projectFolder, geometries, (image) =>
-		console.warn(`"${paths.relative(projectFolder, scenePath)}" lacks the image "${image}", which doesn't exist or was moved.`),
-	);
+	const record = await createSceneRecord(scene, projectFolder, geometries, onMissingImage);
 	stopWithScene();
 	const extractedTextures = paths.join(target, extractedTexturesFolder);
 	await files.createFolder(extractedTextures);

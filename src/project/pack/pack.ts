@@ -127,7 +127,10 @@ export async function packScene(
 		if (options.mergeDecals) {
 			replaceDecals(scene);
 		}
-		const game = await exportSceneForGame(window, projectFolder, scenePath, options);
+		const game = await exportSceneForGame(window, projectFolder, scenePath, options, (image) =>
+			// Nobody sees this scene, while an open one shows what it lacks.
+			editor.layout.console.warn(`"${title}" lacks the image "${image}", which doesn't exist or was moved.`),
+		);
 		if (game) {
 			await noteGame(scenePath, states, { ...game, isComplete: game.isComplete && failures.length === 0 });
 		}

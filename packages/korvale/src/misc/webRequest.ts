@@ -70,6 +70,7 @@ function fail(url: string, reason: unknown, cause = reason): never {
 /** Servers that have answered. Of others, nobody knows whether they exist. */
 const knownServers = new Set<string>();
 
+/** "null" for URLs without one, such as data URLs. */
 const serverOf = (url: string): string => new URL(url, globalThis.document?.baseURI ?? "file:").origin;
 
 async function request(url: string, opened = openRequest(url)): Promise<Response> {
@@ -96,7 +97,8 @@ async function waitForServer(url: string, error: unknown, attempt: number): Prom
 	const causes = [error, (error as Error).cause] as (Partial<Error & Response> | undefined)[];
 	const isPassing = causes.some((cause) => cause?.name === "TypeError" || cause?.status === 429 || cause?.status === 503);
 	const server = serverOf(url);
-	if (!isPassing || attempt >= pauses.length || !(knownServers.has(server) || server === globalThis.location?.origin)) {
+	const isKnown = server !== "null" && (knownServers.has(server) || server === globalThis.location?.origin);
+	if (!isPassing || attempt >= pauses.length || !isKnown) {
 		throw error;
 	}
 	await new Promise((resolve) => setTimeout(resolve, pauses[attempt]));
