@@ -26,9 +26,15 @@ const maxIdleFrames = 300;
 /** The largest atlas: half a gigabyte is enough, and software rendering would take seconds for it. */
 const maxAtlasSizes = { gpu: 8192, software: 2048 };
 
+/** Software rendering gets the depth of larger triangles wrong, by up to 0.4 %. A plain ground would shadow itself near lamps. */
+const maxExactSize = 50_000;
+/** As coarse as it takes such a map to be, so that surfaces are moved far enough out of their own shadow. */
+const coarsePixel = 0.01;
+
 export class ShadowMaps implements RenderStep {
 	private readonly renderer: WebGPURenderer;
 	private readonly maxAtlasSize: number;
+	private readonly isSoftware: boolean;
 	private readonly flags: ShaderVariant;
 	private readonly lights: SceneLights;
 	private readonly meshes: MeshCopies;
@@ -46,6 +52,7 @@ export class ShadowMaps implements RenderStep {
 		const { maxTextureSize, isSoftware } = shared.capabilities;
 		this.renderer = shared.renderer;
 		this.maxAtlasSize = Math.min(maxTextureSize, isSoftware ? maxAtlasSizes.software : maxAtlasSizes.gpu);
+		this.isSoftware = isSoftware;
 		this.flags = look.shadowFlags;
 		this.lights = lights;
 		this.meshes = meshes;
@@ -242,9 +249,11 @@ export class ShadowMaps implements RenderStep {
 	}
 
 	/** Writes how a position is projected onto each map. */
-	private describeMaps({ views, tiles, firstMap, generator, ends }: LightShadow): void {
+	private describeMaps({ views, tiles, firstMap, generator, ends, extent }: LightShadow): void {
+		const isInexact = this.isSoftware && extent.low.distanceTo(extent.high) > maxExactSize;
 		for (const [index, tile] of tiles.entries()) {
-			const { camera, pixelSize } = views[index]!;
+			const { camera, perspective, pixelSize } = views[index]!;
+			const isPerspective = camera === perspective;
 			const map = firstMap + index;
 			const e = viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse).elements as number[]; // a 4 × 4 matrix
 			const w = [e[3]!, e[7]!, e[11]!, e[15]!] as const;
@@ -255,8 +264,8 @@ export class ShadowMaps implements RenderStep {
 			this.table.write(map, "mapW", ...w);
 			const v = camera.matrixWorldInverse.elements as number[]; // a 4 × 4 matrix
 			this.table.write(map, "depth", -v[2]!, -v[6]!, -v[10]!, -v[14]!);
-			this.table.write(map, "tile", tile.x, tile.y, tile.size, pixelSize);
-			this.table.write(map, "range", camera.near, camera.far, camera === views[index]!.perspective ? 1 : 0, 0);
+			this.table.write(map, "tile", tile.x, tile.y, tile.size, isInexact && isPerspective ? Math.max(pixelSize, coarsePixel) : pixelSize);
+			this.table.write(map, "range", camera.near, camera.far, isPerspective ? 1 : 0, 0);
 			this.table.write(map, "cascade", ends[index] ?? 0, asCascaded(generator)?.cascadeBlendPercentage ?? 0, 0, 0);
 		}
 	}

@@ -15,8 +15,12 @@ test("no light falls through where two cascades meet", async () => {
 	await page.close();
 });
 
-test.each(["spot", "point"] as const)("a floor doesn't shadow itself right under a %s light", async (kind) => {
+test.each([
+	["spot", 600],
+	["point", 600],
+	["point", 200_000],
+] as const)("a floor doesn't shadow itself right under a %s light (%i wide)", async (kind, side) => {
 	const page = await openTestPage<typeof import("./softEdges.page.ts")>("packages/korvale/src/draw/shadows/softEdges.page.ts");
-	expect(await page.call("drawFloorUnder", kind)).toBeLessThan(3);
+	expect(await page.call("drawFloorUnder", kind, side)).toBeLessThan(3);
 	await page.close();
 });

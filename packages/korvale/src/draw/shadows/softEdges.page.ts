@@ -63,12 +63,12 @@ export async function drawShadowInCascades(): Promise<number> {
 }
 
 /** A floor right under a light whose map looks at it aslant: how much darker than without shadows it is where it is darkest. */
-export async function drawFloorUnder(kind: "spot" | "point"): Promise<number> {
+export async function drawFloorUnder(kind: "spot" | "point", side: number): Promise<number> {
 	const { engine, read } = (await openTestEngine(false, size, size))!; // WebGL is offered everywhere
 	const scene = new Scene(engine);
 	const camera = new FreeCamera("camera", new Vector3(0, 300, -300), scene);
 	camera.setTarget(Vector3.Zero());
-	const floor = MeshBuilder.CreateGround("floor", { width: 600, height: 600, subdivisions: 1 }, scene);
+	const floor = MeshBuilder.CreateGround("floor", { width: side, height: side, subdivisions: 1 }, scene);
 	floor.receiveShadows = true;
 	const position = new Vector3(0, 250, 0);
 	const light =
