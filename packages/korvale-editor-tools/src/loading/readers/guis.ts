@@ -3,10 +3,10 @@ import { showGui } from "../../guis.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
 /** User interfaces that cover the whole view. */
-export function readGuis({ scene, record, rootUrl }: ExportedScene): void {
+export async function readGuis({ scene, record, rootUrl }: ExportedScene): Promise<void> {
 	for (const gui of (record.guis ?? []) as PlainRecord[]) {
 		try {
-			showGui(gui, scene, rootUrl);
+			await showGui(gui, scene, rootUrl);
 		} catch (error) {
 			console.error(`The GUI "${gui.name}" can't be shown: ${GetReason(error)}`);
 		}
