@@ -484,7 +484,6 @@ test("scenes are added, opened, duplicated, and keep their work", async () => {
 	await browser.browse("assets");
 	await window.select("Sphere");
 	const viewport = await Viewport.of(window);
-	const view = await viewport.view();
 	await viewport.editor.evaluate(({ layout }) => {
 		layout.preview.scene!.getNodeByName("Sphere")!.name = "Edited";
 	});
@@ -502,8 +501,8 @@ test("scenes are added, opened, duplicated, and keep their work", async () => {
 	for (const name of ["ground", "box", "sun"]) {
 		await window.page.getByRole("treeitem", { name, exact: true }).waitFor();
 	}
-	const opened = await viewport.view();
-	expect(opened.position.map(Math.round)).toEqual(view.position.map(Math.round));
+	// Its objects are in view, wherever the user looked in the former scene.
+	expect((await viewport.view()).position.map(Math.round)).toEqual([300, 250, -500]);
 	expect(await viewport.editor.evaluate(({ layout }) => layout.preview.gizmo.attachedNode)).toBe(null);
 	await window.save();
 	expect(window.readJson("assets/Level.scene/config.json")).not.toHaveProperty("newScene");
