@@ -49,6 +49,10 @@ test("a scene is dropped into another as one thing, edited in a window of its ow
 	await other.keys("Escape");
 	await other.click("Add", "Box Mesh");
 	await other.screenshot("scene-window");
+	await expect.poll(() => page.title()).toMatch(/^●/);
+	await editor.click("File", "Generate All Scenes and Assets...");
+	await editor.sees(/^Not saved, and as last saved in the game: .*part\.scene/);
+	await editor.click("Cancel");
 	await other.save();
 	const hasLinked = (name: string) =>
 		viewport.editor.evaluate(

@@ -1,6 +1,7 @@
 import { currentWindow } from "desktop-shell/page";
 import { useEffect, useSyncExternalStore } from "react";
 import { listen } from "../tools/listen.ts";
+import { tellUnsaved } from "./unsaved-elsewhere.ts";
 import { isKnownUnsaved, onUnsavedChangedObservable } from "./unsaved-work.ts";
 
 const subscribe = (redraw: () => void) => listen(onUnsavedChangedObservable, redraw);
@@ -25,5 +26,6 @@ export function useWindowTitle(title: string): void {
 		if (title) {
 			currentWindow.setTitle(isUnsaved ? `● ${title}` : title);
 		}
+		return title && isUnsaved ? tellUnsaved(title) : undefined;
 	}, [title, isUnsaved]);
 }

@@ -5,6 +5,7 @@ import { onProjectSavedObservable } from "../tools/observables.ts";
 import { onEditedObservable } from "../tools/undoredo.ts";
 import { onWindowMessage, sendToMainProcess } from "../tools/window-messages.ts";
 import { showSaveQuestion } from "../ui/dialog.tsx";
+import { listUnsavedElsewhere } from "./unsaved-elsewhere.ts";
 
 /** Something that the user edits in this window, and that may not be saved yet. */
 export interface UnsavedWork {
@@ -168,9 +169,9 @@ export async function saveTabs(): Promise<void> {
 	}
 }
 
-/** Lists the assets that are edited in tabs of this window, and which of them are unsaved. */
-export async function listUnsavedTabs(): Promise<string[]> {
-	const names: string[] = [];
+/** Lists the assets with unsaved changes in tabs of this window, and in other windows of the project. */
+export async function listUnsavedAssets(): Promise<string[]> {
+	const names = await listUnsavedElsewhere();
 	for (const work of works) {
 		if (work.tab !== undefined && (await work.isUnsaved())) {
 			names.push(work.getName());

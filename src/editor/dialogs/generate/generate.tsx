@@ -5,7 +5,7 @@ import { Button } from "../../../ui/button.tsx";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/dialog.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { Editor } from "../../main.tsx";
-import { listUnsavedTabs } from "../../unsaved-work.ts";
+import { listUnsavedAssets } from "../../unsaved-work.ts";
 import { EditorGenerateCompleteComponent, type GenerateOutcome } from "./complete.tsx";
 import { EditorGenerateOptionsComponent, type GenerateOptions } from "./options.tsx";
 import { EditorGenerateComponent } from "./run.tsx";
@@ -44,7 +44,7 @@ export class EditorGenerateProjectComponent extends Component<GenerateProjectPro
 					{step === "options" && hasUnsavedEdits() && (
 						<p className="text-orange">The game is built from saved scenes. Your latest edits are not saved, and would be missing.</p>
 					)}
-					{step === "options" && <UnsavedTabs />}
+					{step === "options" && <UnsavedAssets />}
 					{step === "generation" && (
 						<EditorGenerateComponent
 							editor={this.props.editor}
@@ -94,8 +94,8 @@ export class EditorGenerateProjectComponent extends Component<GenerateProjectPro
 	}
 }
 
-function UnsavedTabs() {
+function UnsavedAssets() {
 	const [names, setNames] = useState<string[]>([]);
-	useEffect(() => void listUnsavedTabs().then(setNames), []);
+	useEffect(() => void listUnsavedAssets().then(setNames), []);
 	return names.length > 0 && <p className="text-orange">Not saved, and as last saved in the game: {names.join(", ")}.</p>;
 }

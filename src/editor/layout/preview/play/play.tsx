@@ -34,7 +34,7 @@ import { formatConsoleArgument } from "../../../console-text.ts";
 import { finishSidewaysDrag } from "../../../fields/sideways-drag.ts";
 import { giveKeyboardToScene } from "../../../keyboard-scope.ts";
 import type { Editor } from "../../../main.tsx";
-import { listUnsavedTabs } from "../../../unsaved-work.ts";
+import { listUnsavedAssets } from "../../../unsaved-work.ts";
 import { PlayControls } from "./controls.tsx";
 import { GameCode } from "./game-code.ts";
 import { Run } from "./run.ts";
@@ -463,7 +463,7 @@ const toldOfCamera = new WeakSet<Scene>();
 
 /** The scene is played as the user sees it, but a cinematic or navigation mesh as its file has it. */
 async function tellUnsavedAssets() {
-	const names = (await listUnsavedTabs()).map((name) => `"${name}"`).join(", ");
+	const names = (await listUnsavedAssets()).map((name) => `"${name}"`).join(", ");
 	if (names) {
 		toast.warning("The game doesn't have all changes", { description: `It has ${names} as last saved. Save and play again.` });
 	}
