@@ -160,8 +160,8 @@ test("a video that ends early leaves the former file, the folder and the picture
 	await startVideo("Render 720p", 400, video);
 	await editor.sees("Rendering cinematic...");
 	await editor.screenshot("cinematic-rendering");
-	// The key that plays a cinematic must not press "Cancel", and no game takes the viewport.
-	await page.keyboard.press("Space");
+	// Neither the key that plays a cinematic nor the one that wakes a screen ends the drawing, and no game takes the viewport.
+	await editor.keys("Space", "Escape");
 	const isPlaying = await cinematic.viewport.editor.evaluate(async ({ layout: { preview } }) => {
 		// As in a project that is trusted.
 		await new Promise<void>((resolve) => preview.setState({ playEnabled: true, playDisabledReason: "" }, resolve));
