@@ -1,4 +1,4 @@
-import { type LevelOfDetail, type Mesh, Quaternion, Vector3 } from "korvale";
+import { Geometry, type LevelOfDetail, Matrix, type Mesh, Quaternion, Tools, Vector3, VertexData } from "korvale";
 import { isMesh, isNode } from "../../tools/guards/nodes.ts";
 import { getForm, hasForm, nameForms } from "../../tools/node/models.ts";
 import { applyNodeParentingConfiguration, getNodeParentingConfiguration } from "../../tools/node/parenting.ts";
@@ -67,6 +67,25 @@ export function removeLevel(mesh: Mesh, level: Mesh | null): void {
 	editLevels(mesh, spread(sortLevels(rest), getLinearDistance(mesh)));
 }
 
+/**
+ * What a mesh has as a level of detail, which is drawn in the space of `mesh`: the vertices of some files are in metres, those of others in
+ * centimetres or millimetres.
+ */
+function fitUnits(level: Mesh, mesh: Mesh): Geometry | null {
+	const { geometry } = level;
+	const [size = 0, usualSize = 0] = [geometry, mesh.geometry].map((form) => {
+		const extent = form?.extent;
+		return extent ? Math.max(...[0, 1, 2].map((axis) => extent[axis + 3]! - extent[axis]!)) : 0;
+	});
+	const zeros = Math.round(Math.log10(usualSize / size));
+	if (!geometry || !Number.isFinite(zeros) || Math.abs(zeros) < 2 || level.skeleton || level.morphTargetManager) {
+		return geometry;
+	}
+	const scaling = 10 ** zeros;
+	const data = VertexData.ExtractFromGeometry(geometry).transform(Matrix.Scaling(scaling, scaling, scaling));
+	return new Geometry(Tools.RandomId(), level.getScene(), data);
+}
+
 /** Turns meshes into levels of detail: they are then drawn at the position of `mesh`. */
 export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 	const selected = editor.layout.graph
@@ -95,6 +114,7 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 	const before = copyLevels(mesh);
 	const transforms = added.map(getNodeParentingConfiguration);
 	const materials = added.map((level) => level.material);
+	const geometries = added.map((level) => ({ before: level.geometry, after: fitUnits(level, mesh) }));
 	const putBack = rememberOrder(editor, added);
 	const entered = added.map((level) => ({ distanceOrScreenCoverage: 0, mesh: level }));
 	const after = spread(sortLevels([...before, ...entered]), getLinearDistance(mesh));
@@ -102,9 +122,12 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 	runEdit({
 		objects: [mesh, ...added],
 		redo: () => {
-			for (const level of added.filter((level) => !level.isDisposed())) {
-				applyNodeParentingConfiguration(level, { ...origin, rotationQuaternion: Quaternion.Identity() });
-				assignMaterial(level, mesh.material);
+			for (const [index, level] of added.entries()) {
+				if (!level.isDisposed()) {
+					applyNodeParentingConfiguration(level, { ...origin, rotationQuaternion: Quaternion.Identity() });
+					assignMaterial(level, mesh.material);
+					geometries[index]!.after?.applyToMesh(level);
+				}
 			}
 			setLevels(mesh, after);
 		},
@@ -115,6 +138,7 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 				if (!level.isDisposed()) {
 					applyNodeParentingConfiguration(level, transforms[index]!);
 					assignMaterial(level, materials[index]!);
+					geometries[index]!.before?.applyToMesh(level);
 				}
 			}
 		},

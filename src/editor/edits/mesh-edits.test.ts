@@ -68,6 +68,19 @@ test("dropped meshes become levels by their detail, at even distances, and undo 
 	expect([shelf.getChildren(), middle.position.x, middle.isBlocked]).toEqual([[middle, book], 5, false]);
 });
 
+test("a level whose file counts centimetres is as large as its mesh in metres, and undo gives it back its vertices", () => {
+	const [fine, coarse] = [1, 100].map((diameter) => MeshBuilder.CreateSphere(`${diameter}`, { diameter, segments: 8 }, window.scene));
+	const [copy, before] = [coarse!.clone("copy"), coarse!.geometry];
+	window.select(coarse!);
+	addLevels(window.editor, fine!);
+	expect(coarse!.geometry!.extent![3]).toBeCloseTo(0.5);
+	expect(copy!.geometry).toBe(before);
+	undo();
+	expect(coarse!.geometry).toBe(before);
+	redo();
+	expect(coarse!.geometry!.extent![3]).toBeCloseTo(0.5);
+});
+
 test("the root of a model stands for its only mesh; of several, the user is told to choose one", async () => {
 	const info = vi.spyOn(toast, "info");
 	onTestFinished(() => info.mockRestore());
