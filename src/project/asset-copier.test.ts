@@ -70,6 +70,22 @@ test.each([
 	expect(await read("game/assets/kit/car.gltf")).toEqual(model);
 });
 
+test("a copied model finds its data though another copy fails, and the original of a link stays as it is", async () => {
+	const model = { buffers: [{ uri: "car.bin" }] };
+	await write("game/assets/kit/car.gltf", model);
+	await write("game/assets/kit/car.bin", "data");
+	await symlink(path("game/assets/kit/car.gltf"), path("game/assets/kit/link.gltf"));
+	await mkdir(path("game/assets/town"));
+	const copies = ["car.gltf", "link.gltf", "gone.png"].map((name) => ({
+		from: path(`game/assets/kit/${name}`),
+		to: path(`game/assets/town/${name}`),
+	}));
+	const results = await new AssetCopier(path("game")).copyAll(copies);
+	expect(results.map(({ status }) => status)).toEqual(["fulfilled", "fulfilled", "rejected"]);
+	expect((await read("game/assets/town/car.gltf")).buffers[0].uri).toBe("../kit/car.bin");
+	expect(await read("game/assets/kit/car.gltf")).toEqual(model);
+});
+
 test("copies of files whose ids are free, or that have none, keep every byte", async () => {
 	await write("game/assets/a.gui", { uniqueId: 7 });
 	const texts = { "new.gui": '{"uniqueId":  8}', "damaged.gui": "{", "plain.gui": "{}", "picture.png": '{"uniqueId": 7}' };

@@ -105,20 +105,25 @@ export class AssetCopier {
 	async copyAll(copies: readonly Copy[]): Promise<PromiseSettledResult<void>[]> {
 		const endWriting = noteWriting();
 		try {
-			const inProject = (path: string) => paths.relative(this._projectFolder, path);
-			const fromHere = copies.filter(({ from, to }) => from !== to && paths.isInside(this._projectFolder, from));
-			const named = new Map(fromHere.map(({ from, to }) => [inProject(from), inProject(to)]));
-			const followInModels = await readMovedModels(this._projectFolder, named);
 			const results = await this._copyAll(copies);
-			if (results.every(({ status }) => status === "fulfilled")) {
-				await followInModels(named).catch((error) =>
-					consolePanel.error(`A copied model can't be told where its files are: ${reasonOf(error)}`),
-				);
-			}
+			const copied = copies.filter((_, index) => results[index]!.status === "fulfilled");
+			await this._followInModels(copied).catch((error) =>
+				consolePanel.error(`A copied model can't be told where its files are: ${reasonOf(error)}`),
+			);
 			return results;
 		} finally {
 			endWriting();
 		}
+	}
+
+	/** Models from this project go on naming their files, or the copies of these. */
+	private async _followInModels(copies: readonly Copy[]): Promise<void> {
+		const fromHere = copies.filter(({ from, to }) => from !== to && paths.isInside(this._projectFolder, from));
+		const areLinks = await Promise.all(fromHere.map(({ to }) => isLink(to))); // writing through one would change the original
+		const inProject = (path: string) => paths.relative(this._projectFolder, path);
+		const named = new Map(fromHere.filter((_, index) => !areLinks[index]).map(({ from, to }) => [inProject(from), inProject(to)]));
+		const follow = await readMovedModels(this._projectFolder, named);
+		await follow(named);
 	}
 
 	private async _copyAll(copies: readonly Copy[]): Promise<PromiseSettledResult<void>[]> {
