@@ -115,6 +115,14 @@ describe("files", () => {
 		expect(new Uint8Array(await LoadFile("data:application/octet-stream;base64,AQID"))).toEqual(new Uint8Array([1, 2, 3]));
 	});
 
+	test("inline data is handed on without parsing its URL, which may be as long as a model", async () => {
+		const parse = vi.fn();
+		vi.stubGlobal("URL", parse);
+		vi.stubGlobal("fetch", async () => new Response("model"));
+		expect((await LoadFile("data:application/octet-stream,model")).byteLength).toBe(5);
+		expect(parse).not.toHaveBeenCalled();
+	});
+
 	test("reach the reader together when they are asked for together, however many they are", async () => {
 		const asked: string[] = [];
 		FileReading.read = async (url) => {

@@ -7,6 +7,8 @@ import { TimeSlicer } from "./timeSlicer.ts";
  */
 export const FileReading: { read: ((url: string) => Promise<ArrayBuffer>) | null } = { read: null };
 
+const isInline = (url: string): boolean => /^(data|blob):/.test(url);
+
 /** The engine loads all files by this class. Replace `open` on the prototype to redirect requests. */
 export class WebRequest {
 	method = "GET";
@@ -20,8 +22,7 @@ export class WebRequest {
 
 	/** The result of `FileReading.read`; null for network requests and data URLs. */
 	read(): Promise<ArrayBuffer> | null {
-		const isInline = /^(data|blob):/.test(this.url);
-		return FileReading.read && !isInline ? FileReading.read(this.url) : null;
+		return FileReading.read && !isInline(this.url) ? FileReading.read(this.url) : null;
 	}
 
 	async send(): Promise<Response> {
@@ -70,8 +71,8 @@ function fail(url: string, reason: unknown, cause = reason): never {
 /** Servers that have answered. Of others, nobody knows whether they exist. */
 const knownServers = new Set<string>();
 
-/** "null" for URLs without one, such as data URLs. */
-const serverOf = (url: string): string => new URL(url, globalThis.document?.baseURI ?? "file:").origin;
+/** "null" for URLs without one. Those of inline data aren't parsed: with a large model in it, that takes half a second. */
+const serverOf = (url: string): string => (isInline(url) ? "null" : new URL(url, globalThis.document?.baseURI ?? "file:").origin);
 
 async function request(url: string, opened = openRequest(url)): Promise<Response> {
 	const response = await opened.send().catch((error) => fail(url, error));
