@@ -25,7 +25,7 @@ import type { AssetGridHandle } from "./grid.tsx";
 import { GridArea } from "./grid-area.tsx";
 import { AssetsToolbar } from "./toolbar.tsx";
 import { importFiles } from "./work/bring-in.tsx";
-import { moveSelectedTo, renameAsset } from "./work/move.ts";
+import { moveInto, renameAsset } from "./work/move.ts";
 import { copySelected } from "./work/paste.ts";
 import type { FileWork } from "./work/refuse-undo.ts";
 
@@ -370,7 +370,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	}
 
 	handleMoveSelectedFilesTo(folder: string): Promise<void> {
-		return moveSelectedTo(this, folder);
+		return moveInto(this, folder, this.state.selectedKeys);
 	}
 
 	importFiles(): Promise<void> {

@@ -9,10 +9,11 @@ import { getDraggedAssets } from "./drag.ts";
 import { type AssetsTreeNode, createFolderTree, leaveOut, searchFolders } from "./folder-tree.ts";
 import { selectByKey } from "./selection.ts";
 import { dropOnFolder, showWhatComes } from "./work/bring-in.tsx";
-import { getNewName } from "./work/move.ts";
+import { getNewName, moveInto } from "./work/move.ts";
 import { refuseStepOfFileWork } from "./work/refuse-undo.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+vi.mock("./work/move.ts", async (getOriginal) => ({ ...(await getOriginal<object>()), moveInto: vi.fn() }));
 
 const plain = { ctrlKey: false, metaKey: false, shiftKey: false };
 const control = { ...plain, ctrlKey: true };
@@ -30,22 +31,23 @@ test.each([
 });
 
 test("files can be dropped on any folder, but those that games look for in assets stay there", async () => {
-	const moved: string[] = [];
 	const drop = (folder: string, ...selectedKeys: string[]) => {
-		const browser = {
-			state: { selectedKeys },
-			isAssetsFolder: (path: string) => path.startsWith("/project/assets"),
-			handleMoveSelectedFilesTo: async () => void moved.push(`${selectedKeys.join()} → ${folder}`),
-		};
+		const browser = { state: { selectedKeys }, isAssetsFolder: (path: string) => path.startsWith("/project/assets") };
 		const dataTransfer = { types: [assetsDragType], getData: () => JSON.stringify(selectedKeys) };
 		dropOnFolder(browser as unknown as EditorAssetsBrowser, { dataTransfer } as unknown as DragEvent, folder);
+		browser.state = { selectedKeys: ["/project/assets/selected-meanwhile.ts"] };
 	};
 	drop("/project/src", "/project/assets/door.ts");
 	drop("/project/src", "/project/assets/door.ts", "/project/assets/door.png");
 	drop("/project/assets/old", "/project/assets/door.png");
 	drop("/project/assets", "/project/src/door.png");
 	await expect
-		.poll(() => moved.toSorted())
+		.poll(() =>
+			vi
+				.mocked(moveInto)
+				.mock.calls.map(([_, folder, moved]) => `${moved.join()} → ${folder}`)
+				.toSorted(),
+		)
 		.toEqual([
 			"/project/assets/door.png → /project/assets/old",
 			"/project/assets/door.ts → /project/src",

@@ -10,6 +10,7 @@ import { showAlert } from "../../../../ui/dialog.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
 import { assetsDragType, readDragged, tellToSaveFirst } from "../../../dragged.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
+import { moveInto } from "./move.ts";
 import { noteFileWork } from "./refuse-undo.ts";
 
 /** Brings files into the browsed folder and selects them there, unless the user has gone on meanwhile. */
@@ -63,11 +64,12 @@ export function dropOnFolder(browser: EditorAssetsBrowser, event: DragEvent, fol
 
 /** The whole selection is moved, whatever its kinds. */
 async function moveDropped(browser: EditorAssetsBrowser, folder: string): Promise<void> {
-	const leaving = browser.isAssetsFolder(folder) ? [] : browser.state.selectedKeys.filter((path) => browser.isAssetsFolder(path));
+	const { selectedKeys } = browser.state; // the user may select others meanwhile
+	const leaving = browser.isAssetsFolder(folder) ? [] : selectedKeys.filter((path) => browser.isAssetsFolder(path));
 	if ((await Promise.all(leaving.map(listAssets))).flat().some(belongsInAssets)) {
 		toast.warning('Nothing was moved: games only find images, sounds, videos and models in "assets".');
 	} else {
-		await browser.handleMoveSelectedFilesTo(folder);
+		await moveInto(browser, folder, selectedKeys);
 	}
 }
 

@@ -1,10 +1,11 @@
 import { readdirSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { PointLight, Vector3 } from "korvale";
+import { type Node, PointLight, type Scene, TransformNode, Vector3 } from "korvale";
 import { expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../../../tests/support/scene-editor.ts";
 import { project, startWithOpenProject } from "../../../../../tests/support/scene-folder.ts";
+import { findLightCluster } from "../../../../tools/light/cluster.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { exportRows } from "./export-rows.ts";
 
@@ -12,11 +13,25 @@ vi.mock("desktop-shell/page", () => import("../../../../../tests/support/file-sh
 
 startWithOpenProject();
 
-test("lamps become files, whether they hang in the clustered container or not", async () => {
+test.each<[string, (scene: Scene) => Node[], string[]]>([
+	[
+		"rows of one name that are dropped together become a file each",
+		(scene) => ["Chair", "Chair", "Chair"].map((name) => new TransformNode(name, scene)),
+		["Chair 1.korvale", "Chair 2.korvale", "Chair.korvale"],
+	],
+	[
+		"lamps become files, whether they hang in the clustered container or not",
+		(scene) => {
+			const lamps = ["plain", "clustered"].map((name) => new PointLight(name, Vector3.Zero(), scene));
+			findLightCluster(scene)!.addLight(lamps[1]!);
+			return lamps;
+		},
+		["clustered.korvale", "plain.korvale"],
+	],
+])("%s", async (_, create, expected) => {
 	const { editor, scene } = createSceneEditor();
-	const lamps = ["plain", "clustered"].map((name) => new PointLight(name, Vector3.Zero(), scene));
-	editor.layout.preview.clusteredLightContainer!.addLight(lamps[1]!);
-	const browsedPath = join(project(), "assets/lamps");
+	const rows = create(scene);
+	const browsedPath = join(project(), "assets/rows");
 	await mkdir(browsedPath);
 	const browser: unknown = {
 		props: { editor },
@@ -27,7 +42,7 @@ test("lamps become files, whether they hang in the clustered container or not", 
 	};
 	await exportRows(
 		browser as EditorAssetsBrowser,
-		lamps.map(({ id }) => id),
+		rows.map(({ id }) => id),
 	);
-	expect(readdirSync(browsedPath).sort()).toEqual(["clustered.korvale", "plain.korvale"]);
+	expect(readdirSync(browsedPath).sort()).toEqual(expected);
 });

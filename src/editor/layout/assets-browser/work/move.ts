@@ -12,9 +12,9 @@ import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { showProgress } from "./notices.ts";
 import { noteFileWork } from "./refuse-undo.ts";
 
-/** Moves the selection into a folder. Existing files there are never replaced. */
-export async function moveSelectedTo(browser: EditorAssetsBrowser, folder: string): Promise<void> {
-	const moves = browser.state.selectedKeys.map((from) => ({ from, to: paths.join(folder, paths.basename(from)) }));
+/** Moves files and folders into a folder. Existing files there are never replaced. */
+export async function moveInto(browser: EditorAssetsBrowser, folder: string, moved: readonly string[]): Promise<void> {
+	const moves = moved.map((from) => ({ from, to: paths.join(folder, paths.basename(from)) }));
 	await move(
 		browser,
 		moves.filter(({ from, to }) => from !== to && from !== folder),
