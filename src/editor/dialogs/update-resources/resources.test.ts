@@ -173,8 +173,8 @@ test("a part whose transform was applied in the modelling program stays as large
 const triangles = { brick: 1, glass: 2, wood: 3 };
 type Material = keyof typeof triangles;
 
-/** An object with as many triangles of each of these materials as the table says. */
-function makeWall(materials: readonly Material[]): string {
+/** Objects with as many triangles of each of these materials as the table says. */
+function makeWalls(materials: readonly Material[], names = ["wall"]): string {
 	const file = JSON.parse(makeHouse({ parts: 2 }));
 	const [positions, indices] = file.accessors;
 	const all = Object.keys(triangles) as Material[];
@@ -182,8 +182,8 @@ function makeWall(materials: readonly Material[]): string {
 		...file,
 		materials: all.map((name) => ({ name })),
 		accessors: [positions, ...all.map((name) => ({ ...indices, count: triangles[name] * 3 }))],
-		scenes: [{ nodes: [0] }],
-		nodes: [{ name: "wall", mesh: 0 }],
+		scenes: [{ nodes: names.map((_, index) => index) }],
+		nodes: names.map((name) => ({ name, mesh: 0 })),
 		meshes: [
 			{
 				primitives: materials.map((name) => ({
@@ -203,10 +203,10 @@ test.each<[string, Material[], Material[], number[]]>([
 ])("an object %s", async (_, before, after, expected) => {
 	const { editor, scene } = createSelectingEditor();
 	const path = join(folder, "wall.gltf");
-	writeFileSync(path, makeWall(before));
+	writeFileSync(path, makeWalls(before));
 	const placed = (await loadImportedSceneFile(scene, path, editor))!;
 	const parts = placed.meshes.filter((mesh) => mesh.getTotalVertices() > 0);
-	writeFileSync(path, makeWall(after));
+	writeFileSync(path, makeWalls(after));
 	const resources = await loadResources(scene, placed.meshes.find(({ parent }) => !parent)!, path);
 	for (const row of resources.assetMeshes) {
 		expect(row.matchedResource).not.toBeNull();
@@ -219,6 +219,23 @@ test.each<[string, Material[], Material[], number[]]>([
 	expect(info.mock.calls.flat().join()).toBe(
 		parts.length < after.length ? '"wall" keeps its one material here. The file has several for it: "brick", "glass".' : "",
 	);
+});
+
+test("of many objects that got further materials, a single notice tells", async () => {
+	const { editor, scene } = createSelectingEditor();
+	const path = join(folder, "walls.gltf");
+	const names = ["north", "south"];
+	writeFileSync(path, makeWalls(["brick"], names));
+	const placed = (await loadImportedSceneFile(scene, path, editor))!;
+	writeFileSync(path, makeWalls(["brick", "glass"], names));
+	const resources = await loadResources(scene, placed.meshes.find(({ parent }) => !parent)!, path);
+	for (const row of resources.assetMeshes) {
+		row.update = true;
+	}
+	const info = vi.spyOn(toast, "info").mockClear().mockReturnValue("");
+	updateResources(scene, resources);
+	resources.container.dispose();
+	expect(info.mock.calls).toEqual([[expect.stringMatching(/^2 objects keep/)]]);
 });
 
 test("each version of a house changes the shapes of its thousand parts, but neither their places nor what they were given here", async () => {

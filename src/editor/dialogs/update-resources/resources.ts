@@ -254,8 +254,12 @@ export function updateResources(scene: Scene, { container, assetMeshes, assetAni
 	if (shapes.length + groups.length === 0) {
 		return;
 	}
-	for (const { object, materials } of assetMeshes.filter((row) => row.update && row.matchedResource && row.materials.length > 1)) {
+	const joined = assetMeshes.filter((row) => row.update && row.matchedResource && row.materials.length > 1);
+	if (joined.length === 1) {
+		const [{ object, materials }] = joined as [AssetMesh];
 		toast.info(`"${object.name}" keeps its one material here. The file has several for it: ${materials.join(", ")}.`);
+	} else if (joined.length > 1) {
+		toast.info(`${joined.length} objects keep their one material here. The file has several for each of them.`);
 	}
 	const names = new Set(listOwn(scene, "animationGroups").map(({ name }) => name));
 	const repeated = groups.filter(({ name }) => names.has(name)).map(({ name }) => `"${name}"`);
