@@ -103,15 +103,15 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 		}
 	};
 
-	const press = (item: T, row: HTMLElement, { clientX, clientY: pressY, timeStamp }: PointerMoment) => {
+	const press = (item: T, row: HTMLElement, pressed: PointerMoment) => {
 		const key = getKey(item);
 		const listening = new AbortController();
 		const { signal } = listening;
 		drag.current?.listening.abort();
 		drag.current = {
 			key,
-			grip: pressY - row.getBoundingClientRect().top,
-			pointerY: pressY,
+			grip: pressed.clientY - row.getBoundingClientRect().top,
+			pointerY: pressed.clientY,
 			hasMoved: false,
 			order: latest.current.items,
 			listening,
@@ -119,17 +119,17 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 		// On the window, because a row that is moved in the DOM loses the pointer capture.
 		window.addEventListener(
 			"pointermove",
-			({ clientY, timeStamp: now }) => {
+			(event) => {
 				const current = drag.current!;
 				if (!current.hasMoved) {
-					if (isClick({ clientX, clientY: pressY, timeStamp }, { clientX, clientY, timeStamp: now })) {
+					if (isClick(pressed, event)) {
 						return;
 					}
 					current.hasMoved = true;
 					setDraggedKey(key);
 					latest.current.onDragStart?.(item);
 				}
-				move(clientY);
+				move(event.clientY);
 			},
 			{ signal },
 		);
