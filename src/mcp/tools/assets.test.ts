@@ -104,6 +104,8 @@ test("assets are listed by kind, and imported with what lies beside them", async
 		path: "assets/models/chair/chair.gltf",
 		resources: ["assets/models/chair/chair data.bin"],
 	});
+	// It uses the data that came with it, though the original lies in the project, too.
+	expect(readFileSync(join(project(), "assets/models/chair/chair.gltf"), "utf8")).toContain('"uri":"chair%20data.bin"');
 	expect(await call("import_asset", { sourcePath, folder: "/models" })).toMatchObject({ path: "assets/models/chair 1/chair.gltf" });
 	const refused: [PlainRecord, string][] = [
 		[{ sourcePath, folder: "../src" }, "must be located in the assets folder"],

@@ -110,21 +110,23 @@ const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", nam
 	const needsFolder = await needsOwnFolder(source, companions, paths.join(target, `${base}${extension}`), overwrite);
 	const own = needsFolder ? paths.join(target, overwrite ? base : await findAvailableFilename(target, base, "")) : target;
 	const copy = paths.join(own, overwrite ? `${base}${extension}` : await findAvailableFilename(own, base, extension));
-	const newcomers = new AssetCopier(project);
-	const copyTo = async (from: string, to: string) => {
-		await freePath(editor, to);
-		await files.createFolder(paths.dirname(to));
-		await newcomers.copy(from, to);
-	};
-	await copyTo(source, copy);
-	const resources: string[] = [];
+	const copies = [{ from: source, to: copy }];
 	for (const companion of companions) {
 		const to = paths.join(own, companion);
 		if (!(await areEqual(from(companion), to))) {
-			await copyTo(from(companion), to);
-			resources.push(paths.relative(project, to));
+			copies.push({ from: from(companion), to });
 		}
 	}
+	for (const { to } of copies) {
+		await freePath(editor, to);
+		await files.createFolder(paths.dirname(to));
+	}
+	for (const result of await new AssetCopier(project).copyAll(copies)) {
+		if (result.status === "rejected") {
+			throw result.reason;
+		}
+	}
+	const resources = copies.slice(1).map(({ to }) => paths.relative(project, to));
 	void editor.layout.assets.refresh();
 	const { reloaded } = overwrite ? await reloadAsset(editor, copy) : { reloaded: 0 };
 	return { path: paths.relative(project, copy), absolutePath: copy, resources, reloaded, ...(missing.length > 0 && { missing }) };
