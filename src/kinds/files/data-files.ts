@@ -27,10 +27,13 @@ const lfsPointer = "version https://git-lfs.github.com/spec/";
 
 export const isLfsPointer = (text: string): boolean => text.length < 1024 && text.startsWith(lfsPointer);
 
+/** Brings these files. Every message that one is missing names it. */
+export const lfsCommand = "git lfs pull";
+
 /** Why data doesn't fit with the record that names it. */
 export const createMismatchError = (name: string, owner: string, content: Uint8Array): Error =>
 	new TextDecoder().decode(content.subarray(0, lfsPointer.length)) === lfsPointer
-		? new Error(`"${name}" is still in Git LFS. Get it with "git lfs pull" in a clone of the project: GitHub's ZIP files lack it`)
+		? new Error(`"${name}" is still in Git LFS. Get it with "${lfsCommand}" in a clone of the project: GitHub's ZIP files lack it`)
 		: new Error(`"${name}" was cut off, or is of another version than ${owner}, as after a merge. Take both from the same one`);
 
 /** Fails if one of the files is missing. */

@@ -3,7 +3,7 @@ import { files, paths } from "desktop-shell/page";
 import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder, type PackOptions } from "korvale-editor-cli";
 import { findAssetFacts, isExportedAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { isLfsPointer } from "../../kinds/files/data-files.ts";
+import { isLfsPointer, lfsCommand } from "../../kinds/files/data-files.ts";
 import { isPlaying } from "../../tools/activity.ts";
 import { withProjectLock } from "../../tools/project-lock.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -336,7 +336,7 @@ export async function copyAssets(
 	}
 	if (pointers.length > 0) {
 		editor.layout.console.warn(
-			`The game lacks what is still in Git LFS: ${listSome(pointers.map((name) => `"${name}"`))}. Get it with "git lfs pull", and export again.`,
+			`The game lacks what is still in Git LFS: ${listSome(pointers.map((name) => `"${name}"`))}. Get it with "${lfsCommand}", and export again.`,
 		);
 	}
 	if (optimize && isComplete && !mayBeUnread(paths.join(projectFolder, "assets"))) {

@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { CancellationToken, type PackOptions } from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { lfsCommand } from "../../kinds/files/data-files.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { copyAssets, exportSceneForGame } from "../export/export.ts";
 import { getExportedName, getGamePath, removeExportedScene } from "../export/exported-scene.ts";
@@ -57,7 +58,7 @@ export async function packProject(
 			if (outdated.has(scenePath)) {
 				const reasons = await packScene(editor, projectFolder, scenePath, options);
 				failures.push(...reasons);
-				lacking.files.push(...reasons.filter((reason) => reason.includes("git lfs pull")));
+				lacking.files.push(...reasons.filter((reason) => reason.includes(lfsCommand)));
 			}
 		} catch (error) {
 			const reason = `"${title}" was not generated: ${reasonOf(error)}`;
@@ -87,7 +88,7 @@ export async function packProject(
 	const areAssetsComplete = await copyAssets(editor, projectFolder, options, show, pointers);
 	token.check();
 	for (const name of await listNeeded(projectFolder, scenes, pointers)) {
-		lacking.files.push(`"${name}" is still in Git LFS, and scenes need it: run "git lfs pull" first.`);
+		lacking.files.push(`"${name}" is still in Git LFS, and scenes need it: run "${lfsCommand}" first.`);
 	}
 	if (!areAssetsComplete) {
 		failures.push("Some assets could not be copied. See the console.");
