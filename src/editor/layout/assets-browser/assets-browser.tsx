@@ -25,9 +25,9 @@ import type { AssetGridHandle } from "./grid.tsx";
 import { GridArea } from "./grid-area.tsx";
 import { AssetsToolbar } from "./toolbar.tsx";
 import { importFiles } from "./work/bring-in.tsx";
+import type { FileWork } from "./work/file-work.ts";
 import { moveInto, renameAsset } from "./work/move.ts";
 import { copySelected } from "./work/paste.ts";
-import type { FileWork } from "./work/refuse-undo.ts";
 
 export interface AssetsBrowserState {
 	/** The folder that the grid shows; null before a project is open. */

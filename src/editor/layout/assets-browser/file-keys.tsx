@@ -3,8 +3,8 @@ import { toast } from "../../../ui/toaster.tsx";
 import { useKeyboardScope } from "../../keyboard-scope.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
+import { refuseStepOfFileWork } from "./work/file-work.ts";
 import { pasteFiles } from "./work/paste.ts";
-import { refuseStepOfFileWork } from "./work/refuse-undo.ts";
 
 /** While the focus is in this panel, copy, paste and select-all apply to files, whether by key or by the window's menu. */
 export function FileKeys({ browser, children }: PropsWithChildren<{ browser: EditorAssetsBrowser }>) {

@@ -9,8 +9,8 @@ import { getDraggedAssets } from "./drag.ts";
 import { type AssetsTreeNode, createFolderTree, leaveOut, searchFolders } from "./folder-tree.ts";
 import { selectByKey } from "./selection.ts";
 import { dropOnFolder, showWhatComes } from "./work/bring-in.tsx";
+import { refuseStepOfFileWork } from "./work/file-work.ts";
 import { getNewName, moveInto } from "./work/move.ts";
-import { refuseStepOfFileWork } from "./work/refuse-undo.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 vi.mock("./work/move.ts", async (getOriginal) => ({ ...(await getOriginal<object>()), moveInto: vi.fn() }));

@@ -10,8 +10,8 @@ import { showAlert } from "../../../../ui/dialog.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
 import { assetsDragType, readDragged, tellToSaveFirst } from "../../../dragged.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
+import { noteFileWork } from "./file-work.ts";
 import { moveInto } from "./move.ts";
-import { noteFileWork } from "./refuse-undo.ts";
 
 /** Brings files into the browsed folder and selects them there, unless the user has gone on meanwhile. */
 export async function showWhatComes(browser: EditorAssetsBrowser, bring: (folder: string) => Promise<string[]>): Promise<void> {

@@ -9,8 +9,8 @@ import { reasonOf } from "../../../../tools/reason.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
+import { noteFileWork } from "./file-work.ts";
 import { showProgress } from "./notices.ts";
-import { noteFileWork } from "./refuse-undo.ts";
 
 /** Moves files and folders into a folder. Existing files there are never replaced. */
 export async function moveInto(browser: EditorAssetsBrowser, folder: string, moved: readonly string[]): Promise<void> {

@@ -4,7 +4,7 @@ import { isNamedInScene } from "../../../../project/moves/follow.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
-import { noteFileWork } from "./refuse-undo.ts";
+import { noteFileWork } from "./file-work.ts";
 
 /** Moves the selection to the system's trash. */
 export async function removeSelected(browser: EditorAssetsBrowser): Promise<void> {
