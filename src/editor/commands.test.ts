@@ -62,11 +62,17 @@ const findInWindow = () =>
 		.find(([title]) => title === "File")![1](null)
 		.find((row) => row?.text === "Fly the Kite");
 
-function findInNativeMenu(menu = "File", text = "Fly the Kite") {
+function readNativeMenu(): NativeMenu {
 	let shown: NativeMenu = [];
 	const shell = { setMenu: (menu: NativeMenu) => void (shown = menu) };
 	setupEditorMenu(shell as unknown as Shell, getNativeMenuOptions(editor));
-	return shown.find(({ label }) => label === menu)!.submenu!.find(({ label, visible = true }) => label === text && visible);
+	return shown;
+}
+
+function findInNativeMenu(menu = "File", text = "Fly the Kite") {
+	return readNativeMenu()
+		.find(({ label }) => label === menu)!
+		.submenu!.find(({ label, visible = true }) => label === text && visible);
 }
 
 /** Whether a command took the keys. */
@@ -176,6 +182,21 @@ test.each([
 		.find((row) => row?.text === "AI Assistant");
 	const native = findInNativeMenu("Views", "AI Assistant");
 	expect([inWindow?.isChecked, native && (native.checked ?? false)]).toEqual([mark, mark]);
+});
+
+test('the menu "Help" has the pages that the installation knows, and is absent without any', () => {
+	const list = () => getMenus(editor).find(([title]) => title === "Help")?.[1](null);
+	const listNative = () => readNativeMenu().find(({ label }) => label === "Help")?.submenu;
+	onTestFinished(() => void delete application.env["HELP_PAGES"]);
+	for (const pages of [{}, { editor: "", forum: "" }]) {
+		application.env["HELP_PAGES"] = JSON.stringify(pages);
+		expect([list(), listNative()]).toEqual([undefined, undefined]);
+	}
+	application.env["HELP_PAGES"] = JSON.stringify({ editor: "", forum: "https://forum.example" });
+	expect(list()).toEqual([expect.objectContaining({ text: "Korvale Forum..." })]);
+	expect(listNative()!.filter(({ separator, visible = true }) => !separator && visible)).toEqual([
+		expect.objectContaining({ label: "Korvale Forum..." }),
+	]);
 });
 
 test("every line of the menus does something, every command has a text, and no two have the same keys", () => {

@@ -1,6 +1,5 @@
 import type { MenuItem, Shell, ShellWindow } from "desktop-shell/main";
 import type { CommandItem, MenuHeading, SubMenu } from "../tools/commands/command-item.ts";
-import { helpPages } from "../tools/commands/help.ts";
 import { isAddMenu, menus } from "../tools/commands.ts";
 import type { EditorMenuOptions } from "../tools/messages.ts";
 
@@ -17,8 +16,6 @@ export function setupEditorMenu(shell: Shell, { checked, hidden, add }: EditorMe
 	const run = (id: string) => (window: ShellWindow | undefined) => {
 		if (id === "minimize-window") {
 			void window?.minimize();
-		} else if (Object.hasOwn(helpPages, id)) {
-			void shell.openUrl(helpPages[id]!);
 		} else {
 			window?.send("editor:command", id);
 		}
@@ -48,6 +45,7 @@ export function setupEditorMenu(shell: Shell, { checked, hidden, add }: EditorMe
 			.map((menu) => ({
 				label: menu.title,
 				submenu: separate((isAddMenu(menu) ? add : menu.groups).map((group) => group.filter(isNative).map(makeItem))),
-			})),
+			}))
+			.filter(({ submenu }) => submenu.some(({ separator, visible = true }) => !separator && visible)),
 	);
 }

@@ -35,6 +35,13 @@ test("the file of a project is left alone, from every folder in it", () => {
 	}
 });
 
+test("windows get the addresses of help pages and asset services", () => {
+	const addresses = { helpPages: { forum: "https://forum.example" }, marketplaces: { polyhaven: "https://haven.example" } };
+	const environment: NodeJS.ProcessEnv = {};
+	prepareEnvironment(folder, true, { ...installation, ...addresses }, environment);
+	expect([environment.HELP_PAGES, environment.MARKETPLACES]).toEqual(Object.values(addresses).map((urls) => JSON.stringify(urls)));
+});
+
 test("a missing shell is filled in, and a run from the sources debugs", () => {
 	mkdirSync(join(folder, "bare"));
 	expect(prepare(join(folder, "bare")).SHELL).toMatch(/^\/.+/);

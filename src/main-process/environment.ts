@@ -41,7 +41,7 @@ function findLoginShell(): string | null {
 export function prepareEnvironment(
 	workingFolder: string,
 	isPackaged: boolean,
-	{ sketchfabClientId, materialSnippets, marketplaces }: Installation,
+	{ sketchfabClientId, materialSnippets, helpPages, marketplaces }: Installation,
 	environment: NodeJS.ProcessEnv = process.env,
 ): void {
 	try {
@@ -61,6 +61,9 @@ export function prepareEnvironment(
 	}
 	if (sketchfabClientId) {
 		environment.SKETCHFAB_CLIENT_ID ??= sketchfabClientId;
+	}
+	if (helpPages) {
+		environment.HELP_PAGES = JSON.stringify(helpPages);
 	}
 	if (marketplaces) {
 		environment.MARKETPLACES ??= JSON.stringify(marketplaces);

@@ -11,6 +11,8 @@ export interface Installation {
 	sketchfabClientId: string;
 	/** Base URL (https) of shared node materials: JSON files, each named by its id. */
 	materialSnippets: string;
+	/** URLs of the pages in the menu "Help". Those without one aren't offered. */
+	helpPages?: Record<string, string>;
 	/** Base URLs of the asset services, by name. */
 	marketplaces?: Record<string, string>;
 }

@@ -1,13 +1,5 @@
 import type { Menu } from "./command-item.ts";
 
-/** Command → page of the makers. */
-export const helpPages: Record<string, string> = {
-	"help-editor": "https://editor.korvale.example/documentation",
-	"help-engine": "https://doc.korvale.example",
-	"help-forum": "https://forum.korvale.example",
-	"help-report": "https://forum.korvale.example/c/bugs",
-};
-
 export const helpMenu: Menu = {
 	title: "Help",
 	groups: [

@@ -13,7 +13,12 @@ import type { Editor } from "../../main.tsx";
  * here; the native menu and `handleCommandKeys` handle them.
  */
 export const getMenus = (editor: Editor): [title: string, getRows: (focused: Element | null) => MenuRow[]][] =>
-	menus.filter(({ only }) => only !== "native").map((menu) => [menu.title, (focused) => getRows(editor, menu, isTextInput(focused))]);
+	menus
+		.filter((menu) => menu.only !== "native" && (isAddMenu(menu) || menu.groups.flat().some((line) => isShown(editor, line))))
+		.map((menu) => [menu.title, (focused) => getRows(editor, menu, isTextInput(focused))]);
+
+const isShown = (editor: Editor, line: CommandItem | SubMenu | MenuHeading): boolean =>
+	!("id" in line) || (line.only !== "native" && !findCommand(line.id)?.isHidden?.(editor));
 
 function getRows(editor: Editor, menu: Menu, isTyping: boolean): MenuRow[] {
 	const makeRow = (line: Pick<CommandItem, "id" | "text"> | SubMenu | MenuHeading): MenuRow => {
@@ -21,7 +26,7 @@ function getRows(editor: Editor, menu: Menu, isTyping: boolean): MenuRow[] {
 			return { text: line.heading, isHeading: true };
 		}
 		if ("items" in line) {
-			return { text: line.text, rows: line.items.filter(isShown).map(makeRow) };
+			return { text: line.text, rows: line.items.filter((item) => isShown(editor, item)).map(makeRow) };
 		}
 		const { id, text, window, ...keys }: CommandItem = line;
 		const command = findCommand(id);
@@ -34,10 +39,10 @@ function getRows(editor: Editor, menu: Menu, isTyping: boolean): MenuRow[] {
 			action: () => runCommand(editor, id),
 		};
 	};
-	const isShown = (line: CommandItem | SubMenu | MenuHeading) =>
-		!("id" in line) || (line.only !== "native" && !findCommand(line.id)?.isHidden?.(editor));
 
-	const groups = isAddMenu(menu) ? getAddGroups().map(({ commands }) => commands) : menu.groups.map((group) => group.filter(isShown));
+	const groups = isAddMenu(menu)
+		? getAddGroups().map(({ commands }) => commands)
+		: menu.groups.map((group) => group.filter((line) => isShown(editor, line)));
 	const filled = groups.filter(({ length }) => length > 0);
 	return filled.flatMap((group, index): MenuRow[] => [...(index > 0 ? [null] : []), ...group.map(makeRow)]);
 }

@@ -1,8 +1,8 @@
 import { system } from "desktop-shell/page";
 import { type AbstractMesh, type PhysicsAggregate, PhysicsMotionType, type PhysicsShape, PhysicsShapeType } from "korvale";
-import { helpPages } from "../../../../tools/commands/help.ts";
 import { isGaussianSplattingPartProxyMesh } from "../../../../tools/guards/nodes.ts";
 import { hasForm, isModel } from "../../../../tools/node/models.ts";
+import { getHelpPage } from "../../../commands/help.ts";
 import { attachBody, BodyValues, createAggregate, createShape } from "../../../edits/body.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import { SwitchedOff } from "../../../fields/switched-off.ts";
@@ -57,13 +57,20 @@ const isOneOfSeveralParts = ({ parent }: AbstractMesh) => parent !== null && isM
 
 const getBodyValues = (mesh: AbstractMesh) => mesh.physicsAggregate && new BodyValues(mesh.physicsAggregate.body);
 
-const tooltip = (
-	<>
-		Configure physics. Can be used also for{" "}
-		<button type="button" className="underline" onClick={() => system.openUrl(`${helpPages["help-engine"]}/physics/character-controllers`)}>
+function AdvancedCollisions() {
+	const documentation = getHelpPage("engine");
+	return documentation ? (
+		<button type="button" className="underline" onClick={() => system.openUrl(`${documentation}/physics/character-controllers`)}>
 			advanced collisions
 		</button>
-		.
+	) : (
+		"advanced collisions"
+	);
+}
+
+const tooltip = (
+	<>
+		Configure physics. Can be used also for <AdvancedCollisions />.
 	</>
 );
 
