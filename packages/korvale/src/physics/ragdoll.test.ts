@@ -219,7 +219,7 @@ test("what a figure carries passes through its ragdoll, and lies on it once it i
 	ragdoll.dispose();
 });
 
-test("a figure whose animations only turn its joints stands again after it has risen", () => {
+test("a figure stands again after it has risen, whether or not animations move its joints", () => {
 	const { skeleton, character, run, positionOf } = createChain(["hips", "spine"], { isLinked: true });
 	const ragdoll = new Ragdoll(skeleton, character, [root, box("spine")]);
 	ragdoll.fall();
@@ -228,4 +228,5 @@ test("a figure whose animations only turn its joints stands again after it has r
 	ragdoll.rise();
 	run(0.1);
 	expect(positionOf("hips").y).toBeCloseTo(200, 0);
+	expect(positionOf("spine").y).toBeCloseTo(240, 0);
 });

@@ -79,8 +79,8 @@ export class Ragdoll {
 	readonly faults: string[] = [];
 	private readonly _driven: readonly Driven[];
 	private _isDown = false;
-	/** Where the joints were in their parents before the fall. Animations usually only turn them. */
-	private _standing = new Map<Bone, Vector3>();
+	/** How the joints were in their parents before the fall. Animations move only some of them. */
+	private _standing = new Map<Bone, Matrix>();
 	/** Bodies of the figure itself, such as the capsule with which it walks, stand amid those of the bones, which they don't touch. */
 	_passing: readonly PassingBodies[] = [];
 	private readonly _pairs = new WeakMap<PhysicsBody, readonly PassingBodies[]>();
@@ -143,7 +143,7 @@ export class Ragdoll {
 		if (this._isDown) {
 			return;
 		}
-		this._standing = new Map(this.skeleton.bones.map((bone) => [bone, bone.getLocalMatrix().getTranslation()]));
+		this._standing = new Map(this.skeleton.bones.map((bone) => [bone, bone.getLocalMatrix().clone()]));
 		this._setMotion(true);
 		const scene = this.skeleton.getScene();
 		const own = [...getRagdolls(scene)].flatMap(({ parts }) => parts);
@@ -160,8 +160,8 @@ export class Ragdoll {
 	/** From now on, animations move the bones again. */
 	rise(): void {
 		this._setMotion(false);
-		for (const [bone, position] of this._standing) {
-			bone.applyLocalMatrix(bone.getLocalMatrix().clone().setTranslation(position));
+		for (const [bone, matrix] of this._standing) {
+			bone.applyLocalMatrix(matrix);
 		}
 		this._standing.clear();
 	}
