@@ -19,7 +19,7 @@ import { removeNodes } from "../editor/edits/remove.ts";
 import { changeAtlas, changeImage } from "../editor/layout/inspector/sprites/change-sheet.ts";
 import { listWithIcons } from "../editor/layout/preview/overlays/icons.tsx";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
-import { clearUndoRedo, redo, undo } from "../tools/undoredo.ts";
+import { clearUndoRedo, onEditedObservable, redo, undo } from "../tools/undoredo.ts";
 import { getKind } from "./index.ts";
 import { NodeParticleSystemSetMesh } from "./particles/node-particle-system-set-mesh.ts";
 import { readShadowGenerator } from "./shadow-generator.ts";
@@ -128,6 +128,16 @@ test("removed and brought back, they are the very same objects", async () => {
 	expect(await describe(place)).toEqual(look);
 	redo();
 	expect(objects()).toEqual([]);
+});
+
+test("panels show what depends on a sound once it has arrived", async () => {
+	const hear = vi.fn();
+	const observer = onEditedObservable.add(hear);
+	onTestFinished(() => void onEditedObservable.remove(observer));
+	const loading = new SoundNode("late", window.scene).setSoundAbsolutePath("/game/wind.wav");
+	expect(hear).not.toHaveBeenCalled();
+	await loading;
+	expect(hear).toHaveBeenCalledOnce();
 });
 
 test.each([

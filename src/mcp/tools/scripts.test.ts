@@ -148,6 +148,7 @@ const properties = `
 	@show.visibleAsEntity("animationGroup") group;
 	@show.visibleAsEntity("particleSystem") particles;
 	@show.visibleAsAsset("material") material;
+	@show.visibleAsAsset("json") data;
 	@show.visibleAsTexture() texture;`;
 
 test("each type of property takes what agents write, and refuses the rest with a reason", async () => {
@@ -182,6 +183,7 @@ test("each type of property takes what agents write, and refuses the rest with a
 		["node", null, null],
 		["group", group.uniqueId, "Open"],
 		["material", "./assets/wood.material", "assets/wood.material"],
+		["data", "assets/wood.json", "assets/wood.json"],
 		["texture", null, null],
 	];
 	for (const [key, value, expected] of good) {
@@ -206,6 +208,7 @@ test("each type of property takes what agents write, and refuses the rest with a
 		["group", "Close", "Animation group not found: Close. Available: Open."],
 		["particles", "fire", "Particle system not found: fire."],
 		["material", "assets/wood.json", '"assets/wood.json" is not a material asset: expected a .material file.'],
+		["data", "assets/wood.material", '"assets/wood.material" is not a json asset: expected a .json file.'],
 		["material", "assets/none.material", "Asset not found in the project: assets/none.material."],
 		["material", "../wood.material", "Asset not found in the project: ../wood.material."],
 		["texture", "../a.png", 'Invalid texture: "../a.png".'],

@@ -41,6 +41,17 @@ test.each([
 });
 
 test.each([
+	["Do you leave?", "ltr"],
+	["هل تغادر؟", "rtl"],
+	["2. יציאה.", "rtl"],
+])("the signs of %s stand where its readers expect them", (text, direction) => {
+	const painted: Record<string | symbol, unknown> = {};
+	const noting = new Proxy(context, { set: (_, name, value) => Object.assign(painted, { [name]: value }) !== null });
+	new Text("", text).draw(noting, { left: 0, top: 0, width: 300, height: 100 });
+	expect(painted["direction"]).toBe(direction);
+});
+
+test.each([
 	["row", new Row(), "width", [10, 0], [290, 0]],
 	["column", new Column(), "height", [0, 10], [0, 290]],
 ] as const)("what stands in a %s takes its share of the whole", (_, line, along, first, last) => {

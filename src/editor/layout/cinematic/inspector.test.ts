@@ -115,6 +115,19 @@ test("a new rotation's curves have room for half a turn, others for their larges
 	expect(scales).toEqual([200 / Math.PI, 1, 100]);
 });
 
+test("many small steps of a trackpad zoom the curves as far as one of a wheel, and what is below the pointer stays", () => {
+	const [wheel, trackpad] = [new CurvesView(), new CurvesView()];
+	const pointer = { x: 200, y: 50 };
+	wheel.zoomBy(-100, pointer);
+	for (let step = 0; step < 50; step++) {
+		trackpad.zoomBy(-2, pointer);
+		trackpad.zoomBy(0, pointer); // sideways
+	}
+	expect(wheel.zoom).toBeGreaterThan(1);
+	expect([trackpad.zoom, trackpad.x, trackpad.y]).toEqual([wheel.zoom, wheel.x, wheel.y].map((value) => expect.closeTo(value, 6)));
+	expect((pointer.x - wheel.x) / wheel.zoom).toBeCloseTo(pointer.x, 6);
+});
+
 test("every field of every key is edited, undone, redone and written, and the scene counts as saved", async () => {
 	const { editor, scene } = createSelectingEditor();
 	await buildEveryKind(scene, editor.layout.preview.clusteredLightContainer!);

@@ -6,3 +6,7 @@ vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell
 test("with nothing selected, no table has anything to show", () => {
 	expect(findInspectors(null)).toEqual([]);
 });
+
+test("objects that plug-ins bring for files are shown as files", () => {
+	expect(findInspectors({ isFileInspectorObject: true, absolutePath: "/game/assets/wood.png" })).toHaveLength(1);
+});

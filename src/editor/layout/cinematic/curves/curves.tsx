@@ -15,7 +15,7 @@ import type { CinematicSession } from "../session.ts";
 import { describeTrack } from "../target.ts";
 import { CinematicEditorTracker } from "../time-cursor.tsx";
 import { getKeyEntries } from "../timelines.tsx";
-import { type End, getEditableProperties, getEditablePropertyValue, margin } from "./geometry.ts";
+import { type End, getEditableProperties, getEditablePropertyValue, margin, type Point } from "./geometry.ts";
 import { CinematicEditorPropertyCurve } from "./segment.tsx";
 import { CinematicEditorCurvesTicks } from "./ticks.tsx";
 
@@ -39,6 +39,15 @@ export class CurvesView {
 	/** All values were 0 when the scale was computed, so it is computed again when the curves are next opened. */
 	isFlat = false;
 	readonly hiddenChannels = new Set<string>();
+
+	/** What lies at this point stays there. */
+	zoomBy(wheel: number, { x, y }: Point): void {
+		const next = this.zoom * 1.12 ** (-wheel / 100); // trackpads send many small steps
+		if (next >= 0.1 && next <= 20) {
+			const scale = next / this.zoom;
+			Object.assign(this, { zoom: next, x: Math.min(0, x - (x - this.x) * scale), y: y - (y - this.y) * scale });
+		}
+	}
 }
 
 const views = new WeakMap<CinematicSession, CurvesView>();
@@ -123,14 +132,8 @@ export function CinematicEditorCurves({ session }: { session: CinematicSession }
 					onPointerDown={press}
 					onWheel={(event) => {
 						// The latest zoom: on a busy machine, several wheel events arrive before the next frame.
-						const { zoom } = view;
-						const next = zoom * 1.12 ** (-event.deltaY / 100); // trackpads send many small steps
-						if (next >= 0.1 && next <= 20) {
-							// What lies under the pointer stays there.
-							const { x, y } = locate(event);
-							Object.assign(view, { zoom: next, x: Math.min(0, x - ((x - view.x) / zoom) * next), y: y - ((y - view.y) / zoom) * next });
-							redraw();
-						}
+						view.zoomBy(event.deltaY, locate(event));
+						redraw();
 					}}
 					onContextMenu={(event) => {
 						const isOnPoint = (event.target as Element).hasAttribute("data-point");
