@@ -253,6 +253,7 @@ test("quitting asks about unsaved edits first, and a file that can't be edited s
 	const middle = { x: (first!.x + last!.x + last!.width) / 2, y: (first!.y + last!.y + last!.height) / 2 };
 	// Whoever has just written the text of a button moves the button.
 	await quick.page.mouse.dblclick(middle.x, middle.y);
+	await quick.page.waitForFunction(() => document.activeElement?.matches("input, textarea"));
 	await quick.page.keyboard.type("Play");
 	await quick.drag(middle, { x: middle.x + 40, y: middle.y + 40 });
 	const button = quick.page.getByRole("treeitem", { name: "Button", exact: true, selected: true });
