@@ -1,9 +1,13 @@
 import { expect, test, vi } from "vitest";
 import { isLeavingScene, setLeavingScene } from "../tools/activity.ts";
-import { lookForUnsavedWork, offerToSave, protectWork } from "./unsaved-work.ts";
+import { listUnsavedAssets, lookForUnsavedWork, offerToSave, protectWork } from "./unsaved-work.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("../tools/dom.ts", () => ({ commitTypedText() {} }));
+vi.mock("./unsaved-elsewhere.ts", async (importOriginal) => ({
+	...(await importOriginal<object>()),
+	listUnsavedElsewhere: async () => [],
+}));
 
 /** Open questions, and the function that answers each. */
 const questions: [text: string, answer: (shouldSave: boolean | null) => void][] = [];
@@ -62,4 +66,13 @@ test("work that may be lost with its window isn't asked about again, unless ther
 	const third = offerToSave();
 	await answerNext(null);
 	expect(await third).toBe(false);
+});
+
+test("before a game is made, tabs with unsaved files are named; the scene has a warning of its own", async () => {
+	protect("scene");
+	const film = protect("dive", "cinematic");
+	const names = await listUnsavedAssets();
+	expect([names.includes("dive"), names.includes("scene")]).toEqual([true, false]);
+	film.isUnsaved = false;
+	expect(await listUnsavedAssets()).not.toContain("dive");
 });

@@ -99,6 +99,17 @@ test("the root of a model stands for its only mesh; of several, the user is told
 	expect(describeLevels(tree)).toEqual([["leaves", 1000]]);
 });
 
+test("who drops a mesh with levels of its own hears why it isn't taken", () => {
+	const info = vi.spyOn(toast, "info");
+	onTestFinished(() => info.mockRestore());
+	const [tree, bush] = [createSphere("tree", 12), createSphere("bush", 6)];
+	bush.addLODLevel(700, createSphere("leaves", 2));
+	window.select(bush);
+	addLevels(window.editor, tree);
+	expect(describeLevels(tree)).toEqual([]);
+	expect(info.mock.calls.map(([text]) => text)).toEqual(['"bush" has levels of detail itself. Remove these first.']);
+});
+
 test("levels wear what their mesh wears, as they do after the scene was opened again", () => {
 	const [fine, coarse] = [createSphere("fine", 12), createSphere("coarse", 2)];
 	const [bricks, paint, wood] = ["bricks", "paint", "wood"].map((name) => new StandardMaterial(name, window.scene));
