@@ -1,0 +1,86 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openTestPage, type TestPage } from "../../tests/support/test-page.ts";
+
+let parts: TestPage<typeof import("./panels.page.tsx")>;
+
+beforeAll(async () => {
+	parts = await openTestPage("src/editor/panels.page.tsx");
+});
+afterAll(() => parts.close());
+
+const option = (name: string) => parts.page.getByRole("option", { name, exact: true });
+const options = () => parts.page.getByRole("option").allTextContents();
+
+test("a tile that is added after others were dragged is listed and selected", async () => {
+	const { mouse } = parts.page;
+	await parts.call("show", "tiles");
+	const [from, to] = [(await option("Grass").boundingBox())!, (await option("Stone").boundingBox())!];
+	await mouse.move(from.x + 40, from.y + 5);
+	await mouse.down();
+	await mouse.move(to.x + 40, to.y + to.height, { steps: 5 });
+	await expect.poll(options).toEqual(["Stone", "Grass"]);
+	await mouse.up();
+	await parts.page.getByRole("button", { name: "Add" }).click();
+	await expect.poll(options).toEqual(["Stone", "Grass", "Tile 3"]);
+	expect(await option("Tile 3").getAttribute("aria-selected")).toBe("true");
+});
+
+test("the menu of an animation group that isn't selected means that one", async () => {
+	for (const name of ["Walk", "Run", "Jump"]) {
+		await parts.call("addGroup", name);
+	}
+	await parts.call("show", "groups");
+	await option("Walk").click();
+	await option("Run").click({ button: "right" });
+	await parts.page.getByRole("menuitem", { name: "Remove" }).click();
+	await expect.poll(options).toEqual(["Walk", "Jump"]);
+});
+
+test("a film's track offers the animation groups that are there when its list opens", async () => {
+	await parts.call("show", "tracks");
+	const list = parts.page.getByLabel("Animation Group");
+	await list.waitFor();
+	await parts.call("addGroup", "Swim");
+	await list.click();
+	await expect.poll(options).toContain("Swim");
+	await parts.page.keyboard.press("Escape");
+});
+
+test("the icon of a film's track drags its object, and not what is selected", async () => {
+	await parts.call("show", "tracks");
+	const icon = parts.page.getByRole("img", { name: "Box" });
+	await icon.evaluate((icon) => icon.dispatchEvent(new DragEvent("dragstart", { dataTransfer: new DataTransfer(), bubbles: true })));
+	expect(await parts.call("listSelected")).toEqual(["Box"]); // which is what drops take
+});
+
+test("materials of the library stand apart from the usual ones", async () => {
+	await parts.call("show", "material slot");
+	await parts.page.getByRole("button", { name: "Create Material" }).click();
+	await parts.page.getByRole("menuitem", { name: "Materials Library" }).waitFor();
+	expect(await parts.page.getByRole("menu").getByRole("separator").count()).toBe(1);
+	await parts.page.keyboard.press("Escape");
+});
+
+test("what is said of several selected objects isn't said of a file", async () => {
+	const text = () => parts.page.getByRole("main").textContent();
+	await parts.call("show", "notice for an object");
+	await expect.poll(text).toBe("2 selected. Fields and gizmo change only Box.");
+	await parts.call("show", "notice for a file");
+	await expect.poll(text).toBe("");
+});
+
+test("a picture that is dropped on a row of a menu's outline moves no control", async () => {
+	await parts.call("show", "menu");
+	const drop = (type: string) =>
+		parts.page.getByRole("treeitem", { name: "Column" }).evaluate((row, type) => {
+			const label = row.querySelector("[draggable=true]")!;
+			const { top, height } = label.getBoundingClientRect();
+			const dataTransfer = new DataTransfer();
+			dataTransfer.setData(type, "[]");
+			label.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, clientY: top + height / 2 }));
+		}, type);
+	await drop("assets");
+	expect(await parts.call("isTitleMoved")).toBe(false);
+	await drop("gui/control");
+	expect(await parts.call("isTitleMoved")).toBe(true);
+});

@@ -1,0 +1,85 @@
+import { AnimationGroup, type Mesh, MeshBuilder, Texture } from "korvale";
+import type { CinematicTrack } from "korvale-editor-tools";
+import { Control } from "korvale-gui";
+import type { ReactNode } from "react";
+import { flushSync } from "react-dom";
+import { createRoot, type Root } from "react-dom/client";
+import "../ui/theme.css";
+import { createSelectingEditor } from "../../tests/support/selecting-editor.ts";
+import { createTile, SpriteMapNode } from "../kinds/sprites/sprite-map-node.ts";
+import { getObjectKey } from "../ui/object-key.ts";
+import { Rows } from "./fields/rows.tsx";
+import { CinematicSession } from "./layout/cinematic/session.ts";
+import { TrackControls } from "./layout/cinematic/track-controls.tsx";
+import { startDrag } from "./layout/graph/label.tsx";
+import { MaterialSlot } from "./layout/inspector/material-slot.tsx";
+import { EditorSceneAnimationGroupsInspector } from "./layout/inspector/scene/animation-groups/animation-groups.tsx";
+import { SelectionNotice } from "./layout/inspector/selection-notice.tsx";
+import { Tiles } from "./layout/inspector/sprites/tiles.tsx";
+import type { Editor } from "./main.tsx";
+import { Design } from "./windows/ge/design.ts";
+import { Outline } from "./windows/ge/outline.tsx";
+
+// Single parts of panels, to be used as by hand.
+
+const { editor: window, scene, select } = createSelectingEditor();
+const editor = window as Editor; // what these parts use of it
+const [box, ball] = [MeshBuilder.CreateBox("Box", {}, scene), MeshBuilder.CreateSphere("Ball", {}, scene)];
+
+async function makeTiles(): Promise<ReactNode> {
+	const frame = { x: 0, y: 0, w: 8, h: 8 };
+	const map = new SpriteMapNode("Meadow", scene);
+	const atlas = { frames: { grass: { frame }, stone: { frame } }, meta: { image: "map.png" } };
+	await map.buildFromAbsolutePath("/project/assets/map.json", atlas, new Texture(null, scene), undefined, "/project/");
+	map.tiles = ["Grass", "Stone"].map(createTile);
+	return <Rows rows={[{ kind: "component", component: Tiles }]} object={map} editor={editor} />;
+}
+
+export const addGroup = (name: string): void => void new AnimationGroup(name, scene);
+
+function makeTracks(): ReactNode {
+	const session = new CinematicSession(editor);
+	Object.assign(editor.layout.graph, {
+		startDrag: (nodeData: never, id: string, event: never) => startDrag(editor, { nodeData, id }, event),
+		setSelectedNode: (node: unknown) => select(node),
+	});
+	select(ball);
+	const tracks = [{ node: box, propertyPath: "position.x" }, { animationGroups: [] }] as unknown as CinematicTrack[]; // what these rows show
+	return tracks.map((track) => <TrackControls key={getObjectKey(track)} session={session} track={track} isSelected />);
+}
+
+export const listSelected = (): string[] => editor.layout.graph.getSelectedNodes().map(({ nodeData }) => (nodeData as Mesh).name);
+
+const design = new Design();
+const column = design.root.add(Control.Parse({ className: "Column", name: "Column", width: 200, height: 200 }));
+const title = design.root.add(Control.Parse({ className: "Text", name: "Title", text: "Title" }));
+export const isTitleMoved = (): boolean => title.parent === column;
+
+function makeMenu(): ReactNode {
+	design.select([title]);
+	return <Outline design={design} />;
+}
+
+const parts = {
+	tiles: makeTiles,
+	groups: () => <EditorSceneAnimationGroupsInspector object={scene} />,
+	"material slot": () => <MaterialSlot editor={editor} object={box} />,
+	tracks: makeTracks,
+	menu: makeMenu,
+	"notice for an object"() {
+		select(ball, box);
+		return <SelectionNotice editor={editor} object={box} />;
+	},
+	"notice for a file"() {
+		select(ball, box);
+		return <SelectionNotice editor={editor} object={{ isFileInspectorObject: true }} />;
+	},
+};
+
+let root: Root | undefined;
+
+export async function show(name: keyof typeof parts): Promise<void> {
+	const part = await parts[name]();
+	root ??= createRoot(document.getElementById("root")!);
+	flushSync(() => root!.render(<main key={name}>{part}</main>));
+}
