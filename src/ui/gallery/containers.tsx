@@ -63,7 +63,16 @@ function ReorderSample() {
 			onReorder={setItems}
 			renderItem={(item) => (
 				<div className="flex justify-between rounded-md border bg-field px-2 py-1">
-					{item === "Jump" ? <JumpSample /> : item === "Walk" ? <button data-grip>{item}</button> : item}
+					{item === "Jump" ? (
+						<>
+							<span>Jump</span>
+							<PopoverSample />
+						</>
+					) : item === "Walk" ? (
+						<button data-grip>{item}</button>
+					) : (
+						item
+					)}
 				</div>
 			)}
 		/>
@@ -71,14 +80,11 @@ function ReorderSample() {
 }
 
 /** The popover is elsewhere on the page, but its events also reach the list. */
-const JumpSample = () => (
-	<>
-		<span>Jump</span>
-		<Popover>
-			<PopoverTrigger>Open</PopoverTrigger>
-			<PopoverContent>Beside the controls</PopoverContent>
-		</Popover>
-	</>
+const PopoverSample = () => (
+	<Popover>
+		<PopoverTrigger>Open</PopoverTrigger>
+		<PopoverContent>Beside the controls</PopoverContent>
+	</Popover>
 );
 
 function SelectionSample() {
@@ -95,6 +101,7 @@ function SelectionSample() {
 						{key}
 					</div>
 				))}
+				<PopoverSample />
 			</div>
 		</SelectionArea>
 	);

@@ -317,6 +317,11 @@ test("a rectangle selects the cells that it covers, a click on empty space none"
 	await mouse.click(first.x - 8, first.y - 8);
 	await gallery.page.keyboard.up("Shift");
 	await expect.poll(selected).toEqual(["0", "1", "2", "4", "5"]);
+	await area.getByText("Open").click();
+	await gallery.page.getByText("Beside the controls").click();
+	await gallery.page.keyboard.press("Escape");
+	expect(await selected()).toEqual(["0", "1", "2", "4", "5"]);
+	await area.evaluate((element) => element.querySelector(".overflow-auto")!.scrollTo(0, 0));
 	await mouse.click(first.x - 8, first.y - 8);
 	await expect.poll(selected).toEqual([]);
 });
