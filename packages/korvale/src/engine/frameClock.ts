@@ -91,6 +91,9 @@ export class FrameClock {
 	 * cause the next to be skipped.
 	 */
 	private _isDue(): boolean {
+		if (globalThis.document?.hidden && !this._runHidden()) {
+			return false; // Firefox asks hidden pages for frames, too, seconds apart
+		}
 		if (!this.maxFPS) {
 			return true;
 		}
