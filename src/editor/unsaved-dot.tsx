@@ -19,13 +19,13 @@ export const UnsavedDot = ({ tab }: { tab?: string }) =>
 		/>
 	);
 
-/** The system's lists of windows cut off the end of a title, so the dot comes first there. */
+/** The system's lists of windows cut off the end of a title, so the dot comes first there. Other windows hear of it, too. */
 export function useWindowTitle(title: string): void {
 	const isUnsaved = useUnsaved();
 	useEffect(() => {
 		if (title) {
 			currentWindow.setTitle(isUnsaved ? `● ${title}` : title);
 		}
-		return title && isUnsaved ? tellUnsaved(title) : undefined;
 	}, [title, isUnsaved]);
+	useEffect(() => (title && isUnsaved ? tellUnsaved(title) : undefined), [title, isUnsaved]);
 }

@@ -63,7 +63,7 @@ export function prepareEnvironment(
 		environment.SKETCHFAB_CLIENT_ID ??= sketchfabClientId;
 	}
 	if (helpPages) {
-		environment.HELP_PAGES = JSON.stringify(helpPages);
+		environment.HELP_PAGES ??= JSON.stringify(helpPages);
 	}
 	if (marketplaces) {
 		environment.MARKETPLACES ??= JSON.stringify(marketplaces);

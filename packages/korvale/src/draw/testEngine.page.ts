@@ -57,6 +57,21 @@ export async function resetGpu(engine: Engine): Promise<void> {
 	loseContext.restoreContext();
 }
 
+/** From now on, counts what WebGL draws on this page. Set it to 0 before the frame that matters. */
+export function countDrawn(): { instances: number } {
+	const drawn = { instances: 0 };
+	const { drawElementsInstanced, drawElements } = WebGL2RenderingContext.prototype;
+	WebGL2RenderingContext.prototype.drawElementsInstanced = function (mode, count, type, offset, instances) {
+		drawn.instances += instances;
+		drawElementsInstanced.call(this, mode, count, type, offset, instances);
+	};
+	WebGL2RenderingContext.prototype.drawElements = function (...call) {
+		drawn.instances++;
+		drawElements.apply(this, call);
+	};
+	return drawn;
+}
+
 /** How much two images differ on average, of 255. */
 export function compareImages(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
 	return a.reduce((sum, value, index) => sum + Math.abs(value - b[index]!), 0) / a.length;

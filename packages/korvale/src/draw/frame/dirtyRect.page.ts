@@ -12,24 +12,15 @@ import {
 	TransformNode,
 	Vector3,
 } from "../../index.ts";
-import { compareImages, openTestEngine } from "../testEngine.page.ts";
+import { compareImages, countDrawn, openTestEngine } from "../testEngine.page.ts";
 
 const [width, height] = [160, 120];
 const side = 20;
 const testEngine = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
 const canvas = testEngine.engine.getRenderingCanvas()!;
 
-/** Instances that the present frame draws. */
-let drawnInstances = 0;
-const { drawElementsInstanced, drawElements } = WebGL2RenderingContext.prototype;
-WebGL2RenderingContext.prototype.drawElementsInstanced = function (mode, count, type, offset, instances) {
-	drawnInstances += instances;
-	drawElementsInstanced.call(this, mode, count, type, offset, instances);
-};
-WebGL2RenderingContext.prototype.drawElements = function (...call) {
-	drawnInstances++;
-	drawElements.apply(this, call);
-};
+/** Of the present frame. */
+const drawnNow = countDrawn();
 
 function addBox(scene: Scene, [x, y, z]: [number, number, number], color: Color3): Mesh {
 	const box = MeshBuilder.CreateBox("box", { size: 1 }, scene);
@@ -144,10 +135,10 @@ export async function change(): Promise<Record<string, { difference: number; dra
 	const results: Record<string, { difference: number; drawn: number }> = {};
 	for (const [name, make] of Object.entries(changes)) {
 		await rest();
-		drawnInstances = 0;
+		drawnNow.instances = 0;
 		make(scenes);
 		await rest();
-		const drawn = drawnInstances / scenes.boxes.length;
+		const drawn = drawnNow.instances / scenes.boxes.length;
 		const image = shown;
 		scenes.draw();
 		results[name] = { difference: compareImages(image, grab()), drawn };

@@ -1,24 +1,15 @@
 import { FreeCamera, type Mesh, MeshBuilder, PointLight, Scene, ShadowGenerator, Vector3 } from "../../index.ts";
-import { compareImages, openTestEngine } from "../testEngine.page.ts";
+import { compareImages, countDrawn, openTestEngine } from "../testEngine.page.ts";
 
 const { engine, read } = (await openTestEngine(false, 64, 64))!; // WebGL is offered everywhere
 
-/** Instances that were drawn since the last count. */
-let drawnInstances = 0;
-const { drawElementsInstanced, drawElements } = WebGL2RenderingContext.prototype;
-WebGL2RenderingContext.prototype.drawElementsInstanced = function (mode, count, type, offset, instances) {
-	drawnInstances += instances;
-	drawElementsInstanced.call(this, mode, count, type, offset, instances);
-};
-WebGL2RenderingContext.prototype.drawElements = function (...call) {
-	drawnInstances++;
-	drawElements.apply(this, call);
-};
+const drawn = countDrawn();
 
+/** How many instances a frame draws. */
 async function count(scene: Scene): Promise<number> {
-	drawnInstances = 0;
+	drawn.instances = 0;
 	await read(scene);
-	return drawnInstances;
+	return drawn.instances;
 }
 
 function openScene(): { scene: Scene; camera: FreeCamera; generator: ShadowGenerator } {
@@ -47,10 +38,10 @@ export async function drawForest(treeCount: number): Promise<{ drawn: number; di
 	scene.shadowsEnabled = false;
 	const without = await count(scene);
 	scene.shadowsEnabled = true;
-	const drawn = (await count(scene)) - without;
+	const casters = (await count(scene)) - without;
 	const image = await read(scene);
 	generator.getShadowMap()!.renderList = trees.slice(0, 3);
-	return { drawn, difference: compareImages(image, await read(scene)) };
+	return { drawn: casters, difference: compareImages(image, await read(scene)) };
 }
 
 /** Draws one frame after the other. Gives for which of them shadow maps were drawn, too. */
