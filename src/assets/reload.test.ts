@@ -38,7 +38,7 @@ import { createBody } from "../kinds/mesh/body.ts";
 import { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { loadImportedSceneFile } from "../loader/import.ts";
 import { isEditedMaterial, rememberMaterial } from "../project/material-files.ts";
-import { linkToSourceAsset } from "../project/reload/meshes.ts";
+import { linkToSourceAsset } from "../project/reload/followed-model.ts";
 import { saveScene } from "../project/save/scene.ts";
 import { giveToLink } from "../tools/scene/contents.ts";
 import { getEditState, redo, registerUndoRedo, undo } from "../tools/undoredo.ts";

@@ -33,7 +33,7 @@ import type { Editor } from "../editor/main.tsx";
 import { kinds } from "../kinds/index.ts";
 import { loadImportedSceneFile } from "../loader/import.ts";
 import { loadImportedMaterial } from "../project/load/material-asset.ts";
-import { sourceAssetMetadataKey } from "../project/reload/meshes.ts";
+import { sourceAssetMetadataKey } from "../project/reload/followed-model.ts";
 import { saveScene } from "../project/save/scene.ts";
 import { digestText } from "../tools/digest.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";

@@ -27,7 +27,8 @@ import { projectConfiguration } from "../tools/project-configuration.ts";
 import { clearUndoRedo, getNextStep, undo } from "../tools/undoredo.ts";
 import { loadScene } from "./load/scene.ts";
 import { followMovesInScene } from "./moves/follow.ts";
-import { linkToSourceAsset, reloadMeshes } from "./reload/meshes.ts";
+import { linkToSourceAsset } from "./reload/followed-model.ts";
+import { reloadMeshes } from "./reload/meshes.ts";
 import { replaceMaterial } from "./reload/replace-material.ts";
 import { saveScene } from "./save/scene.ts";
 

@@ -2,7 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { type AbstractMesh, type AssetContainer, type Node, type Scene, type TransformNode, Vector3 } from "korvale";
 import { reloadAsset } from "../../assets/reload.ts";
 import { listNamedFiles } from "../../loader/named-files.ts";
-import { linkToSourceAsset, listFollowedModels } from "../../project/reload/meshes.ts";
+import { linkToSourceAsset, listFollowedModels } from "../../project/reload/followed-model.ts";
 import { keepSize } from "../../tools/node/parent-space.ts";
 import { type assetsTools, assetTypes } from "../descriptions/assets.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";

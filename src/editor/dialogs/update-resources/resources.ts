@@ -23,7 +23,7 @@ import { noteNewShape } from "../../../kinds/mesh/new-shapes.ts";
 import { convertGltfToLeftHanded } from "../../../loader/left-handed/convert.ts";
 import { giveOwnIdentity } from "../../../loader/new-identity.ts";
 import { readModel } from "../../../loader/read-model.ts";
-import { pairParts } from "../../../project/reload/meshes.ts";
+import { pairParts } from "../../../project/reload/followed-model.ts";
 import { isInstancedMesh, isMesh, isTransformNode } from "../../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../../tools/new-ids.ts";
 import { previewAnimations, stopAnimations } from "../../../tools/scene/animation-preview.ts";

@@ -4,7 +4,7 @@ import { getReloadableAssetType, reloadAsset } from "../../../assets/reload.ts";
 import { isKnownMaterial } from "../../../project/material-files.ts";
 import { followNamed } from "../../../project/moves/follow-others.ts";
 import { recordMovesOutside } from "../../../project/moves/moves-outside.ts";
-import { listFollowedModels } from "../../../project/reload/meshes.ts";
+import { listFollowedModels } from "../../../project/reload/followed-model.ts";
 import { waitForRunningSave } from "../../../project/save/save.ts";
 import { type MovedAssets, onAssetChangedElsewhere, onAssetsMovedObservable } from "../../../tools/asset-broadcasts.ts";
 import { listen } from "../../../tools/listen.ts";
