@@ -85,14 +85,21 @@ const toPlainNumbers = (text: string): string =>
 			return mark && number.includes(mark === "." ? "," : ".") ? number.replaceAll(mark, "") : number;
 		});
 
-/** The value of a typed text: as an expression, or else the number that it begins with, or else NaN. */
-export function readNumber(typed: string): number {
-	const text = toPlainNumbers(typed);
+function tryExpression(text: string): number | undefined {
 	try {
 		return evaluateExpression(text);
 	} catch {
-		const number = Number.parseFloat(text.replace(",", "."));
-		// An object at infinity can't be found again, and files can't store such a number.
-		return Number.isFinite(number) ? number : Number.NaN;
+		return undefined;
 	}
+}
+
+/** Whether a typed text is a number or expression, to its end. */
+export const isExpression = (typed: string): boolean => tryExpression(toPlainNumbers(typed)) !== undefined;
+
+/** The value of a typed text: as an expression, or else the number that it begins with, or else NaN. */
+export function readNumber(typed: string): number {
+	const text = toPlainNumbers(typed);
+	const number = tryExpression(text) ?? Number.parseFloat(text.replace(",", "."));
+	// An object at infinity can't be found again, and files can't store such a number.
+	return Number.isFinite(number) ? number : Number.NaN;
 }

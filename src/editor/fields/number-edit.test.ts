@@ -41,6 +41,13 @@ test("an expression is written while it is typed and makes one undo entry", () =
 	expect(onChange).toHaveBeenLastCalledWith(6);
 });
 
+test("of a text that is no expression, the field keeps the number that counts", () => {
+	const { light, field, typeOut } = edit(1);
+	typeOut("2 500");
+	field.commit();
+	expect([light.angle, field.text, stack.length]).toEqual([2, "2", 1]);
+});
+
 test("a text that says more than a number is one edit of its own kind, without the number that stood in it", () => {
 	const { light, field, typeOut } = edit(1, {
 		readMore: (text) =>

@@ -1,4 +1,4 @@
-import { readNumber } from "./expression.ts";
+import { isExpression, readNumber } from "./expression.ts";
 import type { EditedValue, ValueConversion } from "./value.ts";
 import { ValueEdit } from "./value-edit.ts";
 
@@ -118,6 +118,9 @@ export class NumberEdit {
 		}
 		const value = this._readText();
 		if (value === this._clamp(value)) {
+			if (!isExpression(this.text)) {
+				this._show(value, this._formatStored(value)); // of "1 500", only the 1 counts
+			}
 			this._finish();
 			return;
 		}
