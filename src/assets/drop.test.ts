@@ -15,6 +15,7 @@ import { loadImportedSceneFile } from "../loader/import.ts";
 import { isSoundNode } from "../tools/guards/sound.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { clearUndoRedo, redo, stack, undo } from "../tools/undoredo.ts";
+import { toast } from "../ui/toaster.tsx";
 import { applyAssets, dropAssets } from "./drop.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -52,6 +53,18 @@ test.each([
 		redo();
 		expect(scene.environmentTexture?.name).toBe(expected);
 	}
+});
+
+test.each([
+	["opening.cinematic", /double click/],
+	["door.ts", /"Scripts"/],
+	["birds.json", /sprite manager/],
+	["warm.3dl", /"Color Grading"/],
+	["notes.txt", /can't be part of a scene/],
+])("who drops %s on the viewport reads where it belongs", (name, hint) => {
+	const tell = vi.spyOn(toast, "info");
+	dropAssets(createSelectingEditor().editor as Editor, [join(folder, name)], null, { point: null, isRemote: false });
+	expect(tell.mock.lastCall).toEqual([expect.stringMatching(hint), expect.anything()]);
 });
 
 test("models that are dropped together go and come back together", async () => {

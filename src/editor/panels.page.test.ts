@@ -53,6 +53,52 @@ test("the icon of a film's track drags its object, and not what is selected", as
 	expect(await parts.call("listSelected")).toEqual(["Box"]); // which is what drops take
 });
 
+test("text that is selected in the console stays in its place while lines come, and all of it is copied", async () => {
+	const { page } = parts;
+	await parts.call("show", "console");
+	for (let number = 1; number <= 20; number++) {
+		await parts.call("log", `line ${number}`);
+	}
+	const placeOf = async (line: string) => (await page.getByText(line, { exact: true }).boundingBox())!;
+	const [first, last] = [await placeOf("line 18"), await placeOf("line 19")];
+	await page.mouse.move(first.x + 13, first.y + 5);
+	await page.mouse.down();
+	await page.mouse.move(last.x + 200, last.y + 5, { steps: 5 });
+	await page.mouse.up();
+	await parts.call("log", "line 21");
+	expect(await placeOf("line 18")).toEqual(first);
+
+	await page.evaluate(() => {
+		navigator.clipboard.writeText = async (text) => void (document.title = text);
+	});
+	await page.mouse.click(last.x + 20, last.y + 5, { button: "right" });
+	await page.getByRole("menuitem", { name: "Copy" }).click();
+	await expect.poll(() => page.title()).toBe("line 18 line 19");
+	await page.mouse.move(last.x, 400);
+	await expect.poll(async () => (await placeOf("line 18")).y).toBeLessThan(first.y);
+});
+
+test("a script that has an animation group can do without one again", async () => {
+	await parts.call("addGroup", "Open");
+	await parts.call("show", "script");
+	const list = parts.page.getByRole("button", { name: "opening" });
+	for (const name of ["Open", "None"]) {
+		await list.click();
+		await option(name).click();
+		await expect.poll(() => list.textContent()).toBe(name);
+	}
+});
+
+test.each([
+	["place of a model", "1"],
+	["place of its wheel", "0.01"],
+] as const)("an arrow key changes the %s by a centimetre", async (name, step) => {
+	await parts.call("show", name);
+	const field = parts.page.getByLabel("Position x");
+	await field.press("ArrowUp");
+	expect(await field.inputValue()).toBe(step);
+});
+
 test("materials of the library stand apart from the usual ones", async () => {
 	await parts.call("show", "material slot");
 	await parts.page.getByRole("button", { name: "Create Material" }).click();

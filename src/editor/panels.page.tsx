@@ -1,7 +1,7 @@
-import { AnimationGroup, type Mesh, MeshBuilder, Texture } from "korvale";
+import { AnimationGroup, type Mesh, MeshBuilder, Texture, TransformNode } from "korvale";
 import type { CinematicTrack } from "korvale-editor-tools";
 import { Control } from "korvale-gui";
-import type { ReactNode } from "react";
+import { createRef, type ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import "../ui/theme.css";
@@ -11,9 +11,13 @@ import { getObjectKey } from "../ui/object-key.ts";
 import { Rows } from "./fields/rows.tsx";
 import { CinematicSession } from "./layout/cinematic/session.ts";
 import { TrackControls } from "./layout/cinematic/track-controls.tsx";
+import { EditorConsole } from "./layout/console/console.tsx";
 import { startDrag } from "./layout/graph/label.tsx";
+import { positionRow } from "./layout/inspector/common-rows.ts";
 import { MaterialSlot } from "./layout/inspector/material-slot.tsx";
 import { EditorSceneAnimationGroupsInspector } from "./layout/inspector/scene/animation-groups/animation-groups.tsx";
+import { makePropertyRows } from "./layout/inspector/script/property-rows.tsx";
+import type { ScriptAttachment } from "./layout/inspector/script/tools.ts";
 import { SelectionNotice } from "./layout/inspector/selection-notice.tsx";
 import { Tiles } from "./layout/inspector/sprites/tiles.tsx";
 import type { Editor } from "./main.tsx";
@@ -60,12 +64,35 @@ function makeMenu(): ReactNode {
 	return <Outline design={design} />;
 }
 
+const messages = createRef<EditorConsole>();
+export const log = (text: string): void => messages.current!.log(text);
+
+function makeScript(): ReactNode {
+	const script: ScriptAttachment = { _id: "door", key: "door.ts", enabled: true, debugOnly: false };
+	const rows = makePropertyRows(script, [{ propertyKey: "opening", configuration: { type: "entity", entityType: "animationGroup" } }]);
+	return <Rows rows={rows} object={script} editor={editor} />;
+}
+
+/** Imported models count metres. */
+const model = new TransformNode("Model", scene);
+model.scaling.set(100, 100, 100);
+const wheel = MeshBuilder.CreateBox("Wheel", {}, scene);
+wheel.parent = model;
+
 const parts = {
 	tiles: makeTiles,
 	groups: () => <EditorSceneAnimationGroupsInspector object={scene} />,
 	"material slot": () => <MaterialSlot editor={editor} object={box} />,
 	tracks: makeTracks,
 	menu: makeMenu,
+	script: makeScript,
+	console: () => (
+		<div style={{ height: 150 }}>
+			<EditorConsole ref={messages} editor={editor} />
+		</div>
+	),
+	"place of a model": () => <Rows rows={[positionRow]} object={model} editor={editor} />,
+	"place of its wheel": () => <Rows rows={[positionRow]} object={wheel} editor={editor} />,
 	"notice for an object"() {
 		select(ball, box);
 		return <SelectionNotice editor={editor} object={box} />;

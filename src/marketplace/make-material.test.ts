@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { MeshBuilder, NullEngine, Scene } from "korvale";
 import sharp from "sharp";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { makeFromMaps, packer } from "../../tests/support/make-from-maps.ts";
@@ -99,4 +100,10 @@ test("a damaged map costs only itself", async () => {
 	const record = JSON.parse(readFileSync(join(folder, "Wall.material"), "utf8"));
 	expect(record).toMatchObject({ bumpTexture: { name: "assets/wall/w_nor_gl.png" }, metallicTexture: null, roughness: 1 });
 	expect(warnings).toEqual([expect.stringMatching(/could not be made/), expect.stringMatching(/could not be made/)]);
+});
+
+test("a running game goes on making meshes in its own scene", async () => {
+	const game = new Scene(new NullEngine());
+	await makeFromMaps({ "w_diff.png": "#888" });
+	expect(MeshBuilder.CreateSphere("bullet", {}).getScene()).toBe(game);
 });

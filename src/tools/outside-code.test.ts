@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -167,7 +167,11 @@ test("a local plug-in gets the editor and is loaded again once after a burst of 
 		'Loaded plugin from local drive "Trees"',
 	]);
 
+	// Some builds empty their folder first.
+	rmSync(pathOf("../trees/name.js"));
+	await setTimeout(300);
 	write({ "../trees/name.js": "exports.name = 'late';" });
+	await expect.poll(takeLines).toContain('Changes detected for plugin "../plugin"...');
 	await run(({ closePlugin }, project) => closePlugin("../plugin", project), project);
 	await setTimeout(4000);
 	expect(await seen()).toEqual(["trees 1", "closed", "trees 4", "closed"]);
