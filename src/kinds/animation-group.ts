@@ -1,21 +1,22 @@
-import { AnimationGroup, type PlainRecord, type Scene } from "korvale";
+import { AnimationGroup, AnimationTargets, type PlainRecord, type Scene } from "korvale";
 import { listShown } from "../tools/scene/contents.ts";
 import { getObjectKey } from "../ui/object-key.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements } from "./files/missing-references.ts";
+import type { SceneLoading } from "./files/scene-file-kind.ts";
 import type { ObjectKind } from "./kind.ts";
 
-/** A group of which no object exists is dropped. */
-export function readAnimationGroup(record: PlainRecord, scene: Scene): AnimationGroup | null {
-	const group = AnimationGroup.Parse(record, scene);
+/** A group of which no object exists is dropped. `targets`: for all that are read together. */
+export function readAnimationGroup(record: PlainRecord, scene: Scene, targets?: AnimationTargets): AnimationGroup | null {
+	const group = AnimationGroup.Parse(record, scene, "", targets);
 	group.uniqueId = record.uniqueId ?? group.uniqueId;
 	group.doNotSerialize = record.doNotSerialize ?? false;
 	if (group.targetedAnimations.length === 0) {
 		group.dispose();
 		return null;
 	}
-	const targets = new Set(group.targetedAnimations.map(({ target }) => (target as { id?: string }).id));
-	const isFound = ({ targetId }: PlainRecord) => targets.has(targetId);
+	const present = new Set(group.targetedAnimations.map(({ target }) => (target as { id?: string }).id));
+	const isFound = ({ targetId }: PlainRecord) => present.has(targetId);
 	rememberMissingElements<PlainRecord>(group, record.targetedAnimations, isFound, (saved) => saved.targetedAnimations);
 	return group;
 }
@@ -61,13 +62,19 @@ export function renameAnimationGroup(group: AnimationGroup, name: string): void 
 	group.name = name;
 }
 
+const loadedTargets = new WeakMap<SceneLoading, AnimationTargets>();
+
 export const animationGroup: ObjectKind<AnimationGroup> = {
 	classNames: ["AnimationGroup"],
 	list: (scene) => listShown(scene, "animationGroups"),
 	file: fileForEach({
 		folder: "animationGroups",
 		words: "animation group",
-		read: (record, { scene }) => readAnimationGroup(record, scene),
+		async startLoading(loading) {
+			loadedTargets.set(loading, new AnimationTargets(loading.scene));
+			return undefined;
+		},
+		read: (record, loading) => readAnimationGroup(record, loading.scene, loadedTargets.get(loading)),
 		write: (group) => writeAnimationGroup(group),
 		summarize: (group) => JSON.stringify(writeAnimationGroup(group, getObjectKey)),
 		getEntry,

@@ -19,8 +19,8 @@ interface FileForEach<T extends StoredObject> {
 	folder: string;
 	/** What messages call one of them. */
 	words: string;
-	/** Runs before the files are read, if there are any. Returns what replaces their records. */
-	startLoading?(loading: SceneLoading): Promise<(record: PlainRecord) => Promise<PlainRecord>>;
+	/** Runs before the files are read, if there are any. May return what replaces their records. */
+	startLoading?(loading: SceneLoading): Promise<((record: PlainRecord) => Promise<PlainRecord>) | undefined>;
 	/** Null: nothing comes of the record, and its file stays. */
 	read(record: PlainRecord, loading: SceneLoading): T | null;
 	/** The name of an object's file, when it isn't its `id`. */

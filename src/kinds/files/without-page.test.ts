@@ -1,5 +1,5 @@
-import { ClusteredLightContainer, type Node, NullEngine, type PlainRecord, Scene } from "korvale";
-import { expect, test } from "vitest";
+import { Animation, AnimationGroup, ClusteredLightContainer, type Node, NullEngine, type PlainRecord, Scene, TransformNode } from "korvale";
+import { expect, test, vi } from "vitest";
 import { buildEveryKind } from "../../../tests/support/every-kind.ts";
 import { kinds } from "../index.ts";
 import type { SceneLoading, SceneMemory, SceneSaving } from "./scene-file-kind.ts";
@@ -95,4 +95,22 @@ test("kinds read and write their files without a page", async () => {
 	expect(lists(other)).toEqual(lists(scene));
 	expect(names(other.lights)).toEqual(names([...scene.lights.filter((light) => light !== container), ...container.lights]));
 	expect(other.animationGroups).toHaveLength(scene.animationGroups.length);
+});
+
+test("animation groups that are read together search the scene for their objects once", async () => {
+	const scene = new Scene(new NullEngine());
+	const target = new TransformNode("target", scene);
+	const countSearches = async (count: number) => {
+		while (scene.animationGroups.length < count) {
+			const animation = new Animation("turn", "rotation.y", 60, Animation.ANIMATIONTYPE_FLOAT);
+			new AnimationGroup("turn", scene).addTargetedAnimation(animation, target);
+		}
+		const other = new Scene(new NullEngine());
+		const search = vi.spyOn(other, "_searched", "get");
+		expect(await load(await save(scene), other)).toEqual([]);
+		expect(other.animationGroups).toHaveLength(count);
+		return search.mock.calls.length;
+	};
+	const one = await countSearches(1);
+	expect(await countSearches(20)).toBe(one);
 });

@@ -1,5 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import type { PlainRecord } from "korvale";
+import { AnimationTargets, type PlainRecord } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { readAnimationGroup } from "../../kinds/animation-group.ts";
 import { kinds } from "../../kinds/index.ts";
@@ -137,9 +137,10 @@ async function readSettings(reader: SceneReader, willBeSaved: boolean): Promise<
  * be read, which stay in the settings.
  */
 function loadLegacyAnimationGroups(records: unknown, reader: SceneReader, fail: (error: unknown) => void): unknown[] {
+	const targets = new AnimationTargets(reader.scene);
 	return (Array.isArray(records) ? records : []).filter((record) => {
 		try {
-			const group = reader.make(() => readAnimationGroup(record, reader.scene));
+			const group = reader.make(() => readAnimationGroup(record, reader.scene, targets));
 			if (group) {
 				reader.add(group);
 			}

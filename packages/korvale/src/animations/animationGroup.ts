@@ -4,7 +4,6 @@ import { RegisterClass } from "../misc/registries.ts";
 import { Tools } from "../misc/tools.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { Scene } from "../scene/index.ts";
-import type { ObjectLists } from "../scene/objectLists.ts";
 import type { Animatable } from "./animatable.ts";
 import { Animation } from "./animation.ts";
 import { kindOf } from "./valueTypes.ts";
@@ -278,12 +277,14 @@ export class AnimationGroup {
 		this.getScene().removeAnimationGroup(this);
 	}
 
-	/** Finds the targets by id, and leaves out animations whose targets are missing. */
-	static Parse(record: PlainRecord, scene: Scene): AnimationGroup {
+	/**
+	 * Finds the targets by id, and leaves out animations whose targets are missing. Groups that are read together share `targets`:
+	 * otherwise, each would search the whole scene.
+	 */
+	static Parse(record: PlainRecord, scene: Scene, _rootUrl = "", targets = new AnimationTargets(scene)): AnimationGroup {
 		const group = new AnimationGroup(String(record.name ?? ""), scene);
-		const targets = findTargets(scene, new Set(record.targetedAnimations.map(({ targetId }: PlainRecord) => targetId)));
 		for (const { targetId, animation } of record.targetedAnimations) {
-			const target = targets.get(targetId);
+			const target = targets.find(targetId);
 			if (target) {
 				group.addTargetedAnimation(Animation.Parse(animation), target);
 			}
@@ -313,32 +314,42 @@ function groupByTarget(all: TargetedAnimation[]): Map<object, TargetedAnimation[
 	return groups;
 }
 
-/** The first object with each of these ids. A table of all objects, made for each of a thousand groups, would take most of a load. */
-function findTargets(scene: Scene, wanted: Set<unknown>): ReadonlyMap<unknown, object> {
-	const targets = new Map<unknown, object>();
-	for (const listObjects of scene._searched.flatMap(listPossibleTargets)) {
-		for (const object of listObjects()) {
-			if (object.id !== undefined && wanted.delete(object.id)) {
-				targets.set(object.id, object);
-				if (wanted.size === 0) {
-					return targets;
-				}
+/** The objects that animations can move, by their ids. It goes through the scene only once, and not further than it is asked. */
+export class AnimationTargets {
+	private readonly _known = new Map<unknown, object>();
+	private readonly _others: Iterator<{ id?: string }>;
+
+	constructor(scene: Scene) {
+		this._others = listPossibleTargets(scene);
+	}
+
+	/** The first object with this id. */
+	find(id: string): object | undefined {
+		while (!this._known.has(id)) {
+			const { value, done } = this._others.next();
+			if (done) {
+				break;
+			}
+			if (value.id !== undefined && !this._known.has(value.id)) {
+				this._known.set(value.id, value);
 			}
 		}
+		return this._known.get(id);
 	}
-	return targets;
 }
 
-const listPossibleTargets = (lists: ObjectLists): (() => readonly { id?: string }[])[] => [
-	() => lists.meshes,
-	() => lists.transformNodes,
-	() => lists.lights,
-	() => lists.cameras,
-	() => lists.skeletons.flatMap(({ bones }) => bones),
-	() => lists.morphTargetManagers.flatMap((shapes) => Array.from({ length: shapes.numTargets }, (_, index) => shapes.getTarget(index))),
-	() => lists.materials,
-	() => lists.multiMaterials,
-	() => lists.particleSystems,
-];
+function* listPossibleTargets(scene: Scene): Generator<{ id?: string }> {
+	for (const lists of scene._searched) {
+		yield* lists.meshes;
+		yield* lists.transformNodes;
+		yield* lists.lights;
+		yield* lists.cameras;
+		yield* lists.skeletons.flatMap(({ bones }) => bones);
+		yield* lists.morphTargetManagers.flatMap((shapes) => Array.from({ length: shapes.numTargets }, (_, index) => shapes.getTarget(index)));
+		yield* lists.materials;
+		yield* lists.multiMaterials;
+		yield* lists.particleSystems;
+	}
+}
 
 RegisterClass("KORVALE.AnimationGroup", AnimationGroup);

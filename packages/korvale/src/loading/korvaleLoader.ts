@@ -1,6 +1,7 @@
 // The engine's own format: a scene as JSON, as written by `SceneSerializer`, with its geometry in the same file or in separate
 // ones.
 
+import { AnimationTargets } from "../animations/animationGroup.ts";
 import { restoreSharedKeys } from "../animations/sharedKeys.ts";
 import { CascadedShadowGenerator } from "../lights/cascadedShadowGenerator.ts";
 import { ShadowGenerator } from "../lights/shadowGenerator.ts";
@@ -19,14 +20,14 @@ import { SceneLoader } from "./sceneLoader.ts";
 import { BuildInContainer, listResults, type SceneLoaderPlugin, type SceneLoadResultLists } from "./sceneLoaderPlugin.ts";
 import { applySceneValues } from "./sceneValues.ts";
 
-type ParsedClass = { Parse?(record: PlainRecord, scene: Scene, rootUrl: string): unknown } | undefined;
+type ParsedClass = { Parse?(record: PlainRecord, scene: Scene, rootUrl: string, targets: AnimationTargets): unknown } | undefined;
 
 /** The class that the record names, or the one of the list. */
-function buildObject(name: ListName, record: PlainRecord, scene: Scene, rootUrl: string): void {
+function buildObject(name: ListName, record: PlainRecord, scene: Scene, rootUrl: string, targets: AnimationTargets): void {
 	const own = GetClass(record.customType ?? `KORVALE.${record.className ?? record.type}`) as ParsedClass;
 	const type = own?.Parse ? own : (GetClass(`KORVALE.${listRows[name].object}`) as ParsedClass);
 	if (type?.Parse) {
-		type.Parse(record, scene, rootUrl);
+		type.Parse(record, scene, rootUrl, targets);
 	} else {
 		// The rest of the scene can still be used without it.
 		TellProblem("warn", `"${record.name ?? ""}" in "${name}" was skipped: its kind is not supported.`);
@@ -34,11 +35,12 @@ function buildObject(name: ListName, record: PlainRecord, scene: Scene, rootUrl:
 }
 
 function buildLists(record: PlainRecord, scene: Scene, rootUrl: string, isWanted: (row: ListRow) => boolean): void {
+	const targets = new AnimationTargets(scene);
 	for (const name of listNames) {
 		if (isWanted(listRows[name])) {
 			for (const entry of (name === "geometries" ? record.geometries?.vertexData : record[name]) ?? []) {
 				if (entry) {
-					buildObject(name, entry, scene, rootUrl);
+					buildObject(name, entry, scene, rootUrl, targets);
 				}
 			}
 		}

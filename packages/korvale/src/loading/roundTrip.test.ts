@@ -1,5 +1,7 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
+	Animation,
+	AnimationGroup,
 	AppendSceneAsync,
 	Bone,
 	CascadedShadowGenerator,
@@ -120,6 +122,25 @@ test("a skin stays fitted to its bones, on its instances too", async () => {
 		["skin", 5],
 		["twin", 5],
 	]);
+});
+
+test("animation groups search the scene for their objects once, however many they are", async () => {
+	const box = MeshBuilder.CreateBox("box", {}, scene);
+	const countSearches = async (count: number) => {
+		while (scene.animationGroups.length < count) {
+			const animation = new Animation("turn", "rotation.y", 60, Animation.ANIMATIONTYPE_FLOAT);
+			new AnimationGroup("turn", scene).addTargetedAnimation(animation, box);
+		}
+		const text = JSON.stringify(await SceneSerializer.SerializeAsync(scene));
+		FileReading.read = async () => new TextEncoder().encode(text).buffer as ArrayBuffer;
+		const second = new Scene(engine);
+		const search = vi.spyOn(second, "_searched", "get");
+		await AppendSceneAsync("/game/level.korvale", second);
+		expect(second.animationGroups.flatMap(({ targetedAnimations }) => targetedAnimations)).toHaveLength(count);
+		return search.mock.calls.length;
+	};
+	const one = await countSearches(1);
+	expect(await countSearches(20)).toBe(one);
 });
 
 test("an exported scene names the kind, size and rotation of its environment texture apart", async () => {
