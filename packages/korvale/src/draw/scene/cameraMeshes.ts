@@ -19,6 +19,9 @@ interface SeenGroup {
 	geometryVersion: number;
 }
 
+/** Back to front. Of surfaces at the same depth, the later mesh lies on top, in whatever order they were read. */
+const compareDepths = (a: MeshPart, b: MeshPart): number => b.depth - a.depth || a.copy.mesh.uniqueId - b.copy.mesh.uniqueId;
+
 /** What one camera sees of a scene's meshes. Several cameras may alternate, so each has its own. */
 export class CameraMeshes {
 	readonly drawn = new Group();
@@ -136,15 +139,18 @@ export class CameraMeshes {
 	private listTransparent(): void {
 		const { transparent: parts, view } = this;
 		let count = 0;
+		let isSorted = true;
 		for (const part of parts) {
 			if (part.group) {
 				part.depth = part.copy.look.isSky ? Number.MAX_VALUE : view.depthOf(part.copy);
+				isSorted &&= count === 0 || compareDepths(parts[count - 1]!, part) <= 0;
 				parts[count++] = part;
 			}
 		}
 		parts.length = count;
-		// Of surfaces at the same depth, the later mesh lies on top, in whatever order they were read.
-		parts.sort((a, b) => b.depth - a.depth || a.copy.mesh.uniqueId - b.copy.mesh.uniqueId);
+		if (!isSorted) {
+			parts.sort(compareDepths);
+		}
 
 		const otherDepths = Array.from(this.between, ({ x, y, z }) => view.depthOf({ x, y, z: -z })).sort((a, b) => b - a);
 		let passed = 0;
