@@ -10,6 +10,7 @@ import { adoptCopies } from "./load/adopt-copies.ts";
 import { loadImportedMaterial } from "./load/material-asset.ts";
 import { findStoredMaterials, refreshMaterialFiles } from "./material-files.ts";
 import { readNumberedFile } from "./numbered-files.ts";
+import { reloadChangedAssets } from "./reload/changed-assets.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
@@ -46,6 +47,22 @@ test("what has changed is read, and not all other files with it", async () => {
 	write(7, 0.125);
 	expect((await findStoredMaterials(folder, [])).get(1007)).toMatchObject({ alpha: 0.125 });
 	expect(readMany.mock.calls.flat(2)).toEqual([toPath(7)]);
+
+	const readNotes = vi.spyOn(files, "readJson");
+	await findStoredMaterials(folder, []);
+	expect(readNotes).not.toHaveBeenCalled();
+});
+
+test("a scene that has no material of a file doesn't look for changed ones", async () => {
+	const { editor, scene } = createSceneEditor();
+	const getTags = vi.spyOn(files, "getTags");
+	await reloadChangedAssets(editor, folder);
+	expect(getTags).not.toHaveBeenCalled();
+	write(5, 1);
+	const material = (await loadImportedMaterial(scene, toPath(5)))!;
+	write(5, 0.5);
+	await reloadChangedAssets(editor, folder);
+	expect(material.alpha).toBe(0.5);
 });
 
 test("a save keeps what a colleague has written, though the file has the same size and date as before", async () => {

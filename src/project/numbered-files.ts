@@ -73,21 +73,24 @@ function findNumber(text: string, key: string): unknown {
 
 /** Only reads files that have changed since the last call. */
 async function readChanged(projectPath: string, names: string[], key: string): Promise<[path: string, Reading][]> {
-	const toPath = (name: string) => paths.join(projectPath, name);
-	const tags = new Map((await files.getTags(names.map(toPath))).map((tag, index) => [names[index]!, tag])); // one for each
-	const changed = names.filter((name) => !tags.get(name) || readings.get(toPath(name))?.tag !== tags.get(name));
-	for await (const { name, content } of readFiles(projectPath, changed)) {
+	const all = names.map((name) => paths.join(projectPath, name));
+	const tags = await files.getTags(all); // one for each
+	const changed = new Map(
+		names.flatMap((name, index) => (tags[index] && readings.get(all[index]!)?.tag === tags[index] ? [] : [[name, index]])),
+	);
+	for await (const { name, content } of readFiles(projectPath, [...changed.keys()])) {
+		const index = changed.get(name)!; // it was asked for
 		// Another program may just have it in use: then it can be read the next time, though it hasn't changed.
-		const reading: Reading = { tag: content instanceof Error ? null : (tags.get(name) ?? null), text: "" };
+		const reading: Reading = { tag: content instanceof Error ? null : tags[index]!, text: "" };
 		try {
 			reading.text = decodeText(content);
 			reading.number = findNumber(reading.text, key);
 		} catch (error) {
 			reading.error = error;
 		}
-		readings.set(toPath(name), reading);
+		readings.set(all[index]!, reading);
 	}
-	return names.map((name) => [toPath(name), readings.get(toPath(name))!]); // each was read once
+	return all.map((path) => [path, readings.get(path)!]); // each was read once
 }
 
 /**
@@ -153,10 +156,12 @@ export async function readNumberedFiles(
 			filesByNumber.set(number, [...copies, new NumberedFile(path, text, moves)]);
 		}
 	}
-	const alone = [...filesByNumber].flatMap(([number, copies]) => (copies.length === 1 ? [[copies[0]!.path, number] as const] : []));
-	singles.set(getListName(projectPath, extension), new Map(alone));
-	if (filesByNumber.size > 0) {
-		const several = [...filesByNumber.values()].filter(({ length }) => length > 1);
+	const several = [...filesByNumber.values()].filter(({ length }) => length > 1);
+	const alone = new Map([...filesByNumber].flatMap(([number, copies]) => (copies.length === 1 ? [[copies[0]!.path, number]] : [])));
+	const before = singles.get(getListName(projectPath, extension)) ?? new Map();
+	singles.set(getListName(projectPath, extension), alone);
+	// Most calls find the same files as the last one, and their originals are noted.
+	if (several.length > 0 || alone.size !== before.size || [...alone].some(([path, number]) => before.get(path) !== number)) {
 		const originals = await readOriginals(projectPath, extension);
 		const present = nameByPresentPaths(originals, several.length > 0 ? await findAllMovedPaths(projectPath) : []);
 		await sortByAge(projectPath, several, new Set(Object.values(present)));

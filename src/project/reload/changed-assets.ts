@@ -9,6 +9,7 @@ import { findStoredMaterials } from "../material-files.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
 import type { MovedPath } from "../moves/rewrite/replace-paths.ts";
 import { readAssets } from "../read-assets.ts";
+import { getSceneFiles } from "../scene-files.ts";
 import { reloadGuiTexture } from "./gui.ts";
 import { followMaterialFiles } from "./material.ts";
 import { reloadNodeParticleSystemSets } from "./particle-sets.ts";
@@ -76,7 +77,9 @@ export async function reloadChangedAssets(editor: EditorWindow, projectFolder: s
 		return;
 	}
 	const moves = await findMovedPaths(projectFolder);
-	count += followMaterialFiles(editor, scene, await findStoredMaterials(projectFolder, moves));
+	if (getSceneFiles(scene).materials.size > 0) {
+		count += followMaterialFiles(editor, scene, await findStoredMaterials(projectFolder, moves));
+	}
 	for (const kind of followed) {
 		count += await followFiles(editor, scene, kind, projectFolder, moves);
 	}
