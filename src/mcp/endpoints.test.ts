@@ -1,8 +1,13 @@
 import { readFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { PlainRecord, Scene } from "korvale";
+import { type Mesh, MeshBuilder, type PlainRecord, type Scene } from "korvale";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { createSelectingEditor } from "../../tests/support/selecting-editor.ts";
+import type { Editor } from "../editor/main.tsx";
 import { setActivity, setLeavingScene } from "../tools/activity.ts";
+import { setNodeLocked } from "../tools/node/metadata.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
 import { tools } from "./descriptions/index.ts";
 import { handlers, MCPEndpoints } from "./endpoints.ts";
 
@@ -63,6 +68,39 @@ test.each(Object.entries(tools))("%s reads what its description names", async (n
 
 test("each tool that agents see is there, and no other", () => {
 	expect(Object.keys(MCPEndpoints).sort()).toEqual(Object.keys(tools).sort());
+});
+
+test("what the user has locked is left alone by all tools but those that look, hide or name it, and none puts anything into it", async () => {
+	const { editor, scene } = createSelectingEditor();
+	const [wall, chair] = ["wall", "chair"].map((name) => MeshBuilder.CreateBox(name, {}, scene)) as [Mesh, Mesh];
+	setNodeLocked(wall, true);
+	projectConfiguration.path = join(tmpdir(), "project.kvleditor");
+	const others = { nodeId: chair.id, sourceNodeId: chair.id, path: "assets/bell.ogg" };
+	const isRefused = async (name: string, data: PlainRecord) => {
+		try {
+			await handlers[name]!(scene, { properties: { "position.x": 1 }, ...data }, { editor: editor as Editor });
+			return false;
+		} catch (error) {
+			return String(error).includes('"wall" is locked');
+		}
+	};
+	const listTaking = (argument: string) => Object.keys(tools).filter((name) => argument in tools[name]!.arguments);
+	const allowed: string[] = [];
+	for (const name of listTaking("nodeId")) {
+		if (!(await isRefused(name, { nodeId: wall.id }))) {
+			allowed.push(name);
+		}
+	}
+	expect(allowed.filter((name) => !/^(get|list|select|focus)_/.test(name)).sort()).toEqual([
+		"rename_node",
+		"set_active_camera",
+		"set_camera_post_process",
+		"set_mesh_visibility",
+	]);
+	for (const name of listTaking("parentId")) {
+		expect(await isRefused(name, { ...others, parentId: wall.id }), name).toBe(true);
+	}
+	expect(await isRefused("instantiate_particle_system", { emitterNodeId: wall.id })).toBe(true);
 });
 
 /** A window with an open scene, and what happens when a tool is called there in a batch. */

@@ -25,6 +25,12 @@ export function resolveOwnNode(scene: Scene, nodeId?: unknown, nodeName?: unknow
 	return refuseLinked(resolveNode(scene, nodeId, nodeName));
 }
 
+/** For tools that change what the inspector shows of the node. What is in a locked group can still be edited there. */
+export function resolveEditableNode(scene: Scene, nodeId?: unknown, nodeName?: unknown): Node {
+	const node = resolveOwnNode(scene, nodeId, nodeName);
+	return isNodeLocked(node) ? refuseLocked(node) : node;
+}
+
 export function refuseLinked<T extends { name: string }>(object: T): T {
 	if (isLinked(object)) {
 		throw new Error(`"${object.name}" belongs to a linked scene and cannot be edited here.`);
@@ -37,7 +43,7 @@ export function refuseLocked(node: Node): Node {
 	for (let above: Node | null = node; above; above = above.parent) {
 		if (isNodeLocked(above)) {
 			const which = above === node ? `"${node.name}"` : `"${above.name}", which holds "${node.name}",`;
-			throw new Error(`${which} is locked. Leave it as it is, or ask the user to unlock it.`);
+			throw new Error(`${which} is locked. Leave it as it is and put nothing into it, or ask the user to unlock it.`);
 		}
 	}
 	return node;
@@ -87,7 +93,7 @@ export const resolveOwnMaterial = (scene: Scene, materialId: unknown): Material 
 
 /** Undefined when the arguments name no parent. */
 export function resolveOptionalParent(scene: Scene, { parentId, parentName }: PlainRecord): Node | null {
-	return parentId || parentName ? refuseEditorCamera(resolveOwnNode(scene, parentId, parentName)) : null;
+	return parentId || parentName ? refuseEditorCamera(refuseLocked(resolveOwnNode(scene, parentId, parentName))) : null;
 }
 
 /** For what games are to have. */

@@ -5,7 +5,7 @@ import { previewAnimations, stopAnimations } from "../../tools/scene/animation-p
 import { findOwn, findShown, listShown } from "../../tools/scene/contents.ts";
 import type { animationsTools } from "../descriptions/animations.ts";
 import type { HandlersOf } from "../handler.ts";
-import { checkCanDelete, refuseLinked, resolveOwnNode } from "../objects.ts";
+import { checkCanDelete, refuseLinked, resolveEditableNode } from "../objects.ts";
 import { coerceValueForExistingProperty, isListed, readPath, tellUnknown, toVector3 } from "../properties.ts";
 import { changeWithoutPreview, showInInspector } from "../show.ts";
 
@@ -83,7 +83,7 @@ export const animationsHandlers: HandlersOf<typeof animationsTools> = {
 	},
 
 	create_animation(scene, { nodeId, nodeName, name, targetProperty, keys, framesPerSecond = 60, loopMode }, { editor }) {
-		const node = resolveOwnNode(scene, nodeId, nodeName);
+		const node = resolveEditableNode(scene, nodeId, nodeName);
 		if (typeof name !== "string" || !name) {
 			throw new Error("The `name` of the new group is required.");
 		}

@@ -13,7 +13,7 @@ import {
 } from "../../tools/mesh/decal.ts";
 import type { decalsTools } from "../descriptions/decals.ts";
 import type { HandlersOf } from "../handler.ts";
-import { checkIsThere, resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { checkIsThere, resolveEditableNode, resolveNode, toNodeSummary } from "../objects.ts";
 import { withNamedMaterial } from "../own-copy.ts";
 import { toVector3 } from "../properties.ts";
 import { showChanged } from "../show.ts";
@@ -117,7 +117,7 @@ export const decalsHandlers: HandlersOf<typeof decalsTools> = {
 	},
 
 	update_decal(scene, { nodeId, nodeName, position, normal, size, angle }, { editor }) {
-		const decal = resolveOwnNode(scene, nodeId, nodeName);
+		const decal = resolveEditableNode(scene, nodeId, nodeName);
 		if (!isMesh(decal) || !isDecal(decal)) {
 			throw new Error(`Node "${decal.name}" is not a decal.`);
 		}

@@ -25,7 +25,9 @@ import {
 	complete,
 	findNamed,
 	refuseLinked,
+	refuseLocked,
 	resolve,
+	resolveEditableNode,
 	resolveNode,
 	resolveOptionalParent,
 	resolveOwnNode,
@@ -164,7 +166,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 	},
 
 	set_light_shadows(scene, { nodeId, nodeName, enabled, mapSize = 1024, generatorType, ...values }, { editor }) {
-		const light = requireLight(resolveOwnNode(scene, nodeId, nodeName));
+		const light = requireLight(resolveEditableNode(scene, nodeId, nodeName));
 		if (enabled !== true) {
 			return removeShadows(editor, light);
 		}
@@ -182,7 +184,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 	},
 
 	remove_light_shadows: (scene, { nodeId, nodeName }, { editor }) =>
-		removeShadows(editor, requireLight(resolveOwnNode(scene, nodeId, nodeName))),
+		removeShadows(editor, requireLight(resolveEditableNode(scene, nodeId, nodeName))),
 
 	create_clustered_light_container(_scene, _data, { editor }) {
 		const container = getCluster(editor);
@@ -191,7 +193,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 	},
 
 	add_light_to_clustered_container(scene, { nodeId, nodeName }, { editor }) {
-		const light = requireLight(resolveOwnNode(scene, nodeId, nodeName));
+		const light = requireLight(refuseLocked(resolveOwnNode(scene, nodeId, nodeName)));
 		addToCluster(getCluster(editor), light);
 		showChanged(editor, light);
 		return toNodeSummary(light);
@@ -199,7 +201,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 
 	remove_light_from_clustered_container(scene, { nodeId, nodeName }, { editor }) {
 		const container = getCluster(editor);
-		const light = requireLight(refuseLinked(resolveNodeOrHeldLight(scene, container, nodeId, nodeName)));
+		const light = requireLight(refuseLocked(refuseLinked(resolveNodeOrHeldLight(scene, container, nodeId, nodeName))));
 		if (!container.lights.includes(light)) {
 			throw new Error(`Light "${light.name}" is not part of the clustered light container.`);
 		}

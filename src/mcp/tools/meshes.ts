@@ -11,7 +11,16 @@ import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { countParts, hasForm, isModel, measureBelow, nameForms } from "../../tools/node/models.ts";
 import type { meshesTools } from "../descriptions/meshes.ts";
 import type { HandlersOf } from "../handler.ts";
-import { checkIsThere, complete, findNamed, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import {
+	checkIsThere,
+	complete,
+	findNamed,
+	resolveEditableNode,
+	resolveNode,
+	resolveOptionalParent,
+	resolveOwnNode,
+	toNodeSummary,
+} from "../objects.ts";
 import { withNamedMaterial } from "../own-copy.ts";
 import { describePhysics, physicsMotionTypes, physicsShapeTypes } from "../physics.ts";
 import { toVector3 } from "../properties.ts";
@@ -166,7 +175,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 	},
 
 	set_mesh_material(scene, { nodeId, nodeName, ...named }, { editor }) {
-		const mesh = requireForm(resolveOwnNode(scene, nodeId, nodeName));
+		const mesh = requireForm(resolveEditableNode(scene, nodeId, nodeName));
 		return withNamedMaterial(scene, named, (material) => {
 			checkIsThere(mesh);
 			assignMaterial(mesh, material);
@@ -197,7 +206,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 	},
 
 	set_mesh_physics(scene, { nodeId, nodeName, enabled = true, ...values }, { editor }) {
-		const mesh = requireMesh(resolveOwnNode(scene, nodeId, nodeName), " and cannot have a physics body");
+		const mesh = requireMesh(resolveEditableNode(scene, nodeId, nodeName), " and cannot have a physics body");
 		if (enabled) {
 			changeBody(mesh, values);
 		} else {

@@ -9,7 +9,7 @@ import { isSoundNode } from "../../tools/guards/sound.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import type { particlesAndSoundsTools } from "../descriptions/particles-and-sounds.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
-import { checkIsThere, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { checkIsThere, refuseLocked, resolveEditableNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
 import { toVector3 } from "../properties.ts";
 import { changeWithoutPreview, checkIsOpen, showChanged } from "../show.ts";
@@ -42,7 +42,7 @@ function createEmitter(scene: Scene, name?: string): Mesh {
 }
 
 const instantiate: MCPToolHandler = async (scene, { path, emitterNodeId, emitterNodeName, name, position }, { editor }) => {
-	const named = emitterNodeId || emitterNodeName ? resolveOwnNode(scene, emitterNodeId, emitterNodeName) : null;
+	const named = emitterNodeId || emitterNodeName ? refuseLocked(resolveOwnNode(scene, emitterNodeId, emitterNodeName)) : null;
 	if (named && !isAbstractMesh(named)) {
 		throw new Error(`Emitter node "${named.name}" is not a mesh.`);
 	}
@@ -104,7 +104,7 @@ export const particlesAndSoundsHandlers: HandlersOf<typeof particlesAndSoundsToo
 	list_sound_assets: () => list([".mp3", ".ogg", ".wav"], (path) => paths.basename(path)),
 	create_sound: createSound,
 	set_sound_properties(scene, { nodeId, nodeName, ...data }) {
-		const node = resolveOwnNode(scene, nodeId, nodeName);
+		const node = resolveEditableNode(scene, nodeId, nodeName);
 		if (!isSoundNode(node)) {
 			throw new Error(`Node "${node.name}" is not a SoundNode.`);
 		}

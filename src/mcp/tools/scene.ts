@@ -15,14 +15,21 @@ import {
 	isLight,
 	isNode,
 } from "../../tools/guards/nodes.ts";
-import { isNodeLocked } from "../../tools/node/metadata.ts";
 import { whyDistorted } from "../../tools/node/parent-space.ts";
 import { findShownNode, listRootNodes, listShown } from "../../tools/scene/contents.ts";
 import { showConfirm } from "../../ui/show-dialog.tsx";
 import { addToCluster } from "../cluster.ts";
 import type { sceneTools } from "../descriptions/scene.ts";
 import type { HandlersOf } from "../handler.ts";
-import { checkCanDelete, refuseLocked, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import {
+	checkCanDelete,
+	refuseLocked,
+	resolveEditableNode,
+	resolveNode,
+	resolveOptionalParent,
+	resolveOwnNode,
+	toNodeSummary,
+} from "../objects.ts";
 import { describePhysics } from "../physics.ts";
 import { findInProject, getProjectFolder, getSceneName } from "../project.ts";
 import { deepSetAll } from "../properties.ts";
@@ -158,10 +165,9 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	},
 
 	set_node_properties(scene, { nodeId, nodeName, properties }, { editor }) {
-		const node = resolveOwnNode(scene, nodeId, nodeName);
-		if (isNodeLocked(node) && Object.keys(properties ?? {}).some((path) => !/^(metadata|isEnabled|isVisible|visibility)\b/.test(path))) {
-			refuseLocked(node);
-		}
+		// What is locked can still be hidden, and unlocked.
+		const isEdit = Object.keys(properties ?? {}).some((path) => !/^(metadata|isEnabled|isVisible|visibility)\b/.test(path));
+		const node = (isEdit ? resolveEditableNode : resolveOwnNode)(scene, nodeId, nodeName);
 		const news = changeWithoutPreview(() => {
 			for (const path of Object.keys(properties ?? {})) {
 				rotateByEulerAngles(node, path);

@@ -11,7 +11,7 @@ import { readArgument } from "../arguments.ts";
 import type { scriptValuesTools } from "../descriptions/script-values.ts";
 import type { HandlersOf } from "../handler.ts";
 import { getKeyDescription } from "../keys.ts";
-import { checkIsThere, resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { checkIsThere, resolveEditableNode, resolveNode, toNodeSummary } from "../objects.ts";
 import { getProjectFolder, resolveProjectPath } from "../project.ts";
 import { findAttachedProperties, findAttachment, getScriptKey, getScriptProperties, resolveScriptPath, sourceFolder } from "../scripts.ts";
 import { showChanged } from "../show.ts";
@@ -155,7 +155,7 @@ function findProperty(properties: readonly ScriptProperty[], path: unknown, key:
 
 export const scriptValuesHandlers: HandlersOf<typeof scriptValuesTools> = {
 	async set_script_exported_value(scene, { nodeId, nodeName, path, key, value }, { editor }) {
-		const node = resolveOwnNode(scene, nodeId, nodeName);
+		const node = resolveEditableNode(scene, nodeId, nodeName);
 		const scriptKey = getScriptKey(await resolveScriptPath(path));
 		const script = findAttachment(node, scriptKey);
 		if (!script) {

@@ -6,7 +6,7 @@ import { replaceOthers } from "../../project/replace-others.ts";
 import type { scriptsTools } from "../descriptions/scripts.ts";
 import type { HandlersOf } from "../handler.ts";
 import { freePath } from "../new-file.ts";
-import { checkIsThere, refuseEditorCamera, resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { checkIsThere, refuseEditorCamera, resolveEditableNode, resolveNode, toNodeSummary } from "../objects.ts";
 import { findInProject, getProjectFolder } from "../project.ts";
 import { findAttachment, getAttachedScriptDescription, getScriptKey, resolveScriptPath, sourceFolder } from "../scripts.ts";
 import { showChanged } from "../show.ts";
@@ -56,7 +56,7 @@ export const scriptsHandlers: HandlersOf<typeof scriptsTools> = {
 	},
 
 	async attach_script(scene, { nodeId, nodeName, path }, { editor }) {
-		const node = refuseEditorCamera(resolveOwnNode(scene, nodeId, nodeName));
+		const node = refuseEditorCamera(resolveEditableNode(scene, nodeId, nodeName));
 		const key = getScriptKey(await requireScript(path));
 		checkIsThere(node);
 		let script = findAttachment(node, key);
@@ -79,7 +79,7 @@ export const scriptsHandlers: HandlersOf<typeof scriptsTools> = {
 	},
 
 	async detach_script(scene, { nodeId, nodeName, path }, { editor }) {
-		const node = resolveOwnNode(scene, nodeId, nodeName);
+		const node = resolveEditableNode(scene, nodeId, nodeName);
 		const key = getScriptKey(await resolveScriptPath(path));
 		checkIsThere(node);
 		const script = findAttachment(node, key);
