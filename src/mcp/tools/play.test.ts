@@ -214,7 +214,8 @@ test("a picture comes without lights that take too long, and says so", async () 
 	expect(await call("get_screenshot")).toEqual({ ...image, message: expect.stringContaining("lights are still missing") });
 	waits = 0;
 	scene.lightsEnabled = false;
-	expect(await call("get_screenshot")).toEqual({ ...image, message: expect.stringContaining("lacks it: Lights.") });
+	scene.forceWireframe = true;
+	expect(await call("get_screenshot")).toEqual({ ...image, message: expect.stringContaining("lacks it: Lights, Surfaces (wireframe).") });
 });
 
 test("hands out the newest entries of the console", async () => {

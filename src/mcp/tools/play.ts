@@ -9,7 +9,7 @@ import { measureBelow } from "../../tools/node/models.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findShownNode, listShown } from "../../tools/scene/contents.ts";
 import { getBase64SceneScreenshot, readNextFrame, resizeImage, type ScreenshotSize } from "../../tools/scene/screenshot.ts";
-import { listSwitchedOff } from "../../tools/scene/view-switches.ts";
+import { listHidden } from "../../tools/scene/view-switches.ts";
 import { readBlobAsDataUrl, wait } from "../../tools/tools.ts";
 import type { playTools } from "../descriptions/play.ts";
 import type { HandlersOf } from "../handler.ts";
@@ -319,7 +319,7 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 			throw new Error("Failed to take a screenshot of the scene.");
 		}
 		const image = { imageBase64: screenshot.slice(screenshot.indexOf(",") + 1), mimeType: "image/png" };
-		const hidden = playScene ? [] : listSwitchedOff(scene);
+		const hidden = playScene ? [] : listHidden(scene);
 		const messages = [
 			!isWhole && "New lights are still missing in this image. Take another one in a moment.",
 			hidden.length > 0 && `The user has switched this off in the viewport, so the image lacks it: ${hidden.join(", ")}. Games have it.`,

@@ -2,7 +2,7 @@ import { Camera } from "korvale";
 import { getCinematicTarget, getLastCinematicFrame } from "korvale-editor-tools";
 import { TriangleAlert } from "lucide-react";
 import { isEditorCamera } from "../../../../tools/guards/nodes.ts";
-import { listSwitchedOff } from "../../../../tools/scene/view-switches.ts";
+import { listHidden } from "../../../../tools/scene/view-switches.ts";
 import { AlertDialogAction, AlertDialogCancel } from "../../../../ui/alert-dialog.tsx";
 import { showAlert } from "../../../../ui/dialog.tsx";
 import { openLayer } from "../../../../ui/show-dialog.tsx";
@@ -31,7 +31,7 @@ export function openRenderDialog(session: CinematicSession, type: RenderType): v
 	}
 	const range = getTypedRange(session, last);
 	const lacking = listWithoutEffect(session.document);
-	const hidden = session.scene ? listSwitchedOff(session.scene) : [];
+	const hidden = session.scene ? listHidden(session.scene) : [];
 	const camera = session.scene?.activeCamera ?? null;
 	const moved = session.cinematic.tracks.map(getCinematicTarget).filter((target) => target instanceof Camera);
 	const others = moved.includes(camera!) ? [] : [...new Set(moved.map(({ name }) => name))];
