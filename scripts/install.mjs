@@ -70,16 +70,16 @@ export function prepareUpdate(folder = top) {
 }
 
 /** Whether npm's list of installed packages contains everything in the lock file, except for optional packages. */
-function arePackagesInstalled() {
-	if (!existsSync(join(top, "node_modules/.package-lock.json")) || existsSync(join(top, unfinished))) {
+export function arePackagesInstalled(folder = top) {
+	if (!existsSync(join(folder, "node_modules/.package-lock.json")) || existsSync(join(folder, unfinished))) {
 		return false;
 	}
-	const installed = readJson("node_modules/.package-lock.json").packages;
+	const installed = readJson("node_modules/.package-lock.json", folder).packages;
 	// Optional for npm, which leaves it out if it was run by an older Node.js.
 	if (!Object.keys(installed).some((path) => path.startsWith("node_modules/@rolldown/binding-"))) {
 		return false;
 	}
-	return Object.entries(readJson("package-lock.json").packages).every(
+	return Object.entries(readJson("package-lock.json", folder).packages).every(
 		([path, { version, link, optional }]) => !path.startsWith("node_modules/") || link || optional || installed[path]?.version === version,
 	);
 }

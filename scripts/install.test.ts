@@ -9,6 +9,7 @@ import packageFile from "../package.json";
 import { isApplicationBuilt } from "./build.mjs";
 import {
 	allowTerminalHelper,
+	arePackagesInstalled,
 	describeMissing,
 	installTestPrograms,
 	isVersionInRange,
@@ -74,16 +75,32 @@ test("terminals that didn't compile are tried again with another compiler, and n
 	expect(mayCompileNow(note)).toBe(true);
 });
 
-test("after an update that was cut off, what it had begun to replace is installed anew", () => {
+/** A folder with these packages, and npm's lists of them. */
+function makePackages(...names: string[]) {
 	const folder = mkdtempSync(join(tmpdir(), "packages-"));
 	onTestFinished(() => rmSync(folder, { recursive: true }));
+	for (const name of ["", ...names]) {
+		mkdirSync(join(folder, "node_modules", name), { recursive: true });
+	}
 	const write = (file: string, versions: Record<string, string>) => {
 		const packages = Object.fromEntries(Object.entries(versions).map(([name, version]) => [`node_modules/${name}`, { version }]));
 		writeFileSync(join(folder, file), JSON.stringify({ packages }));
 	};
-	for (const name of ["react", "three"]) {
-		mkdirSync(join(folder, "node_modules", name), { recursive: true });
-	}
+	return { folder, write };
+}
+
+test("after an older Node.js, the part of the bundler is installed that npm has left out", () => {
+	const { folder, write } = makePackages();
+	const versions = { react: "19.1.0" };
+	write("package-lock.json", versions);
+	write("node_modules/.package-lock.json", versions);
+	expect(arePackagesInstalled(folder)).toBe(false);
+	write("node_modules/.package-lock.json", { ...versions, "@rolldown/binding-linux-x64-gnu": "1.0.0" });
+	expect(arePackagesInstalled(folder)).toBe(true);
+});
+
+test("after an update that was cut off, what it had begun to replace is installed anew", () => {
+	const { folder, write } = makePackages("react", "three");
 	write("package-lock.json", { react: "19.1.0", three: "0.187.0" });
 	write("node_modules/.package-lock.json", { react: "19.0.0", three: "0.187.0" });
 	const isThere = () => ["react", "three"].map((name) => existsSync(join(folder, "node_modules", name)));
@@ -97,6 +114,16 @@ test("a system without apt-get hears what is missing, and no command", () => {
 	vi.stubEnv("PATH", "");
 	onTestFinished(() => void vi.unstubAllEnvs());
 	expect(describeMissing(["chromium", "zenity"])).toBe("Missing on this machine: chromium, zenity.");
+});
+
+test("the command that installs what is missing has Ubuntu's name of the browser", () => {
+	onTestFinished(() => {
+		vi.mocked(accessSync).mockReset();
+		vi.mocked(spawnSync).mockReset();
+	});
+	vi.mocked(accessSync).mockImplementation(() => {}); // apt-get is there
+	vi.mocked(spawnSync).mockImplementation((_program, args) => ({ status: args?.includes("chromium") ? 100 : 0 }) as never);
+	expect(describeMissing(["chromium", "zenity"])).toMatch(/apt-get install -y chromium-browser zenity$/);
 });
 
 test("a copy that only an administrator can change starts as it was built", () => {

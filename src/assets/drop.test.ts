@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { FileReading, type Mesh, MeshBuilder, PBRMaterial, TransformNode, Vector3 } from "korvale";
 import "korvale-loaders";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { letterAsObj } from "../../tests/support/letter-f.ts";
 import { createSelectingEditor } from "../../tests/support/selecting-editor.ts";
 import { removeNodes } from "../editor/edits/remove.ts";
@@ -82,6 +82,22 @@ test("models that are dropped together go and come back together", async () => {
 	expect(scene.meshes).toEqual([]);
 	redo();
 	expect(new Set(scene.meshes)).toEqual(new Set(dropped));
+});
+
+test("who drops a model with its pictures is only asked about other ones", () => {
+	const { editor, scene } = createSelectingEditor();
+	const importSceneFile = vi.fn(async () => null);
+	Object.assign(editor.layout.preview, { importSceneFile });
+	const hint = vi.spyOn(toast, "info").mockReturnValue("");
+	onTestFinished(() => hint.mockRestore());
+	const drop = (...names: string[]) => {
+		const paths = names.map((name) => join(folder, name));
+		dropAssets(editor as Editor, paths, new TransformNode("group", scene), { point: Vector3.Zero(), isRemote: false });
+		return hint.mock.calls.length; // groups wear no pictures, and say so
+	};
+	expect(drop("chair/chair.obj", "chair/textures/oak.png")).toBe(0);
+	expect(importSceneFile).toHaveBeenCalledOnce();
+	expect(drop("chair/chair.obj", "wood.png")).toBe(1);
 });
 
 test("a material file dresses a mesh and its levels of detail, not an instance", async () => {

@@ -36,6 +36,21 @@ test("the menu of an animation group that isn't selected means that one", async 
 	await expect.poll(options).toEqual(["Walk", "Jump"]);
 });
 
+test("animation groups that a search hides aren't removed with those that it finds", async () => {
+	for (const name of ["Attack 1", "Idle", "Attack 2"]) {
+		await parts.call("addGroup", name);
+	}
+	await parts.call("show", "groups");
+	const search = parts.page.getByLabel("Search animation groups");
+	await search.fill("attack");
+	await option("Attack 1").click();
+	await option("Attack 2").click({ modifiers: ["Shift"] });
+	await parts.page.getByRole("button", { name: "Remove selected groups" }).click();
+	await expect.poll(options).toEqual([]);
+	await search.fill("");
+	await expect.poll(options).toEqual(["Walk", "Jump", "Idle"]);
+});
+
 test("a film's track offers the animation groups that are there when its list opens", async () => {
 	await parts.call("show", "tracks");
 	const list = parts.page.getByLabel("Animation Group");
@@ -97,6 +112,19 @@ test.each([
 	const field = parts.page.getByLabel("Position x");
 	await field.press("ArrowUp");
 	expect(await field.inputValue()).toBe(step);
+});
+
+test("who makes a video reads before what it will lack, since it is switched off in the viewport", async () => {
+	await parts.call("openFilmDialog");
+	const warning = parts.page.getByRole("alert").filter({ hasText: "switched off" });
+	expect(await warning.getByRole("listitem").allTextContents()).toEqual(["Lights", "Shadows", "Captions"]);
+	await parts.page.getByRole("button", { name: "Cancel" }).click();
+});
+
+test("the inspector of a sound shows the code that plays it in a game", async () => {
+	await parts.call("show", "sound");
+	const [code] = /getPlacedSound.*$/.exec((await parts.page.getByRole("main").textContent())!)!;
+	await parts.call("runInScript", code); // or this throws
 });
 
 test("materials of the library stand apart from the usual ones", async () => {

@@ -1,14 +1,16 @@
-import { AnimationGroup, type Mesh, MeshBuilder, Texture, TransformNode } from "korvale";
-import type { CinematicTrack } from "korvale-editor-tools";
-import { Control } from "korvale-gui";
+import { AnimationGroup, type Mesh, MeshBuilder, SoundState, Texture, TransformNode } from "korvale";
+import { type CinematicTrack, getPlacedSound } from "korvale-editor-tools";
+import { AdvancedDynamicTexture, Control } from "korvale-gui";
 import { createRef, type ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import "../ui/theme.css";
 import { createSelectingEditor } from "../../tests/support/selecting-editor.ts";
+import { SoundNode } from "../kinds/sound/sound-node.ts";
 import { createTile, SpriteMapNode } from "../kinds/sprites/sprite-map-node.ts";
 import { getObjectKey } from "../ui/object-key.ts";
 import { Rows } from "./fields/rows.tsx";
+import { openRenderDialog } from "./layout/cinematic/render/dialog.tsx";
 import { CinematicSession } from "./layout/cinematic/session.ts";
 import { TrackControls } from "./layout/cinematic/track-controls.tsx";
 import { EditorConsole } from "./layout/console/console.tsx";
@@ -19,6 +21,7 @@ import { EditorSceneAnimationGroupsInspector } from "./layout/inspector/scene/an
 import { makePropertyRows } from "./layout/inspector/script/property-rows.tsx";
 import type { ScriptAttachment } from "./layout/inspector/script/tools.ts";
 import { SelectionNotice } from "./layout/inspector/selection-notice.tsx";
+import { SoundFile } from "./layout/inspector/sound/sound-file.tsx";
 import { Tiles } from "./layout/inspector/sprites/tiles.tsx";
 import type { Editor } from "./main.tsx";
 import { Design } from "./windows/ge/design.ts";
@@ -39,6 +42,15 @@ async function makeTiles(): Promise<ReactNode> {
 	return <Rows rows={[{ kind: "component", component: Tiles }]} object={map} editor={editor} />;
 }
 
+function makeSound(): ReactNode {
+	const node = new SoundNode("Wind", scene);
+	Object.defineProperty(node, "sound", { value: { state: SoundState.Stopped, dispose() {} } }); // as if its file had loaded
+	return <SoundFile editor={editor} object={node} />;
+}
+
+/** As a script of the box has it. */
+export const runInScript = (code: string): unknown => new Function("getPlacedSound", code).call({ node: box }, getPlacedSound);
+
 export const addGroup = (name: string): void => void new AnimationGroup(name, scene);
 
 function makeTracks(): ReactNode {
@@ -50,6 +62,17 @@ function makeTracks(): ReactNode {
 	select(ball);
 	const tracks = [{ node: box, propertyPath: "position.x" }, { animationGroups: [] }] as unknown as CinematicTrack[]; // what these rows show
 	return tracks.map((track) => <TrackControls key={getObjectKey(track)} session={session} track={track} isSelected />);
+}
+
+/** The scene as somebody has it who looks for a lamp in the dark. */
+export function openFilmDialog(): void {
+	const { editor, scene } = createSelectingEditor();
+	scene.lightsEnabled = scene.shadowsEnabled = false;
+	AdvancedDynamicTexture.CreateFullscreenUI("Captions", true, scene).layer.isEnabled = false;
+	const session = new CinematicSession(editor as Editor);
+	const keyFrameAnimations = [{ type: "key", frame: 10, value: 1 } as const];
+	session.cinematic.tracks.push({ node: box, propertyPath: "position.x", keyFrameAnimations });
+	openRenderDialog(session, "720p");
 }
 
 export const listSelected = (): string[] => editor.layout.graph.getSelectedNodes().map(({ nodeData }) => (nodeData as Mesh).name);
@@ -84,6 +107,7 @@ const parts = {
 	groups: () => <EditorSceneAnimationGroupsInspector object={scene} />,
 	"material slot": () => <MaterialSlot editor={editor} object={box} />,
 	tracks: makeTracks,
+	sound: makeSound,
 	menu: makeMenu,
 	script: makeScript,
 	console: () => (

@@ -170,7 +170,7 @@ function readContent(children: ReactNode, listId: string): Content {
 		if (type === CommandItem) {
 			group.entries.push({
 				id: `${listId}-${count++}`,
-				text: props.keywords?.join(" ") ?? (readElementText(props.children) || props.value || ""),
+				text: props.keywords?.join(" ") ?? (readElementText(props.children).trim() || props.value || ""), // an icon leaves a space
 				props,
 			});
 		} else if (type === CommandGroup) {

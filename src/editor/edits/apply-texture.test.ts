@@ -2,6 +2,7 @@ import { CubeTexture, Mesh, PBRMaterial, Texture } from "korvale";
 import type { ReactElement } from "react";
 import { expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
+import { readElementText } from "../../ui/element-text.ts";
 import { showDialog } from "../../ui/show-dialog.tsx";
 import { toast } from "../../ui/toaster.tsx";
 import { readDroppedTexture } from "../fields/texture/drop.ts";
@@ -33,6 +34,7 @@ test("the question for the slot doesn't stay open while a sky loads, when anothe
 	box.material = material;
 	applyTextureToObject(editor, box, new Texture("/project/assets/sky.exr", scene));
 	const content = vi.mocked(showDialog).mock.lastCall![1] as ReactElement<{ children: unknown[] }>;
+	expect(readElementText(content)).toContain("sky.exr"); // several pictures may have been dropped
 	const buttons = content.props.children.flat() as ReactElement<{ onClick(): void }>[];
 	buttons.find(({ key }) => key === "reflectionTexture")!.props.onClick();
 	expect(close).toHaveBeenCalledOnce();

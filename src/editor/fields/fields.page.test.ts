@@ -505,6 +505,13 @@ test("slots take what is dropped on them by its kind, and give it back", async (
 	await gallery.page.getByText("Only Material files (.material) are supported.").waitFor();
 	await gallery.page.getByRole("alertdialog").getByRole("button").first().click();
 	expect((await links()).material).toBe("assets/wood.material");
+
+	const notice = gallery.page.getByText(/A flat picture gives no light/);
+	await drop("Surroundings of a scene", "assets", "/project/assets/sky.hdr");
+	await expect.poll(countEntries).toBe(1);
+	expect(await notice.count()).toBe(0);
+	await drop("Surroundings of a scene", "assets", "/project/assets/Wood.PNG");
+	await notice.waitFor();
 });
 
 test("the size of a texture is one number for both directions, and undo brings both back", async () => {

@@ -78,3 +78,14 @@ test("takes the user's keys when all are there, and the pan speed in any case", 
 	expect(await camera.call("state")).toMatchObject({ keys: [87], pan: 5 });
 	expect((await camera.call("state")).fields.filter((name) => /pan|control/i.test(name))).toEqual([]);
 });
+
+test("the wheel moves it with Shift, too, though browsers then scroll sideways", async () => {
+	for (const scrolled of [{ deltaY: -100 }, { deltaX: -100, shiftKey: true }]) {
+		await camera.call("restart");
+		await camera.page.locator("canvas").evaluate((canvas, scrolled) => {
+			canvas.dispatchEvent(new WheelEvent("wheel", { cancelable: true, ...scrolled }));
+		}, scrolled);
+		await camera.call("render", 1);
+		expect((await camera.call("state")).position[2]).toBeGreaterThan(0);
+	}
+});

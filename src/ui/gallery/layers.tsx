@@ -273,7 +273,7 @@ function PaletteContent() {
 				<CommandEmpty>No results found.</CommandEmpty>
 				<CommandGroup heading="Commands">
 					<CommandItem onSelect={(value) => answers.push(value)}>Save Project</CommandItem>
-					<CommandItem disabled>Generate Scene</CommandItem>
+					<CommandItem disabled>Generate Mesh</CommandItem>
 				</CommandGroup>
 				<CommandGroup heading="Hierarchy">
 					{entities.map((name) => (

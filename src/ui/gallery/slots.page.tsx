@@ -116,6 +116,7 @@ export function SlotSamples() {
 			<EditorInspectorTextureField object={links.surface} property="emissiveTexture" label="Emissive" />
 			<EditorInspectorTextureField object={links} property="colorGradingTexture" label="Colour grading" accept3dlTexture />
 			<EditorInspectorTextureField object={links} property="environmentTexture" label="Environment" acceptCubeTexture />
+			<EditorInspectorTextureField object={scene} property="environmentTexture" label="Surroundings of a scene" acceptCubeTexture />
 		</EditorInspectorSectionField>
 	);
 }

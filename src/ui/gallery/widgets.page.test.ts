@@ -174,6 +174,10 @@ test("the palette searches 5,000 entries and gives back the exact value", async 
 	await palette.waitFor();
 	await page.keyboard.press("ArrowDown");
 	expect(await palette.getByRole("option", { selected: true }).textContent()).toBe(" Mesh 0");
+	// The group with the best match comes first.
+	await page.keyboard.type("mesh");
+	await expect.poll(() => palette.getByRole("option").first().textContent()).toBe(" Mesh 0");
+	await page.keyboard.press("Control+a");
 	await page.keyboard.type("mesh 4242");
 	await expect.poll(() => palette.getByRole("option").allTextContents()).toEqual([" Mesh 4242"]);
 	await page.keyboard.press("Enter");

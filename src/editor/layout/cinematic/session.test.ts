@@ -48,7 +48,7 @@ import type { Editor } from "../../main.tsx";
 import { EditorPreviewGizmo } from "../preview/gizmo/gizmo.ts";
 import { listWithoutEffect } from "./document.ts";
 import { addAnimationGroupKey, addAnimationKey, addSoundKey, removeKey, takeCurrentValue, transformKey } from "./edits/keys.ts";
-import { addPropertyTrack, removeTrack } from "./edits/tracks.ts";
+import { addPropertyTrack, addTrack, removeTrack } from "./edits/tracks.ts";
 import { getCurve } from "./keys.ts";
 import { CinematicSession } from "./session.ts";
 
@@ -226,6 +226,16 @@ function openDoor() {
 	const record = { tracks: [{ node: "door", propertyPath: "position", keyFrameAnimations: [key(0, 100), key(100, 200)] }] };
 	return { ...window, door, hinge, record, session: openCinematic(editor, record) };
 }
+
+test("a new track shows in spite of the filter, which only stays if it lets the track through", () => {
+	const { session, door } = openDoor();
+	session.setView({ tracksFilter: "door" });
+	addTrack(session, { node: door, keyFrameAnimations: [] });
+	expect(session.view.tracksFilter).toBe("door");
+	addPropertyTrack(session);
+	expect(session.view.tracksFilter).toBe("");
+	session.close();
+});
 
 test("edits while a frame is shown start from the values without the cinematic", () => {
 	const { editor, scene, session, door, hinge } = openDoor();

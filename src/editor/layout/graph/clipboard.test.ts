@@ -49,3 +49,17 @@ test("lights, cameras and groups can be pasted after their removal, where they w
 	expect(removeAndPaste(lamp, "cut")).toEqual([0, false]);
 	expect(warn).toHaveBeenCalledTimes(2);
 });
+
+test("what is cut from a model and pasted without a target stays where and as large as it is seen", () => {
+	const { scene, editor } = window;
+	const model = new TransformNode("model", scene);
+	model.position.x = 5;
+	model.scaling.set(100, 100, 100);
+	const wheel = MeshBuilder.CreateBox("wheel", {}, scene);
+	wheel.parent = model;
+	wheel.position.y = 1;
+	const clipboard = new NodeClipboard(editor);
+	clipboard.cut([wheel]);
+	clipboard.paste(null, false);
+	expect([wheel.parent, wheel.position.asArray(), wheel.scaling.asArray()]).toEqual([null, [5, 100, 0], [100, 100, 100]]);
+});

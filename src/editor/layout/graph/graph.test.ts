@@ -1,8 +1,10 @@
-import { MeshBuilder } from "korvale";
-import { expect, test, vi } from "vitest";
+import { MeshBuilder, type Node, PointLight, TransformNode, Vector3 } from "korvale";
+import type { ComponentProps, ReactElement } from "react";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
 import type { Editor } from "../../main.tsx";
 import { EditorGraph } from "./graph.tsx";
+import type { GraphSearchBar } from "./search-bar.tsx";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 
@@ -28,4 +30,24 @@ test("a closed model stays closed when it is dragged, so that the rows below it 
 	const event = { currentTarget: new EventTarget(), dataTransfer: { setData() {} } };
 	graph.startDrag(car!, car!.id, event as never); // what a drag uses of it
 	expect(graph.getSelectedNodes().map(({ nodeData, isExpanded }) => [nodeData, isExpanded])).toEqual([[car, false]]);
+});
+
+test("when a filter is switched off, the way to what was chosen meanwhile is open", () => {
+	const { editor, scene } = createSceneEditor();
+	const graph = new EditorGraph({ editor: editor as Editor });
+	graph.forceUpdate = () => {};
+	vi.stubGlobal("window", { setTimeout() {} }); // it would scroll
+	onTestFinished(() => void vi.unstubAllGlobals());
+	const lamp = new PointLight("lamp", Vector3.Zero(), scene);
+	const street = new TransformNode("street", scene);
+	lamp.parent = street;
+	const filter = (showOnlyLights: boolean) => {
+		const [, bar] = (graph.render() as ReactElement<{ children: ReactElement<ComponentProps<typeof GraphSearchBar>>[] }>).props.children;
+		bar!.props.onChange({ showOnlyLights });
+		return graph.nodes.map(({ nodeData, isExpanded }) => [(nodeData as Node).name, isExpanded]);
+	};
+	filter(true);
+	graph.setSelectedNode(lamp, { stays: true });
+	expect(filter(false)).toContainEqual(["street", true]);
+	expect(graph.isNodeSelected(lamp)).toBe(true);
 });

@@ -1,4 +1,5 @@
 import {
+	type Camera,
 	FreeCamera,
 	GPUParticleSystem,
 	Mesh,
@@ -11,12 +12,14 @@ import {
 	TransformNode,
 	Vector3,
 } from "korvale";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
-import { findPivot, focusObject } from "./cameras.ts";
+import { toast } from "../../../ui/toaster.tsx";
+import type { Editor } from "../../main.tsx";
+import { findPivot, focusObject, switchToCamera, tellUnchosenCamera } from "./cameras.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
-vi.mock("sonner", () => ({ toast: {} }));
 
 let scene: Scene;
 let camera: FreeCamera;
@@ -129,4 +132,26 @@ test("a camera that was never aimed turns about what it looks at, then about the
 	expect(Vector3.Distance(inView, new Vector3(150, 10, 20))).toBeLessThan(1e-6);
 	box.dispose();
 	expect(Vector3.Distance(findPivot(scene, camera), inView)).toBeLessThan(1e-6);
+});
+
+test("of several cameras, the user hears with which one the game begins, whenever that changes", () => {
+	const { editor, scene } = createSceneEditor();
+	Object.assign(editor.layout.preview, { forceUpdate() {} });
+	const tell = vi.spyOn(toast, "info").mockReturnValue("");
+	onTestFinished(() => tell.mockRestore());
+	/** What is said when the user does this. */
+	const hear = (act: () => void) => {
+		tell.mockClear();
+		act();
+		return tell.mock.calls.map(([text]) => text).join();
+	};
+	const play = () => tellUnchosenCamera(scene);
+	const lookThrough = (camera: Camera) => () => switchToCamera(editor as Editor, camera);
+	const player = new FreeCamera("Player", Vector3.Zero(), scene);
+	expect(hear(play)).toBe("");
+	const shot = new FreeCamera("Shot", Vector3.Zero(), scene);
+	expect([hear(play), hear(play)]).toEqual(["The game begins with the oldest camera", ""]);
+	expect(hear(lookThrough(shot))).toBe('The game now begins with "Shot".');
+	expect([editor.layout.preview.camera!, shot].map((camera) => hear(lookThrough(camera)))).toEqual(["", ""]);
+	expect(hear(lookThrough(player))).toBe('The game now begins with "Player".');
 });

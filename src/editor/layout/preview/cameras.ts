@@ -11,7 +11,7 @@ import { onCameraSwitchedObservable } from "../../../tools/observables.ts";
 import { saveRenderingConfigurationForCamera } from "../../../tools/rendering/index.ts";
 import { keepVolumetricLighting } from "../../../tools/rendering/volumetric-lighting.ts";
 import { listOwn, listShown } from "../../../tools/scene/contents.ts";
-import { chooseGameCamera, isGameCamera } from "../../../tools/scene/game-camera.ts";
+import { chooseGameCamera, isGameCamera, isGameCameraOpen } from "../../../tools/scene/game-camera.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import { recordFlights, steerView } from "../../edits/flight.ts";
 import type { Editor } from "../../main.tsx";
@@ -51,6 +51,17 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 	inspector?.refresh();
 	preview.forceUpdate();
 	onCameraSwitchedObservable.notify();
+}
+
+/** Scenes whose user knows with which camera the game begins. */
+const told = new WeakSet<Scene>();
+
+/** When a game begins with one of several cameras, and nobody has said with which. */
+export function tellUnchosenCamera(scene: Scene): void {
+	if (isGameCameraOpen(scene) && !told.has(scene)) {
+		told.add(scene);
+		toast.info("The game begins with the oldest camera", { description: "To choose another one, look through it once." });
+	}
 }
 
 function getFocus(object: unknown, camera: Camera): Focus | null {

@@ -26,7 +26,6 @@ import { onAssetSavedObservable, onProjectSavedObservable } from "../../../../to
 import { reasonOf } from "../../../../tools/reason.ts";
 import { shareEditedEffects } from "../../../../tools/rendering/camera-effects.ts";
 import { listShown } from "../../../../tools/scene/contents.ts";
-import { isGameCameraOpen } from "../../../../tools/scene/game-camera.ts";
 import { enablePhysics, initializePhysics } from "../../../../tools/scene/physics.ts";
 import { wait } from "../../../../tools/tools.ts";
 import { toast } from "../../../../ui/toaster.tsx";
@@ -35,6 +34,7 @@ import { finishSidewaysDrag } from "../../../fields/sideways-drag.ts";
 import { giveKeyboardToScene } from "../../../keyboard-scope.ts";
 import type { Editor } from "../../../main.tsx";
 import { listUnsavedAssets } from "../../../unsaved-work.ts";
+import { tellUnchosenCamera } from "../cameras.ts";
 import { PlayControls } from "./controls.tsx";
 import { GameCode } from "./game-code.ts";
 import { Run } from "./run.ts";
@@ -365,11 +365,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			giveKeyboardToScene();
 		}
 		this._badgeTimer = setInterval(() => this.scene && this._measure(this.scene), 1000);
-		const edited = preview.scene!; // only an open one is played
-		if (isGameCameraOpen(edited) && !toldOfCamera.has(edited)) {
-			toldOfCamera.add(edited);
-			toast.info("The game begins with the oldest camera", { description: "To choose another one, look through it once." });
-		}
+		tellUnchosenCamera(preview.scene!); // only an open one is played
 		if (!scene.activeCamera) {
 			const warning = "The scene has no camera, so the game shows nothing. Add one to the scene.";
 			editor.layout.console.warn(warning);
@@ -457,9 +453,6 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		);
 	}
 }
-
-/** Edited scenes whose user knows with which camera the game begins. */
-const toldOfCamera = new WeakSet<Scene>();
 
 /** The scene is played as the user sees it, but a cinematic or navigation mesh as its file has it. */
 async function tellUnsavedAssets() {
