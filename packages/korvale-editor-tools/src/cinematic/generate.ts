@@ -10,6 +10,7 @@ import {
 	TransformNode,
 	Vector3,
 } from "korvale";
+import { films } from "./films.ts";
 import { GroupsAnimation } from "./groups-animation.ts";
 import { getCinematicGroupLength, getCinematicKeyFrame, getCinematicSoundLength, isCinematicKeyCut } from "./keys.ts";
 import { getCinematicTarget, getCinematicValueType } from "./read.ts";
@@ -75,6 +76,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 
 	constructor(cinematic: Cinematic, scene: Scene, ignoreSounds: boolean) {
 		super(cinematic.name ?? "", scene);
+		films.add(this);
 		this.doNotSerialize = true;
 		const events = cinematic.tracks.flatMap((track) => this._getEvents(track, cinematic, ignoreSounds));
 		const clock = new Animation("frame", "frame", 60, Animation.ANIMATIONTYPE_FLOAT);

@@ -1,15 +1,15 @@
 import type { Camera, Node, Scene } from "korvale";
-import { CinematicAnimationGroup } from "../cinematic/generate.ts";
+import { films } from "../cinematic/films.ts";
 
 const moving = /^(position|rotation|target|alpha|beta|radius)/;
 
 function isMovedByFilm(camera: Camera): boolean {
-	const films = camera.getScene().animationGroups.filter((group) => group instanceof CinematicAnimationGroup && group.isStarted);
+	const running = camera.getScene().animationGroups.filter((group) => films.has(group) && group.isStarted);
 	const moved: object[] = [];
-	for (let node: Node | null = films.length > 0 ? camera : null; node; node = node.parent) {
+	for (let node: Node | null = running.length > 0 ? camera : null; node; node = node.parent) {
 		moved.push(node);
 	}
-	return films.some((film) =>
+	return running.some((film) =>
 		film.targetedAnimations.some(({ animation, target }) => moved.includes(target) && moving.test(animation.targetProperty)),
 	);
 }
