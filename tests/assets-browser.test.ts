@@ -286,6 +286,7 @@ test("a double click opens each kind where it belongs", async () => {
 	await browser.browse("assets");
 	const inspector = window.page.getByTestId("inspector");
 
+	await window.click(window.page.getByRole("tab", { name: "Decal" }));
 	await browser.cell("RED.PNG").dblclick();
 	await inspector.getByText("30px").waitFor();
 	await inspector.getByText("20px").waitFor();

@@ -62,6 +62,7 @@ test("a stone floor comes from the web into the scene, and stays there", async (
 	await search("Poly Haven", "Textures", "rock");
 	await editor.sees("1 results on page 1");
 	await editor.sees("Powered by Poly Haven");
+	await editor.click(editor.page.getByRole("tab", { name: "Decal" })); // as who looks for another material to paint with
 	await editor.click("Rock Floor");
 	await editor.sees("Worn stones.");
 	await choose("Quality", "2K");

@@ -1313,6 +1313,18 @@ test("the project's dialog keeps what each tool for compressed textures needs", 
 	await dialog.getByRole("button", { name: "Save" }).click();
 	await editor.sees("Project preferences saved");
 	expect(editor.readJson("project.kvleditor")).toMatchObject({ compressedTexturesEnabled: true, compressedEtc2Enabled: true });
+
+	// What is only tried out doesn't stay, nor come into the next save.
+	for (const leave of [() => editor.click("Cancel"), () => editor.keys("Escape")]) {
+		await editor.click("Edit", "Project...");
+		const enabled = dialog.getByRole("switch", { name: "Enabled", exact: true });
+		expect(await enabled.getAttribute("aria-checked")).toBe("true");
+		await enabled.click();
+		await leave();
+		await dialog.waitFor({ state: "detached" });
+	}
+	await editor.save();
+	expect(editor.readJson("project.kvleditor")).toMatchObject({ compressedTexturesEnabled: true });
 });
 
 const delegating = `

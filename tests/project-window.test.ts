@@ -17,7 +17,9 @@ test("a project opens behind a splash in a window with its folder's name, and cl
 	const question = application.dialogs.answerNext(true);
 	await editor.click("Close");
 	expect(await question).toContain("Are you sure you want to close the window?");
-	await (await application.window("dashboard")).sees("Projects");
+	const dashboard = await application.window("dashboard");
+	// It was opened from the command line, and is listed from now on.
+	await dashboard.page.getByRole("article", { name: "empty" }).waitFor();
 	expect(application.pages("editor")).toHaveLength(0);
 });
 

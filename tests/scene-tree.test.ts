@@ -285,7 +285,8 @@ test("copies, cuts, clones and transforms go from row to row", async () => {
 	await row("New Box").click();
 	await editor.type("Position y", "50");
 	await row("New Box").click();
-	await editor.keys("Control+c", "Control+v");
+	await editor.keys("Control+c");
+	await Promise.all(Array.from({ length: 4 }, () => editor.page.keyboard.press("Control+v"))); // held, which pastes once
 	await expect.poll(objects).toContain("*New Box (Instanced Mesh)");
 	expect(await viewport.worldPosition("New Box (Instanced Mesh)")).toEqual([0, 50, 0]);
 

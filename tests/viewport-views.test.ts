@@ -332,6 +332,7 @@ test("the options change the picture", async () => {
 	expect(lit[0]).toBeGreaterThan(100);
 	await choose("Lights enabled");
 	await expect.poll(async () => (await viewport.color(spot))[0]).toBeLessThan(20);
+	await editor.page.getByTitle("Switched off: Lights").waitFor();
 	await choose("Lights enabled");
 	await expect.poll(() => viewport.color(spot)).toEqual(lit);
 
