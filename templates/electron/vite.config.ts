@@ -48,7 +48,7 @@ export default defineConfig({
 	// They find their workers beside themselves.
 	optimizeDeps: { exclude: ["korvale", "korvale-addons", "korvale-gui", "korvale-loaders", "korvale-materials", "korvale-editor-tools"] },
 	// On Windows, the editor couldn't rename scenes whose folders are watched. No code imports from there.
-	server: { watch: { ignored: ["**/*.scene*/**"] } },
+	server: { watch: { ignored: ["**/*.scene/**"] } },
 	build: {
 		target: "es2022",
 		chunkSizeWarningLimit: 4000,
