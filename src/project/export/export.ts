@@ -206,7 +206,6 @@ export async function exportSceneForGame(
 	projectFolder: string,
 	scenePath: string,
 	{ mergeDecals = false, mergeGeometries = false }: PackOptions = {},
-	onMissingImage?: (name: string) => void,
 ): Promise<ExportedGame | null> {
 	const name = getExportedName(scenePath);
 	const { console, preview } = editor.layout;
@@ -233,7 +232,7 @@ export async function exportSceneForGame(
 			throw new SceneEndedError();
 		}
 	};
-	const record = await createSceneRecord(scene, projectFolder, geometries, onMissingImage);
+	const record = await createSceneRecord(scene, projectFolder, geometries);
 	stopWithScene();
 	const extractedTextures = paths.join(target, extractedTexturesFolder);
 	await files.createFolder(extractedTextures);

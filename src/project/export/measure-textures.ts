@@ -1,4 +1,4 @@
-import { files, images, paths } from "desktop-shell/page";
+import { images, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import { isTexture } from "../../tools/guards/texture.ts";
 import { listShown } from "../../tools/scene/contents.ts";
@@ -6,9 +6,9 @@ import { type BaseSizes, readBaseSizes } from "../../tools/texture/base-size.ts"
 
 /**
  * The sizes of all textures in a scene. For those that are still loading, the size is read from the file, so that an export
- * doesn't depend on how fast they load. `onMissing` hears of images that aren't there.
+ * doesn't depend on how fast they load.
  */
-export async function measureTextures(scene: Scene, projectFolder: string, onMissing: (name: string) => void): Promise<BaseSizes> {
+export async function measureTextures(scene: Scene, projectFolder: string): Promise<BaseSizes> {
 	const textures = listShown(scene, "textures");
 	const sizes = readBaseSizes(textures);
 	const names = new Map<string, number[]>();
@@ -18,11 +18,8 @@ export async function measureTextures(scene: Scene, projectFolder: string, onMis
 		}
 	}
 	const measure = async ([name, users]: [string, number[]]) => {
-		const path = paths.join(projectFolder, name);
-		const size = await images.metadata(path).catch(() => null);
-		if (!size && !(await files.exists(path))) {
-			onMissing(name);
-		}
+		// The game itself reports missing images.
+		const size = await images.metadata(paths.join(projectFolder, name)).catch(() => null);
 		if (size?.width && size.height) {
 			for (const user of users) {
 				sizes.set(user, { width: size.width, height: size.height });

@@ -33,12 +33,7 @@ import { serializeScene, withInstances } from "./serialize-scene.ts";
  * The open scene as games load it: the engine's own format, without what the user keeps out and what belongs to the editor. It
  * reads the live objects, and changes none of them.
  */
-export async function createSceneRecord(
-	scene: Scene,
-	projectFolder: string,
-	geometries: ExportedGeometries,
-	onMissingImage: (name: string) => void = () => {},
-): Promise<PlainRecord> {
+export async function createSceneRecord(scene: Scene, projectFolder: string, geometries: ExportedGeometries): Promise<PlainRecord> {
 	const { isLeftOut, isUnseen } = findLeftOut(scene);
 	const links = new Map<object, number>();
 	const record = await serializeScene(scene, {
@@ -80,7 +75,7 @@ export async function createSceneRecord(
 		return { name: gui.name, uniqueId: gui.uniqueId, content: gui.serializeContent() };
 	});
 	const { animationGroups: _, ...withTextures } = record; // a million keys have none
-	writeBaseSizes(withTextures, await measureTextures(scene, projectFolder, onMissingImage));
+	writeBaseSizes(withTextures, await measureTextures(scene, projectFolder));
 	sortNamed(record, links);
 	ShareAnimationKeys(record);
 	return record;

@@ -24,6 +24,7 @@ import { attachScript, openProject as openEmptyProject, playBoth } from "../../.
 import { createScene, openScene, project, scenePath, startWithSceneFolder, untilNewerThan } from "../../../tests/support/scene-folder.ts";
 import { account, startStorage } from "../../../tests/support/storage.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { addSoundNode } from "../../kinds/sound-node.ts";
 import { isNodeParticleSystemSetMesh } from "../../tools/guards/particles.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
@@ -312,12 +313,21 @@ test("a game starts without what is missing in a scene, but not without a scene"
 	await writeFile(join(project(), "project.kvleditor"), "{}");
 	await refreshGame(project());
 	expect(await readdir(exported())).toContain("broken.korvale");
+
+	// As if somebody else owned it: the game has the scene as it was before.
+	await rm(join(exported(), "main.korvale"));
+	await mkdir(join(exported(), "main.korvale"));
+	await refreshGame(project());
+	application.env["npm_lifecycle_event"] = "build";
+	onTestFinished(() => void delete application.env["npm_lifecycle_event"]);
+	await expect(refreshGame(project())).rejects.toThrow(`"assets/main.scene" was not generated`);
+	delete application.env["npm_lifecycle_event"];
 	await cp(scenePath(), join(project(), "assets/assets.scene"), { recursive: true });
 	await expect(refreshGame(project())).rejects.toThrow("assets.scene");
 	await expect(refreshGame(join(project(), "assets"))).rejects.toThrow("holds no project");
 });
 
-test("a build server hears which script and image a clone lacks that were renamed by git alone, and makes a scene that was", {
+test("a build server hears what a clone lacks that was renamed by git alone, in each build, and makes a scene that was", {
 	timeout: 240_000,
 }, async () => {
 	const { editor, scene } = openEmptyProject();
@@ -328,6 +338,8 @@ test("a build server hears which script and image a clone lacks that were rename
 	const wood = new PBRMaterial("wood", scene);
 	wood.albedoTexture = new Texture("assets/wood.png", scene);
 	hero.material = wood;
+	await writeFile(join(project(), "assets/wind.ogg"), "");
+	addSoundNode(editor).soundRelativePath = "assets/wind.ogg";
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	gitIn(project(), "init", "-q");
 	const commit = () => {
@@ -337,6 +349,7 @@ test("a build server hears which script and image a clone lacks that were rename
 	commit();
 	gitIn(project(), "mv", "src/player.ts", "src/hero.ts");
 	gitIn(project(), "mv", "assets/wood.png", "assets/oak.png");
+	gitIn(project(), "mv", "assets/wind.ogg", "assets/storm.ogg");
 	gitIn(project(), "mv", "assets/main.scene", "assets/arena.scene");
 	commit();
 	const clone = join(project(), "clone");
@@ -345,9 +358,22 @@ test("a build server hears which script and image a clone lacks that were rename
 	projectConfiguration.path = null;
 	application.env["CI"] = "true";
 	onTestFinished(() => void delete application.env["CI"]);
-	const warnings = vi.spyOn(console, "warn").mockImplementation(() => {});
-	await expect(refreshGame(clone)).rejects.toThrow(`"hero". Script 'player.ts' doesn't exist or was moved`);
-	expect(warnings.mock.calls.join()).toContain('"assets/arena.scene" lacks the image "assets/wood.png"');
+	for (const _ of ["first build", "second build"]) {
+		const warnings = vi
+			.spyOn(console, "warn")
+			.mockClear()
+			.mockImplementation(() => {});
+		await expect(refreshGame(clone)).rejects.toThrow(`"hero". Script 'player.ts' doesn't exist or was moved`);
+		const lacking = ["wood.png", "wind.ogg"].map(
+			(name) => `"assets/arena.scene" lacks "assets/${name}", which doesn't exist or was moved.`,
+		);
+		expect(
+			warnings.mock.calls
+				.flat()
+				.filter((line) => line.includes(" lacks "))
+				.sort(),
+		).toEqual(lacking.sort());
+	}
 	expect(await readdir(join(clone, "public/scene"))).toContain("arena.korvale");
 });
 
@@ -441,6 +467,8 @@ test("the game is uploaded with the credentials of the project, and a refusal sa
 	await upload({ accessKeyId: account.key });
 	const response = await fetch(`${url}/games/first/${image.split("/").map(encodeURIComponent).join("/")}`);
 	expect([await response.text(), response.headers.get("content-type")]).toEqual(["picture", "image/png"]);
+	// Browsers would otherwise show players the former picture for weeks.
+	expect(response.headers.get("cache-control")).toBe("no-cache");
 });
 
 test("games begin with the chosen camera, however they are exported", async () => {

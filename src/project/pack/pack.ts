@@ -1,16 +1,18 @@
 import { files, paths } from "desktop-shell/page";
 import { CancellationToken, type PackOptions } from "korvale-editor-cli";
+import { isExportedAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { lfsCommand } from "../../kinds/files/data-files.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { copyAssets, exportSceneForGame } from "../export/export.ts";
-import { getExportedName, getGamePath, removeExportedScene } from "../export/exported-scene.ts";
+import { getExportedName, getExportFolder, getGamePath, removeExportedScene } from "../export/exported-scene.ts";
 import { FileStates } from "../export/file-states.ts";
 import { findOutdatedGames, noteGame, removeGoneGames } from "../export/outdated-games.ts";
 import { handleExportScripts } from "../export/scripts.ts";
 import { findScenes } from "../find-scenes.ts";
 import { fillScene } from "../load/scene.ts";
 import { SceneReader } from "../load/scene-reader.ts";
+import { findPresent } from "../moves/asset-moves.ts";
 import { replaceDecals } from "../save/merged-decals.ts";
 import { createBackgroundWindow } from "./background-window.ts";
 
@@ -87,8 +89,15 @@ export async function packProject(
 	const pointers: string[] = [];
 	const areAssetsComplete = await copyAssets(editor, projectFolder, options, show, pointers);
 	token.check();
-	for (const name of await listNeeded(projectFolder, scenes, pointers)) {
+	const named = await listNamedAssets(projectFolder, scenes);
+	for (const name of pointers.filter((name) => named.has(name))) {
 		lacking.files.push(`"${name}" is still in Git LFS, and scenes need it: run "${lfsCommand}" first.`);
+	}
+	const isPresent = await findPresent(getExportFolder(projectFolder), named.keys());
+	for (const [name, scene] of named) {
+		if (isExportedAsset(name) && !isPresent(name)) {
+			editor.layout.console.warn(`"${scene}" lacks "${name}", which doesn't exist or was moved.`);
+		}
 	}
 	if (!areAssetsComplete) {
 		failures.push("Some assets could not be copied. See the console.");
@@ -98,11 +107,16 @@ export async function packProject(
 	return failures;
 }
 
-/** Those of the assets that the games of these scenes name. */
-async function listNeeded(projectFolder: string, scenes: readonly string[], assets: readonly string[]): Promise<string[]> {
-	const games = assets.length > 0 ? scenes.map((scenePath) => files.readText(getGamePath(projectFolder, scenePath)).catch(() => "")) : [];
-	const texts = await Promise.all(games);
-	return assets.filter((name) => texts.some((text) => text.includes(JSON.stringify(name).slice(1, -1))));
+/** The assets that the games of these scenes name, each with one scene that does. */
+async function listNamedAssets(projectFolder: string, scenes: readonly string[]): Promise<Map<string, string>> {
+	const named = new Map<string, string>();
+	for (const scenePath of scenes) {
+		const game = await files.readText(getGamePath(projectFolder, scenePath)).catch(() => "");
+		for (const [, name] of game.matchAll(/"(assets\/[^"\\]+)/g)) {
+			named.set(name!, paths.relative(projectFolder, scenePath));
+		}
+	}
+	return named;
 }
 
 /** Returns what its game lacks; the console names it, too. */
@@ -128,10 +142,7 @@ export async function packScene(
 		if (options.mergeDecals) {
 			replaceDecals(scene);
 		}
-		const game = await exportSceneForGame(window, projectFolder, scenePath, options, (image) =>
-			// Nobody sees this scene, while an open one shows what it lacks.
-			editor.layout.console.warn(`"${title}" lacks the image "${image}", which doesn't exist or was moved.`),
-		);
+		const game = await exportSceneForGame(window, projectFolder, scenePath, options);
 		if (game) {
 			await noteGame(scenePath, states, { ...game, isComplete: game.isComplete && failures.length === 0 });
 		}
