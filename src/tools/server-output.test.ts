@@ -28,6 +28,7 @@ test("other addresses are left alone, and a server is ready in any case of lette
 	expect(read("ftp://localhost:1234/ http://127.0.0.1:5173/ http://localhost:51").url).toBeUndefined();
 	expect(read("already").isReady).toBe(false);
 	expect(read("VITE \u001b[32mrea", "dy\u001b[39m in 300 ms").isReady).toBe(true);
+	expect(read("  The game has its", " own window.\n").hasWindow).toBe(true);
 	expect(read("one\n\ntwo\r\n").lastLines).toBe("one\ntwo");
 	expect(read("npm error disk full\nnpm notice\nnpm notice New version!\n").lastLines).toBe("npm error disk full");
 	expect(read("5 of 9\r6 of 9\r\n[##-]\u001b[2K\u001b[1G[###]\u001b[2K\u001b[1Gno space left\n").lastLines).toBe("6 of 9\nno space left");

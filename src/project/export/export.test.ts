@@ -38,6 +38,7 @@ import type { SpriteMapNode } from "../../kinds/sprites/sprite-map-node.ts";
 import { findLightCluster, type LightCluster } from "../../tools/light/cluster.ts";
 import { withProjectLock } from "../../tools/project-lock.ts";
 import { toast } from "../../ui/toaster.tsx";
+import { recordMoves } from "../moves/asset-moves.ts";
 import { lockFileName } from "../scene-lock.ts";
 import { type ExportOptions, exportProject, exportSavedScene, waitForRunningExport } from "./export.ts";
 
@@ -554,6 +555,18 @@ test("a game does without a script that is missing, and the console names it", a
 	for (const missing of [/"Lamp"\. Script 'gone.ts' doesn't exist/, /"Crow"\. Script 'fly.ts' doesn't exist/]) {
 		expect(trouble(lines).join()).toMatch(missing);
 	}
+});
+
+test("games find a renamed script, also by the name that scenes have for it until their next save", async () => {
+	const { run } = await openEveryKind();
+	await mkdir(join(project(), "assets/other.scene/meshes"), { recursive: true });
+	const box = { name: "Box", metadata: { scripts: [{ key: "player.ts", enabled: true }] } };
+	await writeFile(join(project(), "assets/other.scene/meshes/box.json"), JSON.stringify(box));
+	await mkdir(join(project(), "src"), { recursive: true });
+	await writeFile(join(project(), "src/hero.ts"), "");
+	await recordMoves(project(), new Map([["src/player.ts", "src/hero.ts"]]), async () => []);
+	await run();
+	expect(await readFile(join(project(), "src/scripts.ts"), "utf8")).toMatch(/"hero.ts": hero,\s+"player.ts": hero\b/);
 });
 
 test("a scene with a colon in its name can be played", async () => {

@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest";
 import { processes, shell } from "../../../tests/support/file-shell.ts";
 import { gitIn } from "../../../tests/support/git.ts";
 import { project, readFolder, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
+import { onConsoleLineObservable } from "../../tools/console-lines.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { findMovedPaths } from "./asset-moves.ts";
 import { recordMovesInGit, tellGitCapitals } from "./moves-in-git.ts";
@@ -72,7 +73,10 @@ test("an asset that a colleague has renamed is found by users of the old name in
 	await recordMovesInGit(project());
 	expect(await findMovedPaths(project())).toEqual([]);
 
+	const told: string[] = [];
+	onConsoleLineObservable.addOnce(({ text }) => told.push(text));
 	await recordMovesInGit(project());
+	expect(told).toEqual([expect.stringMatching(/^Files of this project still name ".*", which is ".*" now and 2 more\. Save and commit/)]);
 	expect((await findMovedPaths(project())).sort()).toEqual(moves);
 	git("clean", "-q", "-f", "assets");
 	commit();

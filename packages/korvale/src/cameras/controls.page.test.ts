@@ -19,6 +19,20 @@ async function drag(dx: number, dy: number, button: "left" | "right" = "left") {
 	await controls.call("draw", 3);
 }
 
+/** With a finger, by 200 pixels. */
+async function swipeUp() {
+	const protocol = await controls.page.context().newCDPSession(controls.page);
+	await protocol.send("Emulation.setTouchEmulationEnabled", { enabled: true });
+	const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: { x: number; y: number }[]) =>
+		protocol.send("Input.dispatchTouchEvent", { type, touchPoints });
+	await touch("touchStart", { x: 200, y: 250 });
+	for (let moved = 10; moved <= 200; moved += 10) {
+		await touch("touchMove", { x: 200, y: 250 - moved });
+	}
+	await touch("touchEnd");
+	await protocol.detach();
+}
+
 async function hold(key: string) {
 	await controls.page.keyboard.down(key);
 	await controls.call("draw", 4);
@@ -139,22 +153,13 @@ test("a finger turns the camera to the end of its way, on a page that could scro
 	await controls.call("open", "free");
 	const { page } = controls;
 	await page.addStyleTag({ content: "body { height: 5000px }" });
-	const protocol = await page.context().newCDPSession(page);
-	await protocol.send("Emulation.setTouchEmulationEnabled", { enabled: true });
-	const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: { x: number; y: number }[]) =>
-		protocol.send("Input.dispatchTouchEvent", { type, touchPoints });
-	await touch("touchStart", { x: 200, y: 250 });
-	for (let moved = 10; moved <= 200; moved += 10) {
-		await touch("touchMove", { x: 200, y: 250 - moved });
-	}
-	await touch("touchEnd");
+	await swipeUp();
 	await controls.call("draw", 3);
 	expect((await controls.call("read")).rotation[0]).toBeCloseTo(-0.8);
 	expect(await page.evaluate(() => window.scrollY)).toBe(0);
-	await protocol.detach();
 });
 
-test("on a page that scrolls, keys and wheel are the page's until the canvas is pressed", async () => {
+test("on a page that scrolls, keys, wheel and fingers are the page's until the canvas is pressed", async () => {
 	const { page } = controls;
 	const style = await page.addStyleTag({ content: "body { height: 5000px }" });
 	await controls.call("open", "orbit");
@@ -171,5 +176,7 @@ test("on a page that scrolls, keys and wheel are the page's until the canvas is 
 	await page.evaluate(() => scrollTo(0, 0));
 	await page.mouse.click(200, 150);
 	expect(await turnWheel()).toBeCloseTo(110);
+	await swipeUp();
+	await expect.poll(readScrolled).toBeGreaterThan(100);
 	await style.evaluate((element) => (element as Element).remove());
 });
