@@ -28,18 +28,17 @@ test("one waits for the other, though it knows the project by a link", async () 
 });
 
 test("who has to wait hears so before", async () => {
-	const request = vi.spyOn(navigator.locks, "request");
 	const events: string[] = [];
-	const work = async () => void events.push("works");
-	const ask = (free: object | null) => {
-		const answer = async (_name: string, _options: object, act: (lock: object | null) => unknown) => act(free);
-		request.mockImplementationOnce(answer as never); // as browsers do for who doesn't want to wait
-		return withProjectLock(folder, "build", work, () => events.push("waits"));
-	};
-	await ask({});
-	expect(events).toEqual(["works"]);
-	await ask(null);
-	expect(events).toEqual(["works", "waits", "works"]);
+	const work = (name: string) => async () => void events.push(name);
+	const build = (name: string) => withProjectLock(folder, "build", work(name), () => events.push(`${name} waits`));
+	await build("first");
+	let second: Promise<void> | undefined;
+	await withProjectLock(folder, "build", async () => {
+		second = build("second");
+		await vi.waitFor(() => expect(events).toEqual(["first", "second waits"]));
+	});
+	await second;
+	expect(events).toEqual(["first", "second waits", "second"]);
 });
 
 test("a failure reaches the caller, and lets the next one begin", async () => {

@@ -91,16 +91,21 @@ export const images = createImages(fileAccess);
 const digest = (algorithm: string) => async (input: Uint8Array | string) => createHash(algorithm).update(input).digest("hex");
 export const digests = { sha256: digest("sha256"), md5: digest("md5") };
 
-/** Locks as in a browser: each request waits for all earlier ones. Returns a function that removes all queues. */
+type LockedWork<T> = (lock: object | null) => Promise<T>;
+
+/** Locks as in a browser: each request waits for all earlier ones, or does without the lock. Returns a function that removes all queues. */
 export function provideLocks(): () => void {
 	const queues = new Map<string, Promise<unknown>>();
 	const locks = {
-		request<T>(name: string, work: () => Promise<T>): Promise<T> {
-			const result = Promise.resolve(queues.get(name)).then(work);
-			queues.set(
-				name,
-				result.catch(() => {}),
-			);
+		async request<T>(name: string, options: LockOptions | LockedWork<T>, work = options as LockedWork<T>): Promise<T> {
+			const last = queues.get(name);
+			if (last && "ifAvailable" in options) {
+				return work(null);
+			}
+			const result = Promise.resolve(last).then(() => work({}));
+			const end = () => void (queues.get(name) === ended && queues.delete(name));
+			const ended = result.then(end, end);
+			queues.set(name, ended);
 			return result;
 		},
 	};

@@ -99,6 +99,15 @@ test("saves during an export share the next one, and a window that closes waits 
 	expect(count).toBe(2);
 	await withProjectLock(project(), "build", async () => {});
 	expect(count).toBe(2);
+
+	// Another window builds the project: the export waits, and this window may close.
+	await withProjectLock(project(), "build", async () => {
+		exportSavedScene(editor);
+		await waitForRunningExport();
+		expect(count).toBe(2);
+	});
+	await expect.poll(() => count).toBe(3);
+	await waitForRunningExport();
 });
 
 const names = (records: PlainRecord[]) => records.map(({ name }) => name).sort();

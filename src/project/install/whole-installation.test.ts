@@ -54,3 +54,16 @@ test("after an installation that was cut off, the next one doesn't take its pack
 	expect(await install("again")).toBe(0);
 	expect(readFileSync(unpacked(), "utf8")).toBe("whole");
 });
+
+test("the dashboard and the opened project install one after the other", async () => {
+	const events: string[] = [];
+	const run = (name: string) =>
+		installWhole(project, async () => {
+			events.push(name);
+			await new Promise((resolve) => setTimeout(resolve, 20));
+			events.push(name);
+			return 0;
+		});
+	await Promise.all([run("dashboard"), run("project")]);
+	expect([events[1], events[3]]).toEqual([events[0], events[2]]);
+});
