@@ -40,6 +40,7 @@ import { loadImportedSceneFile } from "../loader/import.ts";
 import { isEditedMaterial, rememberMaterial } from "../project/material-files.ts";
 import { linkToSourceAsset } from "../project/reload/followed-model.ts";
 import { saveScene } from "../project/save/scene.ts";
+import { setActivity } from "../tools/activity.ts";
 import { giveToLink } from "../tools/scene/contents.ts";
 import { getEditState, redo, registerUndoRedo, undo } from "../tools/undoredo.ts";
 import { followOtherWindows, getReloadableAssetType, reloadAsset } from "./reload.ts";
@@ -161,6 +162,15 @@ test("a material graph that another window saves is drawn here, and undo still f
 	redo();
 	expect(mesh!.material).toBe(material);
 	expect(material.serialize()["blocks"]).toEqual(record["blocks"]);
+
+	// The whole video shows the scene as it was when it began.
+	setActivity("rendering-video");
+	const heard = hear("material", { ...record, alpha: 0.5 });
+	await new Promise((resolve) => setTimeout(resolve, 20));
+	expect(material.alpha).toBe(1);
+	setActivity("editing");
+	await heard;
+	expect(material.alpha).toBe(0.5);
 
 	await hear("material", { ...record, blocks: [{ ...record["blocks"][0], customType: "KORVALE.NoSuchBlock" }] });
 	expect(material.serialize()["blocks"]).toEqual(record["blocks"]);

@@ -1,5 +1,6 @@
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { followInWindow } from "../project/moves/follow-in-window.ts";
+import { waitForVideo } from "../tools/activity.ts";
 import { type MovedAssets, onAssetChangedElsewhere } from "../tools/asset-broadcasts.ts";
 import type { ConsoleLine } from "../tools/console-lines.ts";
 import { onScenePreviewSavedObservable } from "../tools/observables.ts";
@@ -57,6 +58,7 @@ const findFollower = (type: string) =>
 /** What other windows save, this one shows. Returns a function to stop. */
 export function followOtherWindows(editor: EditorWindow): () => void {
 	return onAssetChangedElsewhere(async (type, data) => {
+		await waitForVideo();
 		try {
 			tellPanels(await findFollower(type)?.(editor, data as never)); // each takes what the window sends that saves such assets
 		} catch (error) {

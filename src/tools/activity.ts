@@ -14,11 +14,15 @@ export type Activity =
 	| "rendering-video";
 
 let activity: Activity = "editing";
+const onVideoEndedObservable = new Observable<void>();
 
 export const getActivity = (): Activity => activity;
 
 /** For the code that begins or ends an activity. */
 export function setActivity(next: Activity): void {
+	if (isRenderingVideo()) {
+		onVideoEndedObservable.notify();
+	}
 	activity = next;
 }
 
@@ -30,6 +34,13 @@ export const isStartingGame = (): boolean => activity === "preparing" || activit
 export const isGameRunning = (): boolean => activity === "running";
 
 export const isRenderingVideo = (): boolean => activity === "rendering-video";
+
+/** For what has changed elsewhere: the rest of the video would show it. */
+export async function waitForVideo(): Promise<void> {
+	if (isRenderingVideo()) {
+		await new Promise<void>((resolve) => onVideoEndedObservable.addOnce(() => resolve()));
+	}
+}
 
 let isLeaving = false;
 

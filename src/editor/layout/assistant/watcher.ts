@@ -6,6 +6,7 @@ import { followNamed } from "../../../project/moves/follow-others.ts";
 import { recordMovesOutside } from "../../../project/moves/moves-outside.ts";
 import { listFollowedModels } from "../../../project/reload/followed-model.ts";
 import { waitForRunningSave } from "../../../project/save/save.ts";
+import { waitForVideo } from "../../../tools/activity.ts";
 import { type MovedAssets, onAssetChangedElsewhere, onAssetsMovedObservable } from "../../../tools/asset-broadcasts.ts";
 import { listen } from "../../../tools/listen.ts";
 import { reasonOf } from "../../../tools/reason.ts";
@@ -123,6 +124,7 @@ export class AssistantAssetsWatcher {
 	}
 
 	private async _reload(path: string, isNew: boolean) {
+		await waitForVideo();
 		// Saves read the scene, and may have written this very file.
 		await waitForRunningSave();
 		const digest = await digests.ofFile(path).catch(() => null); // it may be gone again
