@@ -55,8 +55,15 @@ function checkNodeVersion() {
 /** Lists what an update replaces, until it is complete. */
 const unfinished = "node_modules/.unfinished";
 
-/** After an update that was cut off, npm would take half-unpacked packages for complete: they go before the next one. */
-export function prepareUpdate(folder = top) {
+/**
+ * Returns npm's command. It takes half-unpacked packages for complete. So everything is installed anew if its own list is missing, which
+ * it writes last; and what an update was replacing when it was cut off is removed before the next one. All others stay, because another
+ * instance of the application may be using them.
+ */
+export function prepareInstallation(folder = top) {
+	if (!existsSync(join(folder, "node_modules/.package-lock.json"))) {
+		return ["ci"];
+	}
 	const note = join(folder, unfinished);
 	const begun = existsSync(note) ? readFileSync(note, "utf8").split("\n").filter(Boolean) : [];
 	for (const path of begun) {
@@ -67,6 +74,7 @@ export function prepareUpdate(folder = top) {
 		.filter(([path, { version, link }]) => path.startsWith("node_modules/") && !link && installed[path]?.version !== version)
 		.map(([path]) => path);
 	writeFileSync(note, [...new Set([...begun, ...outdated])].join("\n"));
+	return ["install", "--no-save"];
 }
 
 /** Whether npm's list of installed packages contains everything in the lock file, except for optional packages. */
@@ -156,14 +164,7 @@ async function installPackages() {
 	console.log("Installing packages…");
 	void tellIfRegistryIsSilent();
 	const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-	// Existing packages are kept, because another instance of the application may be using them. Without npm's list of them, which it writes
-	// last, the first installation was cut off, and they are incomplete.
-	const isUpdate = existsSync(join(top, "node_modules/.package-lock.json"));
-	if (isUpdate) {
-		prepareUpdate();
-	}
-	const command = isUpdate ? ["install", "--no-save"] : ["ci"];
-	const status = await run(npm, [...command, "--no-audit", "--no-fund", "--loglevel=error"], {
+	const status = await run(npm, [...prepareInstallation(), "--no-audit", "--no-fund", "--loglevel=error"], {
 		stdio: ["inherit", "inherit", "pipe"],
 		env: { ...process.env, ...findNodeHeaders() },
 	});

@@ -15,7 +15,7 @@ import {
 	isVersionInRange,
 	mayCompileNow,
 	noteMissingTerminals,
-	prepareUpdate,
+	prepareInstallation,
 	// @ts-expect-error: scripts have no types
 } from "./install.mjs";
 
@@ -99,14 +99,15 @@ test("after an older Node.js, the part of the bundler is installed that npm has 
 	expect(arePackagesInstalled(folder)).toBe(true);
 });
 
-test("after an update that was cut off, what it had begun to replace is installed anew", () => {
+test("after an installation that was cut off, everything is installed anew; after an update, what it had begun to replace", () => {
 	const { folder, write } = makePackages("react", "three");
 	write("package-lock.json", { react: "19.1.0", three: "0.187.0" });
+	expect(prepareInstallation(folder)).toEqual(["ci"]);
 	write("node_modules/.package-lock.json", { react: "19.0.0", three: "0.187.0" });
 	const isThere = () => ["react", "three"].map((name) => existsSync(join(folder, "node_modules", name)));
-	prepareUpdate(folder);
+	expect(prepareInstallation(folder)[0]).toBe("install");
 	expect(isThere()).toEqual([true, true]);
-	prepareUpdate(folder);
+	prepareInstallation(folder);
 	expect(isThere()).toEqual([false, true]);
 });
 

@@ -1,10 +1,10 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
-import type { Shell, ShellWindow } from "desktop-shell/main";
+import type { Menu, Shell, ShellWindow } from "desktop-shell/main";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type Application, createApplication } from "./application.ts";
-import { findProjectFile, trustProject } from "./projects.ts";
+import { findProjectFile, openProject, trustProject } from "./projects.ts";
 import { announceUpdate } from "./updates.ts";
 import { sendUsageHook } from "./usage-hooks.ts";
 
@@ -79,4 +79,17 @@ test.each([
 	const application = install({});
 	application.openedProjects = ["/home/me/Game/project.kvleditor"];
 	expect(await findProjectFile(application, "/home/me/game/project.kvleditor")).toBe(found);
+});
+
+test("after a project that can't be opened, the keys are the dashboard's again", async () => {
+	const application = install({});
+	const setMenu = vi.fn<(menu: Menu) => void>();
+	Object.assign(application.shell, { setMenu, broadcast() {} });
+	application.dashboard = Promise.resolve({ async show() {}, async focus() {} } as unknown as ShellWindow); // it has the focus already
+	const print = vi.spyOn(console, "error").mockReturnValue();
+	onTestFinished(() => print.mockRestore());
+	await openProject(application, `${tmpdir()}/missing/project.kvleditor`);
+	expect(print).toHaveBeenCalledWith(expect.stringContaining("can't be opened"));
+	const listItems = (menu: Menu) => menu.flatMap(({ submenu = [] }) => submenu.map(({ label }) => label));
+	expect(setMenu.mock.calls.map(([menu]) => listItems(menu).includes("New Project..."))).toEqual([false, true]);
 });
