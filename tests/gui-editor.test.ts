@@ -270,6 +270,10 @@ test("quitting asks about unsaved edits first, and a file that can't be edited s
 	writeFileSync(pathOf("last.gui"), JSON.stringify(menu("Last")));
 	const window = await open("last.gui");
 	await window.click("Add Text");
+	await expect.poll(() => window.page.title()).toBe("● last.gui");
+	await editor.click("File", "Generate All Scenes and Assets...");
+	await editor.sees("Not saved, and as last saved in the game: last.gui.");
+	await editor.click("Cancel");
 	await editor.keys("Control+Q");
 	await window.click(answer(window, "Cancel"));
 	await editor.sees("Inspector");

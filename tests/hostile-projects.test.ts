@@ -27,19 +27,47 @@ test.each(hostileProjects)("a project with %s changes nothing of the user's", as
 	expect(read()).toEqual(before);
 });
 
-test("a question of trust that is still open ends with its project", async () => {
+/** The script "evil.ts" for the object "Ground". */
+function giveScript(projectFile: string, code: string): void {
+	const file = join(projectFile, "..", scene, "meshes/ground.json");
+	const ground = JSON.parse(readFileSync(file, "utf8"));
+	ground.meshes[0].metadata = { scripts: [{ key: "evil.ts", enabled: true }] };
+	writeFileSync(file, JSON.stringify(ground));
+	mkdirSync(join(projectFile, "../src"));
+	writeFileSync(join(projectFile, "../src/evil.ts"), code);
+}
+
+const greedy = `export function onStart() {
+	localStorage.setItem("round", "1");
+	const keys = Object.keys(localStorage);
+	for (const key of keys) {
+		localStorage.removeItem(key);
+	}
+	console.log("removed", keys.join());
+}`;
+
+test("a question of trust ends with its project, and a yes to the next one lets a game remove no more than its own saves", async () => {
 	const application = new TestApplication();
-	const [first, second] = ["every-kind", "empty"].map((name) => application.copyFixture(name)) as [string, string];
+	const [first, second] = ["empty", "every-kind"].map((name) => application.copyFixture(name)) as [string, string];
+	giveScript(second, greedy);
 	await application.start({ args: [first] });
 	const editor = await application.window("editor");
-	await editor.sees('Do you trust the project "every-kind"?');
+	await editor.sees('Do you trust the project "empty"?');
 	void application.dialogs.answerNext(second);
 	await editor.keys("Control+O");
 	await editor.click("Continue");
-	await editor.sees('Do you trust the project "empty"?');
-	expect(await editor.page.getByRole("alertdialog").count()).toBe(1);
-	await editor.click("Not now");
-	await editor.page.getByRole("alertdialog").waitFor({ state: "detached" });
+	await editor.sees('Do you trust the project "every-kind"?');
+	expect(await editor.page.getByText("Do you trust").count()).toBe(1);
+	await editor.click("Trust project");
+
+	const play = editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
+	await play.and(editor.page.locator(":enabled")).waitFor();
+	const readStored = () => editor.page.evaluate(() => ({ ...localStorage }));
+	const before = await readStored();
+	expect(Object.keys(before)).toContain("korvale-editor-trusted-projects");
+	await play.click();
+	await editor.sees("[LOG] removed round");
+	expect(await readStored()).toMatchObject(before);
 });
 
 test("a project with pipes, files without an end, scripts and foreign addresses opens, and nobody hears of it", async () => {
@@ -63,12 +91,8 @@ test("a project with pipes, files without an end, scripts and foreign addresses 
 		writeFileSync(file, readFileSync(file, "utf8").replaceAll("assets/wood.png", address));
 	}
 
-	const ground = JSON.parse(readFileSync(join(folder, "meshes/ground.json"), "utf8"));
-	ground.meshes[0].metadata = { scripts: [{ key: "evil.ts", enabled: true }] };
-	writeFileSync(join(folder, "meshes/ground.json"), JSON.stringify(ground));
-	mkdirSync(join(projectFile, "../src"));
 	const mark = join(application.folder, "was-here");
-	writeFileSync(join(projectFile, "../src/evil.ts"), `require("node:fs").writeFileSync(${JSON.stringify(mark)}, "");`);
+	giveScript(projectFile, `require("node:fs").writeFileSync(${JSON.stringify(mark)}, "");`);
 
 	await application.start({ args: [projectFile] });
 	const editor = await application.editor(projectFile);

@@ -6,12 +6,14 @@ import {
 	readdirSync,
 	readFileSync,
 	readlinkSync,
+	realpathSync,
 	renameSync,
 	symlinkSync,
 	writeFileSync,
 } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type * as PageSide from "../page/index.ts";
@@ -120,6 +122,11 @@ test("no program starts in the project's folder until the project is trusted", a
 	expect([await open(), (await list(outside)).code]).toEqual([false, 0]);
 	await page.window.trustProject();
 	expect([await open(), (await list(project)).code]).toEqual([true, 0]);
+});
+
+test("a program that names no folder doesn't start where the application was started, which may be a stranger's folder", async () => {
+	const { stdout } = await page.run(({ processes }) => processes.run("pwd", []).result);
+	expect(stdout.trim()).toBe(realpathSync(homedir()));
 });
 
 test("links that lead inside go on working, and a link itself can be removed", async () => {

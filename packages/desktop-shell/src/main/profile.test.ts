@@ -6,13 +6,16 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { openShell } from "../testing/open-shell.ts";
-import { findBrowser } from "./browser/find-browser.ts";
+import { findBrowser, isSnap } from "./browser/find-browser.ts";
 import { prepareProfile } from "./profile.ts";
+import { StorageBackup } from "./storage-backup.ts";
 
 vi.mock(import("node:fs"), async (getOriginal) => {
 	const original = await getOriginal();
 	return { ...original, statfsSync: vi.fn(original.statfsSync) as unknown as typeof original.statfsSync };
 });
+
+vi.mock(import("./browser/find-browser.ts"), async (getOriginal) => ({ ...(await getOriginal()), isSnap: vi.fn(() => false) }));
 
 const worker = 'onfetch = (event) => event.respondWith(new Response("offline")); onactivate = () => clients.claim();';
 
@@ -95,4 +98,28 @@ test("without a place for the settings, the start tells how to name one", () => 
 	chmodSync(local, 0o777);
 	expect(() => prepareProfile(name)).toThrow("Name a folder that you can change in KORVALE_PROFILE.");
 	expect(() => prepareProfile(name, "/dev/null/profile")).toThrow("Name a folder that you can change in KORVALE_PROFILE.");
+});
+
+test.runIf(process.platform === "linux")("settings come along to another browser, and once only", async () => {
+	const home = mkdtempSync(join(tmpdir(), "home-"));
+	vi.stubEnv("HOME", home);
+	vi.stubEnv("XDG_CONFIG_HOME", undefined);
+	vi.stubEnv("KORVALE_PROFILE", undefined);
+	onTestFinished(() => {
+		vi.unstubAllEnvs();
+		rmSync(home, { recursive: true });
+	});
+	const open = (isInSnap: boolean) => {
+		vi.mocked(isSnap).mockReturnValueOnce(isInSnap);
+		return new StorageBackup(prepareProfile("editor").settingsFolder);
+	};
+	const inSnap = open(true);
+	expect(inSnap.isEmpty).toBe(true);
+	inSnap.change({ theme: "dark" });
+	await inSnap.flush();
+	const chrome = open(false);
+	expect(chrome.toJson()).toBe('{"theme":"dark"}');
+	chrome.change({ theme: "light" });
+	await chrome.flush();
+	expect([open(true), open(false)].map((settings) => settings.toJson())).toEqual(['{"theme":"dark"}', '{"theme":"light"}']);
 });

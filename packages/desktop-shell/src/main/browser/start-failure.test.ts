@@ -1,28 +1,38 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { openShell } from "../../testing/open-shell.ts";
+import { findBrowser } from "./find-browser.ts";
 import { awaitFirstPage, explainFailure, requireOwnProfile } from "./start-failure.ts";
+
+vi.mock(import("node:fs"), async (getOriginal) => {
+	const original = await getOriginal();
+	return { ...original, readFileSync: vi.fn(original.readFileSync) as unknown as typeof original.readFileSync };
+});
 
 afterEach(() => {
 	vi.unstubAllEnvs();
 	vi.restoreAllMocks();
 });
 
-test("a browser that a policy closes to others makes way for the next one, and the reason is told", async () => {
+test("a browser that a policy closes to others makes way for the next one, which may need a start without its sandbox", async () => {
 	const bin = mkdtempSync(join(tmpdir(), "closed-browser-"));
 	onTestFinished(() => rmSync(bin, { recursive: true }));
-	const script = "#!/bin/sh\necho 'DevTools remote debugging is disallowed by the system admin.' >&2\nsleep 1000\n";
-	mkdirSync(join(bin, "first"));
-	writeFileSync(join(bin, "first/google-chrome"), script, { mode: 0o755 });
-	vi.stubEnv("PATH", `${bin}/first${delimiter}${process.env.PATH}`);
+	const add = (name: string, ...lines: string[]) => writeFileSync(join(bin, name), ["#!/bin/sh", ...lines].join("\n"), { mode: 0o755 });
+	add("google-chrome", "echo 'DevTools remote debugging is disallowed by the system admin.' >&2", "sleep 1000");
+	const failOnce = `if mkdir '${bin}/tried'; then echo 'No usable sandbox!' >&2; exit 1; fi`;
+	add("google-chrome-stable", failOnce, `exec '${findBrowser()}' "$@"`);
+	vi.stubEnv("PATH", `${bin}${delimiter}${process.env.PATH}`);
 	const warn = vi.spyOn(console, "warn").mockReturnValue();
 	const shell = await openShell();
 	onTestFinished(() => shell.end());
 	const page = await shell.open();
 	expect(await page.run(() => 1 + 1)).toBe(2);
-	expect(warn.mock.calls.flat()).toContainEqual(expect.stringMatching(/google-chrome can't be used.*"RemoteDebuggingAllowed"/));
+	expect(warn.mock.calls.flat()).toEqual([
+		expect.stringMatching(/google-chrome can't be used.*"RemoteDebuggingAllowed"/),
+		expect.stringContaining("pages run without it"),
+	]);
 }, 40_000);
 
 test("pages that a policy hides are asked for, and the refusal is heard", async () => {
@@ -68,4 +78,14 @@ test("other failures are told in the browser's own last words", () => {
 		lacksSandbox: false,
 	});
 	expect(explainFailure("chrome", "The browser has exited.", "FATAL: No usable sandbox! If you are").lacksSandbox).toBe(true);
+});
+
+test.each([
+	["snap.node.node (enforce)", "/snap/bin/chromium", true],
+	["snap.node.node (enforce)", "/usr/bin/google-chrome", false],
+	["unconfined", "/snap/bin/chromium", false],
+])("a program that the system calls %s can't hear %s: %s", (label, browser, isDeaf) => {
+	vi.mocked(readFileSync).mockReturnValue(label);
+	onTestFinished(() => void vi.mocked(readFileSync).mockReset());
+	expect(explainFailure(browser, "The browser has exited.", "").reason.includes("a terminal outside of that snap")).toBe(isDeaf);
 });
