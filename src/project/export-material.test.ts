@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { MeshBuilder, NullEngine, Scene, StandardMaterial } from "korvale";
+import { type Material, MeshBuilder, NullEngine, PBRMaterial, Scene, StandardMaterial } from "korvale";
 import { afterAll, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
@@ -19,6 +19,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 const scene = new Scene(new NullEngine());
 const inAssets = (name: string) => join(folder, "assets", name);
 const read = (name: string) => JSON.parse(readFileSync(inAssets(name), "utf8"));
+const refuse = async () => false;
 const save = () => refreshMaterialFiles(createSceneEditor().editor, scene, folder);
 
 test.each([
@@ -29,7 +30,7 @@ test.each([
 	const [v1, v2, v3] = names;
 	const material = new StandardMaterial("Paint", scene);
 	const ask = vi.fn(async () => isGoingOn);
-	const write = (name: string) => exportMaterial(material, inAssets(name), folder, null, ask);
+	const write = (name: string) => exportMaterial(material, inAssets(name), folder, null, { askToGoOn: ask, askToReplace: refuse });
 	await write(v1);
 	await write(v3); // a mere copy
 	expect(ask).not.toHaveBeenCalled();
@@ -56,7 +57,8 @@ test("a material that a copied scene has, too, gets a number of its own with its
 	const { id, uniqueId } = material;
 	mkdirSync(inAssets("copy.scene/meshes"), { recursive: true });
 	writeFileSync(inAssets("copy.scene/meshes/ground.json"), JSON.stringify({ materials: [material.serialize()] }));
-	const write = () => exportMaterial(material, inAssets("grass.material"), folder, inAssets("main.scene"), async () => false);
+	const write = () =>
+		exportMaterial(material, inAssets("grass.material"), folder, inAssets("main.scene"), { askToGoOn: refuse, askToReplace: refuse });
 	await write();
 	expect([material.id, read("grass.material").uniqueId]).toEqual([id, material.uniqueId]);
 	expect(material.uniqueId).not.toBe(uniqueId);
@@ -64,3 +66,24 @@ test("a material that a copied scene has, too, gets a number of its own with its
 	await write();
 	expect(material.uniqueId).toBe(own);
 });
+
+test.each([true, false])(
+	"a better brick takes the place of the former one wherever that is worn, if the user says so (%s)",
+	async (isWanted) => {
+		const name = `brick-${isWanted}.material`;
+		const write = (material: Material) =>
+			exportMaterial(material, inAssets(name), folder, null, { askToGoOn: refuse, askToReplace: async () => isWanted });
+		const old = new StandardMaterial("Brick", scene);
+		const { uniqueId } = old;
+		await write(old);
+		const wall = MeshBuilder.CreateBox("wall", {}, scene);
+		wall.material = old;
+		const better = new PBRMaterial("Better brick", scene);
+		await write(better);
+		expect(wall.material).toBe(isWanted ? better : old);
+		expect(read(name)).toMatchObject({ name: "Better brick", uniqueId: isWanted ? uniqueId : better.uniqueId });
+		better.alpha = 0.4;
+		await save();
+		expect(read(name).alpha).toBe(0.4);
+	},
+);

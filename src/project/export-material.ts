@@ -2,10 +2,11 @@ import { files, paths } from "desktop-shell/page";
 import type { Material, PlainRecord } from "korvale";
 import { toTextAsRead } from "../kinds/files/unread-values.ts";
 import { withNewIds } from "../tools/new-ids.ts";
+import { ifMissing } from "../tools/reason.ts";
 import { findOwn } from "../tools/scene/contents.ts";
 import { noteOtherEdit } from "../tools/undoredo.ts";
 import { AssetCopier } from "./asset-copier.ts";
-import { decodeText, readFiles } from "./load/read-files.ts";
+import { decodeText, parseRecord, readFiles } from "./load/read-files.ts";
 import { findMaterialFile, isEditedMaterial, rememberMaterial, toMaterialText } from "./material-files.ts";
 import { wearInstead } from "./reload/replace-material.ts";
 
@@ -33,16 +34,20 @@ function goOnWith(material: Material, stored: PlainRecord): void {
 	noteOtherEdit({ object: material });
 }
 
-/**
- * Writes a material of the open scene to a file. If it has changed since it got another one, `askToGoOn` decides which of the two the
- * scene follows: that one has its look with the next save. Returns whether the file must be shown anew, since others wear it.
- */
+interface Questions {
+	/** The material has changed since it got another file. Which of the two the scene follows has its look with the next save. */
+	askToGoOn(formerPath: string): Promise<boolean>;
+	/** The file holds another material. Does this one take its place wherever that is worn, also in other scenes? */
+	askToReplace(): Promise<boolean>;
+}
+
+/** Writes a material of the open scene to a file. Returns whether that must be shown anew, since others wear it. */
 export async function exportMaterial(
 	material: Material,
 	path: string,
 	root: string | null,
 	scenePath: string | null,
-	askToGoOn: (formerPath: string) => Promise<boolean>,
+	{ askToGoOn, askToReplace }: Questions,
 ): Promise<boolean> {
 	const record: PlainRecord = JSON.parse(toMaterialText(material));
 	const write = (record: PlainRecord) => files.write(path, `${toTextAsRead(record, "    ")}\n`);
@@ -53,10 +58,17 @@ export async function exportMaterial(
 	// If the material has a file already, that keeps its id: of two files with the same id, the scene would only use one.
 	const own = await new AssetCopier(root).separateRecord(record, path);
 	if (own === record) {
-		const isShared = !(await files.exists(path)) && (await isInOtherScene(root, material.uniqueId, scenePath));
-		const stored = isShared ? { ...withNewIds(record), id: record.id } : record;
+		let stored = record;
+		const replaced = parseRecord(await files.readText(path).catch(ifMissing("")));
+		const isOther =
+			replaced !== null && replaced.uniqueId !== record.uniqueId && (await findMaterialFile(root, replaced.uniqueId)) === path;
+		if (isOther && (await askToReplace())) {
+			stored = { ...record, id: replaced.id, uniqueId: replaced.uniqueId };
+		} else if (!(await files.exists(path)) && (await isInOtherScene(root, material.uniqueId, scenePath))) {
+			stored = { ...withNewIds(record), id: record.id };
+		}
 		await write(stored);
-		isShared ? goOnWith(material, stored) : rememberMaterial(material, record);
+		stored === record ? rememberMaterial(material, record) : goOnWith(material, stored);
 		return false;
 	}
 	const former = isEditedMaterial(material) && (await findMaterialFile(root, material.uniqueId));

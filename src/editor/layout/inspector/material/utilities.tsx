@@ -49,8 +49,12 @@ async function askForFile(editor: EditorWindow, material: Material): Promise<voi
 		const question = `"${material.name}" has changed since "${former}" was written. One of the two files follows this scene from now on.`;
 		return showConfirm("Which file follows the scene?", question, { cancelText: `Still "${former}"`, confirmText: `"${name}"` });
 	};
+	const askToReplace = () => {
+		const question = `All that wears the former "${name}" gets the look of "${material.name}", in this scene and in others.`;
+		return showConfirm("Replace the material everywhere?", question, { cancelText: "Only the file", confirmText: "Everywhere" });
+	};
 	try {
-		if (await exportMaterial(material, path, root, scenePath, askToGoOn)) {
+		if (await exportMaterial(material, path, root, scenePath, { askToGoOn, askToReplace })) {
 			await reloadAsset(editor, path);
 		}
 		toast.success("Material exported successfully!");
