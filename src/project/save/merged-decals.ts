@@ -1,4 +1,4 @@
-import { type Material, Mesh, type PlainRecord, type Scene, Tools } from "korvale";
+import { type Light, type Material, Mesh, type PBRMaterial, type PlainRecord, type Scene, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { GeometryFiles } from "../../kinds/mesh/geometry-files.ts";
 import { isMesh } from "../../tools/guards/nodes.ts";
@@ -55,20 +55,45 @@ export async function saveMergedDecals(editor: EditorWindow, scene: Scene, write
 /** Replaces the decals of a scene by merged ones, when it was only opened for an export. */
 export function replaceDecals(scene: Scene): void {
 	const { isLeftOut } = findLeftOut(scene);
+	const lights = listShown(scene, "lights").filter((light) => light.isEnabled());
+	for (const light of lights) {
+		light.getWorldMatrix();
+	}
 	for (const [material, all] of groupDecals(scene, true)) {
 		// Not hidden decals, which would become visible, and none with children, which would be removed.
 		const decals = all.filter(
 			(decal) => !isLeftOut(decal) && isFullyShown(decal) && decal.instances.length === 0 && decal.getDescendants(true).length === 0,
 		);
-		const [first] = decals;
-		// With the identity of a decal that goes, the same scene gives the same files each time.
-		const identity = { id: first?.id, uniqueId: first?.uniqueId, geometryUniqueId: first?.geometry?.uniqueId };
-		if (decals.length > 1 && mergeDecals(material, decals, identity)) {
-			for (const decal of decals) {
-				decal.dispose(false, false);
-			}
-		}
+		replaceByMerged(material, decals, lights);
 	}
+}
+
+/** A mesh gets only as many lights as its material takes. Where more reach the merged decals than the single ones, each half is merged alone. */
+function replaceByMerged(material: Material, decals: Mesh[], lights: Light[]): void {
+	const [first] = decals;
+	// With the identity of a decal that goes, the same scene gives the same files each time.
+	const identity = { id: first?.id, uniqueId: first?.uniqueId, geometryUniqueId: first?.geometry?.uniqueId };
+	const merged = decals.length > 1 ? mergeDecals(material, decals, identity) : null;
+	if (!merged?.geometry) {
+		return;
+	}
+	merged.geometry.id = `${merged.id}_merged_decals`;
+	const { maxSimultaneousLights = Number.POSITIVE_INFINITY } = material as Partial<PBRMaterial>;
+	const reaching = lights.filter((light) => light.reaches(merged));
+	if (reaching.length <= maxSimultaneousLights || reaching.every((light) => decals.every((decal) => light.reaches(decal)))) {
+		for (const decal of decals) {
+			decal.dispose(false, false);
+		}
+		return;
+	}
+	const { extendSizeWorld } = merged.boundingInfo.boundingBox;
+	merged.dispose(false, false);
+	const axis = (["x", "y", "z"] as const).reduce((longest, axis) => (extendSizeWorld[axis] > extendSizeWorld[longest] ? axis : longest));
+	const placeOf = ({ boundingInfo }: Mesh) => boundingInfo.boundingBox.centerWorld[axis];
+	const sorted = decals.toSorted((a, b) => placeOf(a) - placeOf(b));
+	const half = Math.ceil(sorted.length / 2);
+	replaceByMerged(material, sorted.slice(0, half), lights);
+	replaceByMerged(material, sorted.slice(half), lights);
 }
 
 const isFullyShown = (decal: Mesh) => decal.isEnabled() && decal.isVisible && decal.visibility === 1;

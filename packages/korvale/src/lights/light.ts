@@ -91,6 +91,13 @@ export class Light extends Node {
 		return worldUnitsPerMeter && unitsPerMeter ? (range / unitsPerMeter) * worldUnitsPerMeter : range;
 	}
 
+	/** Whether a part of the mesh may be near enough. */
+	reaches({ boundingInfo }: AbstractMesh, range = this.worldRange): boolean {
+		const { centerWorld, radiusWorld } = boundingInfo.boundingSphere;
+		const { m } = this.worldMatrix;
+		return Math.hypot(centerWorld.x - m[12]!, centerWorld.y - m[13]!, centerWorld.z - m[14]!) < range + radiusWorld;
+	}
+
 	getAbsolutePosition(): Vector3 {
 		return this.getWorldMatrix().getTranslation();
 	}

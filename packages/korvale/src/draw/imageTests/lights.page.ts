@@ -56,6 +56,20 @@ export const lights: Case[] = [
 		to: 0.3,
 		min: 0.5,
 	},
+	{
+		// More than a shader's numbers hold: if it were computed, nothing would be left of the picture.
+		name: "of many lamps, one behind the ball that doesn't reach its front",
+		build: (scene) => {
+			sphere(scene);
+			for (let count = 0; count < 9; count++) {
+				new PointLight("weak", new Vector3(0, 3, -3), scene).intensity = 0.01;
+			}
+			return Object.assign(new PointLight("near", new Vector3(0, 0, 1.5), scene), { range: 1 });
+		},
+		path: "intensity",
+		to: 1e39,
+		max: 0.01,
+	},
 	{ name: "lamp radius", build: pbr(), change: (_, scene) => void (scene.lights[0]!.radius = 1) },
 	{
 		name: "lamp held by a container",

@@ -83,7 +83,7 @@ export class LightMasks {
 		const weights = this.weights.fill(shown);
 		let count = this.lightCount;
 		for (const { index, included, excluded, range, light } of this.restrictions) {
-			if (excluded.has(mesh) || (included && !included.has(mesh)) || !reaches(light, range, mesh)) {
+			if (excluded.has(mesh) || (included && !included.has(mesh)) || !(range === Number.POSITIVE_INFINITY || light.reaches(mesh, range))) {
 				weights[index] = 0;
 				count--;
 			}
@@ -132,13 +132,4 @@ const isSun = (light: Light) => light.getClassName() === "DirectionalLight";
 
 function measureSquare({ worldMatrix: { m } }: Light, { x, y, z }: Vector3): number {
 	return Math.max(1e-6, (x - m[12]!) ** 2 + (y - m[13]!) ** 2 + (z - m[14]!) ** 2);
-}
-
-function reaches(light: Light, range: number, mesh: AbstractMesh): boolean {
-	if (range === Number.POSITIVE_INFINITY) {
-		return true;
-	}
-	const { centerWorld, radiusWorld } = mesh.boundingInfo.boundingSphere;
-	const { m } = light.worldMatrix;
-	return Math.hypot(centerWorld.x - m[12]!, centerWorld.y - m[13]!, centerWorld.z - m[14]!) < range + radiusWorld;
 }

@@ -104,7 +104,9 @@ export class SurfaceLights extends LightsNode {
 		} else {
 			readDistantLight();
 		}
-		const applyLight = () => this.applyLight(index, { position, diffuse, toLight, strength, distance }, context, builder);
+		const apply = () => this.applyLight(index, { position, diffuse, toLight, strength, distance }, context, builder);
+		// Of many lamps, most don't reach this pixel.
+		const applyLight = variant.has("lightMask") ? () => void If(strength.greaterThan(0), apply) : apply;
 		if (!variant.has("skyLights")) {
 			applyLight();
 			return;
