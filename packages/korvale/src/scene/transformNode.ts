@@ -22,6 +22,14 @@ interface PreTransform {
 	isPivot: boolean;
 }
 
+/** Replaces the rotation of a world matrix by that of the camera, around the axes of a billboard mode, and by its own. */
+export function turnToCamera(world: Matrix, mode: number, { x, y, z }: Vector3, own = Quaternion.Identity()): void {
+	const [scaling, position] = [new Vector3(), new Vector3()];
+	world.decompose(scaling, undefined, position);
+	const facing = Quaternion.FromEulerAngles(mode & 1 ? x : 0, mode & 2 ? y : 0, mode & 4 ? z : 0);
+	Matrix.Compose(scaling, facing.multiply(own), position, world);
+}
+
 const preTransform = Symbol("pre-transform");
 const physics = Symbol("physics");
 
@@ -128,15 +136,7 @@ export class TransformNode extends Node {
 		const angles = this.billboardMode ? camera?.absoluteRotation.toEulerAngles() : null;
 		super._composeWorld(result, parentWorld);
 		if (angles) {
-			const [scaling, position] = [new Vector3(), new Vector3()];
-			result.decompose(scaling, undefined, position);
-			const facing = Quaternion.FromEulerAngles(
-				this.billboardMode & 1 ? angles.x : 0,
-				this.billboardMode & 2 ? angles.y : 0,
-				this.billboardMode & 4 ? angles.z : 0,
-			);
-			const own = this.rotationQuaternion ?? this.rotation.toQuaternion();
-			Matrix.Compose(scaling, facing.multiply(own), position, result);
+			turnToCamera(result, this.billboardMode, angles, this.rotationQuaternion ?? this.rotation.toQuaternion());
 		}
 		if (eye && this.infiniteDistance) {
 			result.setTranslation(eye);

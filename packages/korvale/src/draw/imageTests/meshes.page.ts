@@ -83,6 +83,18 @@ export const meshes: Case[] = [
 		path: "visibility",
 		to: 0.3,
 	},
+	{
+		name: "a picture as level of detail faces the camera, however its tree is turned",
+		build(scene) {
+			const tree = cube(scene);
+			tree.rotation.y = Math.PI / 2;
+			const picture = MeshBuilder.CreatePlane("picture", { size: 1 }, scene);
+			tree.addLODLevel(0.1, picture);
+			return picture;
+		},
+		path: "billboardMode",
+		to: AbstractMesh.BILLBOARDMODE_Y,
+	},
 	...(
 		[
 			["position.x", 1],

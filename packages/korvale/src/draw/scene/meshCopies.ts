@@ -40,6 +40,8 @@ export class MeshCopies implements Renderable {
 	revision = 0;
 	/** Changes whenever anything but the transforms and colours of meshes has changed. */
 	arrangement = 0;
+	/** All meshes are drawn as from near, whatever levels of detail they have. */
+	showsFinest = false;
 	/** Of the last update. */
 	readonly changedBounds = new ChangedBounds();
 	/** A frame can be redrawn partially, so the changed areas are recorded. */
@@ -56,6 +58,9 @@ export class MeshCopies implements Renderable {
 	private frame = 0;
 	private camera: Camera | null = null;
 	private haveLevelsChanged = false;
+	/** Levels of detail that face the camera, and its angles. */
+	private readonly billboards = new Set<MeshCopy>();
+	private angles = new Vector3();
 	/** When changes of levels have counted last. */
 	private levelsCounted = Number.NEGATIVE_INFINITY;
 
@@ -181,6 +186,13 @@ export class MeshCopies implements Renderable {
 	private look({ camera }: RenderView): void {
 		this.camera = camera;
 		eye.copyFrom(camera.worldMatrix.getTranslation());
+		const angles = camera.absoluteRotation.toEulerAngles();
+		if (!angles.equals(this.angles)) {
+			this.angles = angles;
+			for (const copy of this.billboards) {
+				copy.writeTransforms(angles);
+			}
+		}
 	}
 
 	private updateMesh(mesh: AbstractMesh, copy: MeshCopy): void {
@@ -194,7 +206,7 @@ export class MeshCopies implements Renderable {
 			copy.worldVersion = mesh.worldVersion;
 			copy.isMirrored = isMirrored(mesh.worldMatrix.m);
 		}
-		const shown = findShownMesh(mesh, eye);
+		const shown = findShownMesh(mesh, this.showsFinest ? mesh.boundingInfo.boundingSphere.centerWorld : eye);
 		const { revision } = this;
 		this.show(copy, shown, hasMoved);
 		if (copy.level !== shown) {
@@ -300,7 +312,7 @@ export class MeshCopies implements Renderable {
 		const before = countChanges();
 		this.changedBounds.add(copy);
 		copy.acquireTransforms(this.transforms);
-		copy.writeTransforms();
+		copy.writeTransforms(this.angles);
 		this.changedBounds.add(copy);
 		this.changedBounds.changes += countChanges() - before;
 		this.groups.move(copy);
@@ -319,6 +331,7 @@ export class MeshCopies implements Renderable {
 		copy.parts = [];
 		this.meshValues.release(copy);
 		copy.releaseTransforms(this.transforms);
+		this.billboards.delete(copy);
 		this.takeBones(copy, false);
 	}
 
@@ -353,6 +366,7 @@ export class MeshCopies implements Renderable {
 		// Only now, so that groups that are still needed aren't created again.
 		this.leaveGroups(copy.parts);
 		copy.parts = parts;
+		copy.look.billboardMode === 0 ? this.billboards.delete(copy) : this.billboards.add(copy);
 	}
 
 	private makePart(copy: MeshCopy, wanted: WantedPart): MeshPart {

@@ -1,8 +1,10 @@
 import type { Camera } from "../../cameras/index.ts";
 import type { Material } from "../../materials/index.ts";
 import { Matrix } from "../../maths/matrix.ts";
+import type { Vector3 } from "../../maths/vector3.ts";
 import type { AbstractMesh, Mesh } from "../../meshes/index.ts";
 import type { ThinInstances } from "../../meshes/thinInstances.ts";
+import { turnToCamera } from "../../scene/transformNode.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import { transformRows, ValueTable } from "../valueTable.ts";
 import type { Bones } from "./boneTable.ts";
@@ -84,6 +86,8 @@ export interface WantedPart {
 	count: number;
 }
 
+const turned = new Matrix();
+
 let lastNumber = 0;
 
 /** The render proxy of a mesh: as it was drawn last. */
@@ -157,8 +161,8 @@ export class MeshCopy implements WorldSphere {
 		this.transformCount = 0;
 	}
 
-	/** Writes its world matrices and bounds, as they are in three.js world space. */
-	writeTransforms(): void {
+	/** Writes its world matrices and bounds, as they are in three.js world space. `angles`: those of the camera. */
+	writeTransforms(angles: Vector3): void {
 		const { mesh, look, bones } = this;
 		const { centerWorld, radiusWorld } = mesh.boundingInfo.boundingSphere;
 		this.x = centerWorld.x;
@@ -170,6 +174,9 @@ export class MeshCopy implements WorldSphere {
 		this.thinVersion = instances?.version ?? -1;
 		if (instances) {
 			this.writeInstances(instances);
+		} else if (look.billboardMode !== 0) {
+			turnToCamera(turned.copyFrom(mesh.worldMatrix), look.billboardMode, angles);
+			this.writeTransform(this.firstTransform, turned.m);
 		} else {
 			this.writeTransform(this.firstTransform, mesh.worldMatrix.m);
 		}

@@ -28,6 +28,8 @@ export class MeshLook {
 	/** It is behind everything, whatever its size. */
 	isSky = false;
 	hasInstances = false;
+	/** Of a level of detail. What isn't one stands in the world as its own mode says. */
+	billboardMode = 0;
 	isNeverCulled = false;
 	/** It is drawn with several materials, or with one that only draws a part. */
 	isSplit = false;
@@ -44,6 +46,7 @@ export class MeshLook {
 		const isTransparent = visibility < 1 || (lines !== null && lines.alpha < 1);
 		const isClockwise = shown.hasReversedFaces !== isMirrored;
 		const isNeverCulled = mesh.alwaysSelectAsActiveMesh || skeleton !== null || hasMorphTargets || infiniteDistance;
+		const billboardMode = shown._masterMesh ? shown.billboardMode : 0;
 		const isSplit = "subMaterials" in material || !isWhole(shown.subMeshes, geometry);
 		if (
 			this.shown === shown &&
@@ -63,6 +66,7 @@ export class MeshLook {
 			this.receivesShadows === receiveShadows &&
 			this.isSky === infiniteDistance &&
 			this.hasInstances === hasThinInstances &&
+			this.billboardMode === billboardMode &&
 			this.isNeverCulled === isNeverCulled &&
 			this.isSplit === isSplit
 		) {
@@ -85,6 +89,7 @@ export class MeshLook {
 		this.receivesShadows = receiveShadows;
 		this.isSky = infiniteDistance;
 		this.hasInstances = hasThinInstances;
+		this.billboardMode = billboardMode;
 		this.isNeverCulled = isNeverCulled;
 		this.isSplit = isSplit;
 		return true;

@@ -27,3 +27,9 @@ test("other levels of detail have shadow maps drawn again four times a second at
 	});
 	await page.close();
 });
+
+test("shadows that a game draws only once are fine enough for whoever comes near later", async () => {
+	const page = await openTestPage<typeof import("./drawnCasters.page.ts")>(path);
+	expect(await page.call("comeNear")).toBe(0);
+	await page.close();
+});

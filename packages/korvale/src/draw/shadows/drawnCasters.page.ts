@@ -44,6 +44,24 @@ export async function drawForest(treeCount: number): Promise<{ drawn: number; di
 	return { drawn: casters, difference: compareImages(image, await read(scene)) };
 }
 
+/** How a game that begins far from a ball differs near it from one that begins there, if its lamp draws its shadow maps only once. */
+export async function comeNear(): Promise<number> {
+	const images = [];
+	for (const height of [10, 20]) {
+		const { scene, camera, generator } = openScene();
+		const ball = MeshBuilder.CreateSphere("ball", { diameter: 1 }, scene);
+		ball.position.set(1, 1, 0);
+		ball.addLODLevel(15, MeshBuilder.CreateBox("far", { size: 2 }, scene));
+		generator.addShadowCaster(ball);
+		generator.getShadowMap()!.refreshRate = 0;
+		camera.position.y = height;
+		await read(scene);
+		camera.position.y = 10;
+		images.push(await read(scene));
+	}
+	return compareImages(images[0]!, images[1]!);
+}
+
 /** Draws one frame after the other. Gives for which of them shadow maps were drawn, too. */
 export async function changeLevels(): Promise<Record<string, boolean>> {
 	let now = 1000;

@@ -40,6 +40,11 @@ export class LightShadow {
 		this.generator = generator;
 	}
 
+	/** There is something to draw, and room for it. */
+	get hasMaps(): boolean {
+		return !this.extent.isEmpty && this.tiles.length > 0;
+	}
+
 	/** Updates the list of casters. */
 	list(meshes: readonly AbstractMesh[]): void {
 		const map = this.generator.getShadowMap()!; // generators without one have no shadow here

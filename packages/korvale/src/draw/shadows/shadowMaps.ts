@@ -79,8 +79,11 @@ export class ShadowMaps implements RenderStep {
 		}
 		this.shadows = shadows;
 		this.layOutAtlas();
+		this.meshes.showsFinest = false;
 		for (const shadow of shadows.values()) {
 			shadow.list(scene.meshes);
+			// Nobody knows yet from how near this one will be seen.
+			this.meshes.showsFinest ||= scene.renderTargetsEnabled && shadow.hasMaps && refreshRateOf(shadow) === 0 && !isUpToDate(shadow);
 		}
 		this.idleFrames = shadows.size > 0 ? 0 : this.idleFrames + 1;
 		if (this.idleFrames > maxIdleFrames) {
@@ -126,7 +129,7 @@ export class ShadowMaps implements RenderStep {
 		for (const shadow of this.shadows.values()) {
 			this.measure(shadow);
 			shadow.isDue = false;
-			if (shadow.extent.isEmpty || shadow.tiles.length === 0) {
+			if (!shadow.hasMaps) {
 				continue;
 			}
 			if (asCascaded(shadow.generator)) {
@@ -199,17 +202,15 @@ export class ShadowMaps implements RenderStep {
 	}
 
 	private isDue(shadow: LightShadow): boolean {
-		const map = shadow.generator.getShadowMap()!; // asked in `prepare`
 		for (const view of shadow.views) {
 			view.notice();
 		}
 		shadow.framesSinceDrawn++;
-		const isSame = shadow.refreshVersion === map.refreshVersion && shadow.transparency === transparencyOf(shadow.generator);
-		if (!shadow.isDrawn || !isSame) {
+		if (!isUpToDate(shadow)) {
 			return true;
 		}
 		// A map isn't drawn again if it would look the same.
-		const rate = map.refreshRate || (shadow.generator.getLight().getScene().keepsShadowsCurrent ? 1 : 0);
+		const rate = refreshRateOf(shadow);
 		const isScheduled = rate > 0 && shadow.framesSinceDrawn >= rate;
 		const haveViewsMoved = shadow.views.some(({ hasMoved }) => hasMoved);
 		// Cascades are drawn around the camera, and there are no shadows where it was not.
@@ -298,6 +299,14 @@ export class ShadowMaps implements RenderStep {
 }
 
 const viewProjection = new Matrix4();
+
+/** In frames. 0: the map is drawn once, until it is asked for anew. */
+const refreshRateOf = ({ generator }: LightShadow): number =>
+	generator.getShadowMap()!.refreshRate || (generator.getLight().getScene().keepsShadowsCurrent ? 1 : 0); // asked in `prepare`
+
+/** It was drawn since somebody has asked for it, and as its generator says. */
+const isUpToDate = ({ isDrawn, refreshVersion, transparency, generator }: LightShadow): boolean =>
+	isDrawn && refreshVersion === generator.getShadowMap()!.refreshVersion && transparency === transparencyOf(generator);
 
 /** Covers a tile with the farthest depth: clearing would clear the whole atlas on some GPUs. */
 function makeEraser(): Mesh<PlaneGeometry, NodeMaterial> {
