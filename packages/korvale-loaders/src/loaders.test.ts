@@ -19,8 +19,9 @@ import {
 	Vector3,
 	VertexData,
 } from "korvale";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { DracoDecoder } from "./index.ts";
+import { readInWorker } from "./readInWorker.ts";
 
 let engine: NullEngine;
 let scene: Scene;
@@ -300,6 +301,20 @@ f 1/1 2/2 3/3 4/4 # four corners
 o roof
 f -4 -3 \\
   -2`;
+
+test("a large file is read by the page itself where that may have no worker, as one from another server", async () => {
+	const refuse = () => {
+		throw new DOMException("The script can't be accessed from this origin.", "SecurityError");
+	};
+	vi.stubGlobal("Worker", vi.fn(refuse));
+	onTestFinished(() => void vi.unstubAllGlobals());
+	const bytes = new TextEncoder().encode(cube);
+	const arriving = (async function* () {
+		yield bytes;
+	})();
+	expect(await readInWorker("obj", Object.assign(arriving, { size: bytes.length }))).toEqual(await readInWorker("obj", cube));
+	expect(Worker).toHaveBeenCalledOnce();
+});
 
 test("text models load with their materials, their front to the outside", async () => {
 	files["/o/box.obj"] = cube;

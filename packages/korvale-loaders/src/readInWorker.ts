@@ -34,7 +34,7 @@ function next(worker: Worker): Promise<Answer | null> {
 	});
 }
 
-/** Null where the game's bundler left the worker out, or the page allows none. */
+/** Null where the game's bundler left the worker out, or the page allows none, such as one from another server. */
 async function takeWorker(): Promise<Worker | null> {
 	if (resting) {
 		const { worker, timer } = resting;
@@ -45,7 +45,12 @@ async function takeWorker(): Promise<Worker | null> {
 	if (typeof Worker === "undefined") {
 		return null;
 	}
-	const worker = new Worker(new URL("./readingWorker.ts", import.meta.url), { type: "module" });
+	let worker: Worker;
+	try {
+		worker = new Worker(new URL("./readingWorker.ts", import.meta.url), { type: "module" });
+	} catch {
+		return null;
+	}
 	if ((await next(worker)) === null) {
 		worker.terminate();
 		return null;

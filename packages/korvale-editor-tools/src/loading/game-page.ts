@@ -40,7 +40,15 @@ function takeInput(engine: Engine, canvas: HTMLElement, signal: AbortSignal): vo
 		});
 	page.addEventListener("click", takeBack, { signal });
 	page.addEventListener("keydown", takeBack, { signal });
+	page.addEventListener("keydown", (event) => scrolls(event, canvas) && event.preventDefault(), { signal });
 }
+
+/** In a frame, keys that its own page can't use scroll the page around it: with each jump. */
+const scrolls = ({ key, target, altKey, metaKey }: KeyboardEvent, canvas: HTMLElement): boolean =>
+	/^( |Arrow.+)$/.test(key) &&
+	!(altKey || metaKey) && // some of these leave the page
+	(target === canvas || target === canvas.ownerDocument.body) &&
+	!IsInScrollingPage(canvas);
 
 function showFailures(engine: Engine): void {
 	let count = 0;

@@ -87,9 +87,14 @@ test("the keyboard is the game's, also after its menu was clicked, but not on a 
 	});
 	await page.keyboard.press("Enter");
 	await expect.poll(async () => (await game.call("read")).hasKeyboard).toBe(true);
-	expect(await page.locator("canvas").evaluate((canvas) => canvas.dispatchEvent(new Event("contextmenu", { cancelable: true })))).toBe(
-		false,
-	);
+	const isLeftToBrowser = await page.locator("canvas").evaluate((canvas) => {
+		const events = [
+			new Event("contextmenu", { cancelable: true }),
+			new KeyboardEvent("keydown", { key: " ", bubbles: true, cancelable: true }),
+		];
+		return events.map((event) => canvas.dispatchEvent(event));
+	});
+	expect(isLeftToBrowser).toEqual([false, false]);
 });
 
 test("a canvas that gets another size shows its picture until there is a new one", async () => {
@@ -123,7 +128,7 @@ test.each([0.8, 1, 2])("three scenes in an article are right, whatever becomes o
 		const image = sharp(await page.locator(`#${place} canvas`).screenshot());
 		return [...(await image.extract({ left: 4, top: 4, width: 1, height: 1 }).removeAlpha().raw().toBuffer())];
 	};
-	await page.keyboard.press("PageDown");
+	await page.keyboard.press("Space");
 	await expect.poll(() => page.evaluate(() => scrollY)).toBeGreaterThan(0);
 	for (const [place, colour] of Object.entries({ top: [0, 0, 255], middle: [255, 0, 0], end: [0, 255, 0] })) {
 		await expect.poll(() => look(place)).toEqual(colour);
