@@ -2,6 +2,7 @@ import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileS
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
+import { account, startStorage } from "./support/storage.ts";
 import { Viewport } from "./support/viewport.ts";
 
 test("one dialog generates the whole project, says what is missing, and only its buttons close it or end its work", async () => {
@@ -32,6 +33,20 @@ test("one dialog generates the whole project, says what is missing, and only its
 	await editor.sees("The project has no .env file with the credentials of the storage.");
 	await editor.click("Close");
 	await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
+
+	// Many storages keep new files to themselves.
+	const url = await startStorage(join(editor.application.folder, "storage"), { isPrivate: true });
+	const values = { REGION: account.region, KEY: account.key, SECRET: account.secret, END_POINT: url, ROOT_KEY: "games/first" };
+	writeFileSync(
+		join(projectFolder, ".env"),
+		Object.entries(values)
+			.map(([name, value]) => `SPACE_${name}=${value}\n`)
+			.join(""),
+	);
+	await editor.click("File", "Generate All Scenes and Assets...", "Next");
+	await editor.sees("Completed");
+	await editor.click("Close");
+	await editor.sees(/players may not be able to open the game.*SPACE_ACL=public-read/);
 
 	// An image takes for ever, until the user has had enough.
 	const program = join(editor.application.folder, "compress");

@@ -3,18 +3,22 @@ import type { IncomingMessage } from "node:http";
 import S3rver from "s3rver";
 import { onTestFinished } from "vitest";
 
-/** The one account of the storage. Everybody may read. */
+/** The one account of the storage. */
 export const account = { region: "us-east-1", key: "S3RVER", secret: "S3RVER" };
 
-/** An S3-compatible storage with the bucket "games" on a loopback port, until the test ends. Answers its URL. */
-export async function startStorage(directory: string): Promise<string> {
+/**
+ * An S3-compatible storage with the bucket "games" on a loopback port, until the test ends. Answers its URL. `isPrivate`: only the account
+ * may read.
+ */
+export async function startStorage(directory: string, { isPrivate = false } = {}): Promise<string> {
 	const options = { port: 0, address: "127.0.0.1", silent: true, directory, configureBuckets: [{ name: "games", configs: [] }] };
 	const storage = new S3rver(options);
 	// The server itself knows keys, but takes any signature.
 	storage.middleware.unshift(async (context, next) => {
 		const { authorization = "" } = context.req.headers;
 		const isWrong = authorization.includes(`Credential=${account.key}/`) && !authorization.endsWith(`Signature=${sign(context.req)}`);
-		if (isWrong || (context.req.method !== "GET" && !authorization)) {
+		const isReading = ["GET", "HEAD"].includes(context.req.method!); // servers always know it
+		if (isWrong || (!authorization && (isPrivate || !isReading))) {
 			context.status = 403;
 			context.body = `<Error><Code>${isWrong ? "SignatureDoesNotMatch" : "AccessDenied"}</Code></Error>`;
 			return;

@@ -17,6 +17,9 @@ const millimetres = (name: string): ReactNode => (
 	</>
 );
 
+const flickerTooltip =
+	'If surfaces that lie close together flicker far away, raise this, or switch on "Use Logarithmic Depth" in any material.';
+
 export const viewSection: Row<Camera> = {
 	kind: "section",
 	title: "Fov",
@@ -24,7 +27,7 @@ export const viewSection: Row<Camera> = {
 		{
 			kind: "pair",
 			rows: [
-				{ kind: "number", label: "Min Z", property: "minZ", min: 0.01 },
+				{ kind: "number", label: "Min Z", property: "minZ", min: 0.01, tooltip: flickerTooltip },
 				{ kind: "number", label: "Max Z", property: "maxZ" },
 			],
 		},
