@@ -33,6 +33,11 @@ export abstract class CameraEffect {
 		return false;
 	}
 
+	/** It must know how far away each pixel is. */
+	get _readsDepth(): boolean {
+		return true;
+	}
+
 	/** The camera that it was made for, whichever one is active. */
 	get camera(): Camera | null {
 		return this[links].cameras[0] ?? null;

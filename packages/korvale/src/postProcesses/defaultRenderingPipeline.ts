@@ -90,6 +90,10 @@ export class DefaultRenderingPipeline extends CameraEffect {
 		return this._imageProcessing.colorGradingTexture === texture;
 	}
 
+	override get _readsDepth(): boolean {
+		return this.depthOfFieldEnabled;
+	}
+
 	/** Null while this stage is off. */
 	get imageProcessing(): ImageProcessing | null {
 		return this.imageProcessingEnabled ? this._imageProcessing : null;

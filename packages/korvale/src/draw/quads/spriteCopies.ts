@@ -1,15 +1,16 @@
 import { Group } from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { Sprite, SpriteManager } from "../../sprites/index.ts";
 import type { Renderable, RenderView, SceneContext } from "../frame/renderView.ts";
 import type { SeenValues } from "../seenValues.ts";
-import { InstancedQuads } from "./instancedQuads.ts";
+import { SortedQuads } from "./sortedQuads.ts";
 
-/** The sprites of a scene: one set of instanced quads for each sheet. */
+/** The sprites of a scene: one set of quads for each sheet. */
 export class SpriteCopies implements Renderable {
 	readonly drawn = new Group();
-	private readonly quads = new Map<SpriteManager, InstancedQuads>();
+	private readonly quads = new Map<SpriteManager, SortedQuads>();
 	private readonly scene: Scene;
 	private readonly textures: SceneContext["shared"]["textures"];
 	private readonly look: SceneContext["look"];
@@ -22,7 +23,7 @@ export class SpriteCopies implements Renderable {
 		this.look = look;
 	}
 
-	update(): void {
+	update({ camera }: RenderView): void {
 		const { spriteManagers } = this.scene;
 		if (this.quads.size > 0) {
 			const present = new Set(spriteManagers);
@@ -36,7 +37,7 @@ export class SpriteCopies implements Renderable {
 			}
 		}
 		for (const manager of spriteManagers) {
-			this.updateManager(manager);
+			this.updateManager(manager, camera);
 		}
 	}
 
@@ -45,10 +46,10 @@ export class SpriteCopies implements Renderable {
 		return scene.spriteManagers.length === 0 && this.quads.size === 0;
 	}
 
-	private updateManager(manager: SpriteManager): void {
+	private updateManager(manager: SpriteManager, camera: Camera): void {
 		let quads = this.quads.get(manager);
 		if (!quads) {
-			quads = new InstancedQuads();
+			quads = new SortedQuads();
 			this.quads.set(manager, quads);
 			this.drawn.add(quads.drawn);
 			this.between.add(quads.middle);
@@ -60,14 +61,15 @@ export class SpriteCopies implements Renderable {
 		const spriteSheet = texture && this.textures.get(texture, false);
 		const wanted = Math.min(manager.sprites.length, manager.capacity);
 		quads.reserve(wanted);
-		quads.show(spriteSheet ? writeSprites(manager, wanted, quads) : 0, {
+		const look = {
 			texture: spriteSheet ?? null,
 			alphaMode: manager.blendMode,
 			writesDepth: !manager.disableDepthWrite,
 			hasFog: this.look.hasFog && manager.fogEnabled,
 			hasLogarithmicDepth: this.look.hasLogarithmicDepth,
-			cells: manager.pixelPerfect ? "sharp" : "smooth",
-		});
+			cells: manager.pixelPerfect ? ("sharp" as const) : ("smooth" as const),
+		};
+		quads.show(spriteSheet ? writeSprites(manager, wanted, quads) : 0, look, camera);
 	}
 
 	dispose(): void {
@@ -135,7 +137,7 @@ class ShownCell {
 }
 
 /** Returns how many are visible. */
-function writeSprites(manager: SpriteManager, wanted: number, quads: InstancedQuads): number {
+function writeSprites(manager: SpriteManager, wanted: number, quads: SortedQuads): number {
 	const cell = new ShownCell(manager);
 	const { sprites, scale } = manager;
 	const parentWorld = manager.parent?.getWorldMatrix() ?? null;

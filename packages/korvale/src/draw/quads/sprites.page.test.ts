@@ -1,4 +1,4 @@
-import { expect } from "vitest";
+import { expect, test } from "vitest";
 import { describeImages } from "../../../../../tests/support/image-page.ts";
 
 type Sprites = typeof import("./sprites.page.ts");
@@ -11,7 +11,7 @@ const [red, green, blue, black, white] = [
 	[255, 255, 255],
 ];
 
-describeImages<Sprites>("packages/korvale/src/draw/quads/sprites.page.ts", ({ call, imageTest }) => {
+describeImages<Sprites>("packages/korvale/src/draw/quads/sprites.page.ts", ({ call, webgpu, imageTest }) => {
 	imageTest("a sprite shows its cell of the sheet, the right way up", async () => {
 		expect(await call("showCells")).toEqual({ seen: [green, blue, black, blue], corners: ["topLeft", "topRight", "bottomLeft"] });
 	});
@@ -33,6 +33,22 @@ describeImages<Sprites>("packages/korvale/src/draw/quads/sprites.page.ts", ({ ca
 			}
 		}
 		expect(wrong).toEqual([]);
+	});
+
+	imageTest("the nearer of two sprites covers the other, from all sides", async () => {
+		const [mixed, covered] = [[0, 153, 102], green];
+		expect(await call("overlap")).toEqual({
+			"clear first, front": mixed,
+			"clear first, back": covered,
+			"solid first, front": mixed,
+			"solid first, back": covered,
+			"same place, front": mixed,
+			"same place, back": mixed,
+		});
+	});
+
+	test.skipIf(webgpu)("two cameras that see them in another order each draw nothing while all is at rest", async () => {
+		expect(await call("countFramesAtRest")).toBe(0);
 	});
 
 	imageTest("eleven blend modes give ten images, since two are the same", async () => {

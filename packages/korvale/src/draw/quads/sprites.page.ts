@@ -119,13 +119,16 @@ export async function showEdges(): Promise<number[][]> {
 type Made = Awaited<ReturnType<typeof makeScene>>;
 type Change = (made: Made) => void;
 
-/** A second sprite that overlaps the first one, and is drawn after it. */
-function addBehind({ manager, sprite }: Made) {
-	sprite.color.a = 0.5;
-	const behind = new Sprite("behind", manager);
-	behind.size = 100;
-	behind.cellIndex = 1;
-	behind.position.z = 50;
+/** A see-through pane that is drawn after the sprite, as its middle is nearer. One half of it lies behind. */
+function addSlantedPane({ scene }: Made) {
+	const pane = MeshBuilder.CreatePlane("pane", { size: 200 }, scene);
+	pane.rotation.y = 1;
+	pane.position.z = -10;
+	const material = new StandardMaterial("pane", scene);
+	material.emissiveColor = new Color3(1, 1, 1);
+	material.backFaceCulling = false;
+	material.alpha = 0.5;
+	pane.material = material;
 }
 
 /** So far away that usual depth can't tell them apart, a box stands before the sprite. */
@@ -143,7 +146,7 @@ function addFar({ scene, sprite }: Made) {
 
 /** What must stand there for a change to show. */
 const preparations: Record<string, Change> = {
-	disableDepthWrite: addBehind,
+	disableDepthWrite: addSlantedPane,
 	useLogarithmicDepth: addFar,
 	pixelPerfect: ({ sprite }) => (sprite.size = 250),
 };
@@ -191,6 +194,60 @@ export async function tryChange(name: string): Promise<{ changed: number; still:
 	const changed = compareImages(before, await testEngine.read(made.scene));
 	made.scene.dispose();
 	return { changed, still };
+}
+
+/** A see-through sprite before another one, or at the same place: what shows from the front and from behind, by who is listed first. */
+export async function overlap(): Promise<Record<string, number[]>> {
+	const { scene, manager, sprite } = await makeScene();
+	const other = new Sprite("other", manager);
+	other.size = 100;
+	const front = scene.activeCamera!;
+	const back = new FreeCamera("back", new Vector3(0, 0, 300), scene);
+	back.setTarget(Vector3.Zero());
+	const seen: Record<string, number[]> = {};
+	for (const [name, clear, solid, distance] of [
+		["clear first", sprite, other, 20],
+		["solid first", other, sprite, 20],
+		["same place", other, sprite, 0],
+	] as const) {
+		Object.assign(clear, { cellIndex: 2, color: new Color4(1, 1, 1, 0.4), position: new Vector3(0, 0, -distance) });
+		Object.assign(solid, { cellIndex: 1, color: new Color4(1, 1, 1, 1), position: new Vector3(0, 0, distance) });
+		for (const [side, camera] of Object.entries({ front, back })) {
+			scene.activeCamera = camera;
+			seen[`${name}, ${side}`] = colorAt(await testEngine.read(scene), 32, 32);
+		}
+	}
+	scene.dispose();
+	return seen;
+}
+
+/** Frames that are drawn of two sprites at rest, seen by two cameras from opposite sides. */
+export async function countFramesAtRest(): Promise<number> {
+	const { scene, manager } = await makeScene();
+	new Sprite("other", manager).position.z = 20;
+	const back = new FreeCamera("back", new Vector3(0, 0, 300), scene);
+	back.setTarget(Vector3.Zero());
+	const cameras = [scene.cameras[0]!, back];
+	const { engine } = testEngine;
+	const renderer = engine.renderer!;
+	engine.runRenderLoop(() => {
+		for (const camera of cameras) {
+			scene.activeCamera = camera;
+			scene.render();
+		}
+	});
+	const count = async () => {
+		const before = renderer.frameCount;
+		for (let frame = 0; frame < 5; frame++) {
+			await new Promise((resolve) => requestAnimationFrame(resolve));
+		}
+		return renderer.frameCount - before;
+	};
+	for (let round = 0; round < 50 && (renderer.isBehind || (await count()) > 0); round++);
+	const frames = await count();
+	engine.stopRenderLoop();
+	scene.dispose();
+	return frames;
 }
 
 /** What a half transparent sprite makes of the colour behind it, in each blend mode. */

@@ -1,23 +1,37 @@
 import { BufferAttribute, DataTexture, InstancedBufferGeometry, Mesh, RGBAFormat, UnsignedByteType } from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import { GaussianSplattingMeshBase } from "../../splats/gaussianSplattingMesh.ts";
 import { readSplats, writeSpread } from "../../splats/splatData.ts";
 import { noteChange } from "../changes.ts";
+import { DepthOrder } from "../depthOrder.ts";
 import type { Renderable, RenderView, SceneContext } from "../frame/renderView.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { harmonicsInLine, texelsOfHarmonics } from "./splatHarmonics.ts";
-import { makeOrderTable, makeTable, SplatMaterial, splatsInLine, splatsPerGroup, texelsPerPart, texelsPerSplat } from "./splatMaterial.ts";
-import { SplatOrder } from "./splatOrder.ts";
+import { makeTable, SplatMaterial, splatsInLine, splatsPerGroup, texelsPerPart, texelsPerSplat } from "./splatMaterial.ts";
 
 const numbersPerSplat = texelsPerSplat * 4;
 const numbersPerPart = texelsPerPart * 4;
 
-/** All Gaussian splats of a scene as one mesh, drawn from back to front whatever part they belong to. */
+/** three.js draws what is see-through by its depth. Splats come first, but for skies, which have the largest number. */
+function makeDrawn(depth: number): Mesh<InstancedBufferGeometry> {
+	const drawn = new Mesh(new InstancedBufferGeometry());
+	drawn.userData = { depth };
+	drawn.frustumCulled = drawn.matrixAutoUpdate = drawn.visible = false;
+	return drawn;
+}
+
+/**
+ * All Gaussian splats of a scene as one mesh, drawn from back to front whatever part they belong to. Then the dense ones are drawn
+ * into the depth, where others compare themselves with it.
+ */
 export class SplatCopies implements Renderable {
-	readonly drawn = new Mesh(new InstancedBufferGeometry());
+	readonly drawn = makeDrawn(Number.MAX_VALUE / 2);
+	private readonly drawnDepth = makeDrawn(Number.MAX_VALUE / 4);
 	private readonly scene: Scene;
 	private readonly look: SceneContext["look"];
-	private readonly order = new SplatOrder();
+	private readonly groups: SceneContext["meshes"]["groups"];
+	private readonly order = new DepthOrder(splatsPerGroup);
 	private material: SplatMaterial | null = null;
 	private shown: GaussianSplattingMeshBase[] = [];
 	private contents: (Uint8Array | null)[] = [];
@@ -26,16 +40,14 @@ export class SplatCopies implements Renderable {
 	private positions = new Float32Array(0);
 	/** The first splat of each part, and how many it has. */
 	private ranges: [first: number, count: number][] = [];
-	private orderTable: DataTexture | null = null;
 	/** Factors of the depths that the present order was made of. */
 	private sortedBy: number[] = [];
 
-	constructor({ scene, look }: SceneContext) {
+	constructor({ scene, look, meshes }: SceneContext) {
 		this.scene = scene;
 		this.look = look;
-		this.drawn.frustumCulled = false;
-		this.drawn.matrixAutoUpdate = false;
-		this.drawn.visible = false;
+		this.groups = meshes.groups;
+		this.drawn.add(this.drawnDepth);
 	}
 
 	update({ camera, width, height }: RenderView): void {
@@ -58,10 +70,18 @@ export class SplatCopies implements Renderable {
 		if (!this.drawn.visible) {
 			return;
 		}
+		this.drawnDepth.visible = this.isDepthRead(camera);
 		this.updateMaterial();
 		this.material!.size.set(width * camera.viewport.width, height * camera.viewport.height);
 		this.updatePositions(parts);
 		this.sort(parts, camera.getWorldMatrix().m);
+	}
+
+	/** By effects, or by what is see-through and may stand behind them. */
+	private isDepthRead({ postProcesses }: Camera): boolean {
+		const { between, byKey } = this.groups;
+		const isSeeThrough = between.size > 0 || [...byKey.values()].some((group) => group.isShown && group.isTransparent);
+		return isSeeThrough || postProcesses.some((effect) => effect._readsDepth);
 	}
 
 	/** The splats themselves, which change seldom. */
@@ -90,16 +110,14 @@ export class SplatCopies implements Renderable {
 		this.disposeTables();
 		this.harmonics = makeHarmonicsTable(parts, this.ranges, count);
 		const groups = Math.ceil(count / splatsPerGroup);
-		this.order.reserve(count, groups * splatsPerGroup);
+		this.order.reserve(count);
 		this.positions = new Float32Array(0);
 		this.sortedBy = [];
 		this.drawn.geometry.dispose();
 		if (count > 0) {
-			this.drawn.geometry = makeGeometry(groups);
-			this.material ??= new SplatMaterial(this.readLook());
+			this.drawn.geometry = this.drawnDepth.geometry = makeGeometry(groups);
+			this.material ??= new SplatMaterial(this.readLook(), this.order);
 			this.material.splats.value = makeTable(this.numbers, splatsInLine * texelsPerSplat);
-			this.orderTable = makeOrderTable(this.order.order);
-			this.material.order.value = this.orderTable;
 		}
 		noteChange();
 	}
@@ -124,17 +142,17 @@ export class SplatCopies implements Renderable {
 			look.hasLogarithmicDepth !== present.hasLogarithmicDepth ||
 			look.hasHarmonics !== present.hasHarmonics
 		) {
-			const next = new SplatMaterial(look);
+			const next = new SplatMaterial(look, this.order);
 			next.splats.value = this.material!.splats.value;
 			next.parts.value = this.material!.parts.value;
-			next.order.value = this.material!.order.value;
-			this.material!.material.dispose();
+			this.material!.dispose();
 			this.material = next;
 		}
 		if (this.harmonics) {
 			this.material!.harmonics.value = this.harmonics;
 		}
 		this.drawn.material = this.material!.material;
+		this.drawnDepth.material = this.material!.depthMaterial;
 	}
 
 	/** World matrices and visibility of the parts. */
@@ -177,25 +195,26 @@ export class SplatCopies implements Renderable {
 			return;
 		}
 		this.sortedBy = sortedBy;
+		let all = 0;
 		for (const [index, [first, count]] of this.ranges.entries()) {
 			this.order.measure(this.numbers, numbersPerSplat, first, count, planes[index]!);
+			all += count;
 		}
-		this.order.sort();
-		this.orderTable!.needsUpdate = true;
+		this.order.sort(all);
 	}
 
 	/** They are the largest that splats have on the GPU. */
 	private disposeTables(): void {
 		(this.material?.splats.value as DataTexture | undefined)?.dispose();
 		this.harmonics?.dispose();
-		this.orderTable?.dispose();
 	}
 
 	dispose(): void {
 		this.disposeTables();
+		this.order.dispose();
 		(this.material?.parts.value as DataTexture | undefined)?.dispose();
 		this.drawn.geometry.dispose();
-		this.material?.material.dispose();
+		this.material?.dispose();
 	}
 }
 

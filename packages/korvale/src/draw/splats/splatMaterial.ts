@@ -1,5 +1,6 @@
-import { DataTexture, DoubleSide, FloatType, RedFormat, RGBAFormat, Vector2 } from "three/webgpu";
+import { DataTexture, DoubleSide, FloatType, RGBAFormat, Vector2 } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
+import type { DepthOrder } from "../depthOrder.ts";
 import { PlainMaterial } from "../gbuffer/gbuffer.ts";
 import { setBlending } from "../surface/blending.ts";
 import { applyFogToSrgb, toLogarithmicDepth } from "../surface/finishColor.ts";
@@ -24,10 +25,6 @@ export const makeTable = (numbers: Float32Array, width: number): DataTexture => 
 	return texture;
 };
 
-/** The splats in drawing order, with a line for each group. */
-export const makeOrderTable = (order: Float32Array): DataTexture =>
-	new DataTexture(order, splatsPerGroup, order.length / splatsPerGroup, RedFormat, FloatType);
-
 export interface SplatLook {
 	hasFog: boolean;
 	hasLogarithmicDepth: boolean;
@@ -38,17 +35,22 @@ export interface SplatLook {
 /** Draws each splat as an ellipse on the screen: its covariance, projected by the camera. */
 export class SplatMaterial {
 	readonly material = new PlainMaterial();
+	/** Writes how far away dense splats are, and leaves the colours. */
+	readonly depthMaterial = new PlainMaterial();
 	readonly splats = textureInput(makeTable(new Float32Array(splatsInLine * texelsPerSplat * 4), splatsInLine * texelsPerSplat));
 	readonly parts = textureInput(makeTable(new Float32Array(texelsPerPart * 4), texelsPerPart));
 	readonly harmonics = textureInput(makeTable(new Float32Array(4), 1));
-	readonly order = textureInput(makeOrderTable(new Float32Array(splatsPerGroup)));
 	/** Of the frame, in pixels. */
 	readonly size = new Vector2(1, 1);
 
-	constructor(readonly look: SplatLook) {
+	/** `order` has a line for each group. */
+	constructor(
+		readonly look: SplatLook,
+		order: DepthOrder,
+	) {
 		const { vec2, vec3, vec4, ivec2, int, max, min, dot, exp } = tsl;
 		const verticesPerSplat = 4;
-		const ordered = this.order.load(ivec2(int(tsl.vertexIndex).div(int(verticesPerSplat)), int(tsl.instanceIndex))).x.toVar();
+		const ordered = order.read(int(tsl.vertexIndex).div(int(verticesPerSplat)), int(tsl.instanceIndex)).toVar();
 		const number = max(ordered, 0).add(0.5).toVar();
 		const line = number.div(splatsInLine).floor().toVar();
 		const first = number.floor().sub(line.mul(splatsInLine)).mul(texelsPerSplat).toVar();
@@ -113,27 +115,39 @@ export class SplatMaterial {
 			);
 		const corners = vec4(clip.xy.add(offset.mul(2).div(pixels).mul(clip.w)), clip.z, clip.w);
 		const outside = vec4(2, 2, 2, 1);
-		this.material.vertexNode = asNode(ordered.lessThan(0).select(outside, corners));
 
 		const from = vec2(corner).toVarying("splatCorner");
 		const toSplat = stepX.mul(center.x).add(stepY.mul(center.y), stepZ.mul(center.z));
 		const seen = look.hasHarmonics ? color.rgb.add(readHarmonics(this.harmonics, number, toSplat)).max(0) : color.rgb;
-		const tint = vec4(seen, color.a.mul(own.x)).toVarying("splatTint");
+		const tint = vec3(seen).toVarying("splatTint");
+		const opacity = color.a.mul(own.x).toVarying("splatOpacity");
 		const depth = center.z.toVarying("splatDepth");
-		const shown = look.hasFog ? applyFogToSrgb(tint.rgb, depth.abs(), Constants.ALPHA_COMBINE) : tint.rgb;
-		this.material.fragmentNode = asNode(
-			tsl.Fn(() => {
-				const distance = dot(from, from).toVar();
-				const alpha = exp(distance.negate()).mul(tint.a).toVar();
-				distance.greaterThan(4).or(alpha.lessThan(0.004)).discard();
-				return vec4(shown, alpha);
-			})(),
-		);
-		if (look.hasLogarithmicDepth) {
-			this.material.depthNode = asNode(toLogarithmicDepth(depth));
+		const shown = look.hasFog ? applyFogToSrgb(tint, depth.abs(), Constants.ALPHA_COMBINE) : tint;
+		const coverPixel = (least: number) => {
+			const distance = dot(from, from).toVar();
+			const alpha = exp(distance.negate()).mul(opacity).toVar();
+			distance.greaterThan(4).or(alpha.lessThan(least)).discard();
+			return alpha;
+		};
+		this.material.fragmentNode = asNode(tsl.Fn(() => vec4(shown, coverPixel(0.004)))());
+		const leaveColor = tsl.Fn(() => {
+			coverPixel(0.5);
+			return vec4(0, 0, 0, 0);
+		});
+		this.depthMaterial.fragmentNode = asNode(leaveColor());
+		for (const material of [this.material, this.depthMaterial]) {
+			material.vertexNode = asNode(ordered.lessThan(0).select(outside, corners));
+			if (look.hasLogarithmicDepth) {
+				material.depthNode = asNode(toLogarithmicDepth(depth));
+			}
+			setBlending(material, true, Constants.ALPHA_COMBINE);
+			material.side = DoubleSide;
 		}
-		setBlending(this.material, true, Constants.ALPHA_COMBINE);
 		this.material.depthWrite = false;
-		this.material.side = DoubleSide;
+	}
+
+	dispose(): void {
+		this.material.dispose();
+		this.depthMaterial.dispose();
 	}
 }

@@ -13,6 +13,8 @@ const expected: Record<string, string> = {
 	"long, turned by its part": "r--r",
 	"behind a mesh": "bbbb",
 	"in front of a mesh": "rbbb",
+	"far beyond the origin, behind glass": "bbbb",
+	"in front of glass": "rbbb",
 	"green from the front": "g---",
 	"red from behind": "r---",
 	"red from behind, turned by its part": "r---",
@@ -30,5 +32,10 @@ describeImages<Splats>("packages/korvale/src/draw/splats/splats.page.ts", ({ cal
 		const textures = await call("countTextures");
 		await call("readColors", "green from the front");
 		expect(await call("countTextures"), "what an ended scene leaves on the GPU").toBe(textures);
+	});
+
+	imageTest("a lens that is focused on splats shows them sharp", async () => {
+		const [sharp, focused] = await call("focus");
+		expect(focused).toBeGreaterThan(sharp! * 0.9);
 	});
 });

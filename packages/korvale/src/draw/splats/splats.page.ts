@@ -3,6 +3,7 @@
 import type { WebGPURenderer } from "three/webgpu";
 import {
 	Color4,
+	DefaultRenderingPipeline,
 	FreeCamera,
 	GaussianSplattingCompoundMesh,
 	GaussianSplattingMesh,
@@ -76,6 +77,14 @@ const cases: Record<string, (scene: Scene, camera: FreeCamera, add: (...splats: 
 		add({ color: red! });
 		placeWall(scene, 10);
 	},
+	"far beyond the origin, behind glass": (scene, _camera, add) => {
+		add({ color: red!, sizes: [12, 12, 12] }).position.z = 100;
+		placeWall(scene, 20, 0.8);
+	},
+	"in front of glass": (scene, _camera, add) => {
+		add({ color: red! });
+		placeWall(scene, 10, 0.8);
+	},
 	"green from the front": (_scene, _camera, add) => {
 		add({ color: [0, 128, 0, 255] }).baseGaussianSplattingMesh!.updateData(...shiny());
 	},
@@ -101,7 +110,7 @@ function shiny(): [Uint8Array, Uint8Array[]] {
 	return [bytes, [Uint8Array.of(128, 128, 128, 0, 255, 128, 128, 128, 128)]];
 }
 
-function placeWall(scene: Scene, z: number) {
+function placeWall(scene: Scene, z: number, alpha = 1) {
 	const wall = MeshBuilder.CreateBox("wall", { size: 1 }, scene);
 	wall.scaling.set(100, 100, 0.1);
 	wall.position.z = z;
@@ -109,6 +118,7 @@ function placeWall(scene: Scene, z: number) {
 	material.disableLighting = true;
 	material.diffuseColor.set(0, 0, 0);
 	material.emissiveColor.set(0, 0, 1);
+	material.alpha = alpha;
 	wall.material = material;
 }
 
@@ -116,6 +126,22 @@ export const caseNames = () => Object.keys(cases);
 
 /** On the GPU. */
 export const countTextures = () => (testEngine.engine.renderer as unknown as { renderer: WebGPURenderer }).renderer.info.memory.textures;
+
+/** How bright a small one is without a lens, and with one that is focused on it. */
+export async function focus(): Promise<number[]> {
+	const scene = new Scene(testEngine.engine);
+	scene.clearColor = new Color4(0, 0, 0, 1);
+	const camera = new FreeCamera("camera", new Vector3(0, 0, -60), scene);
+	new GaussianSplattingCompoundMesh("all", scene).addPart(makeSplats(scene, [{ color: red!, sizes: [0.5, 0.5, 0.5] }]));
+	const brightness = async () => (await testEngine.read(scene))[(32 * size + 32) * 4]!;
+	const sharp = await brightness();
+	const pipeline = new DefaultRenderingPipeline("pipeline", true, scene, [camera]);
+	Object.assign(pipeline, { depthOfFieldEnabled: true, depthOfFieldBlurLevel: 2 });
+	Object.assign(pipeline.depthOfField, { lensSize: 60, focalLength: 50, fStop: 0.01, focusDistance: 60_000 });
+	const focused = await brightness();
+	scene.dispose();
+	return [sharp, focused];
+}
 
 /** "r", "g", "b", or "-" for the dark background. */
 export async function readColors(name: string): Promise<string> {
