@@ -4,6 +4,7 @@ import { cloud } from "./noise.ts";
 const customShader: CustomShader = {
 	values: { rise: "number" },
 	textures: { diffuseTexture: "color", distortionTexture: "normalMap", opacityTexture: "numbers" },
+	glows: true,
 	color(context) {
 		const { vec2, vec3, vec4, mix, smoothstep } = context.tsl;
 		const { uv } = context;

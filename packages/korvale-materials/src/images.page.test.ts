@@ -21,6 +21,13 @@ describeImages<Page>("packages/korvale-materials/src/images.page.ts", ({ call, i
 		expect([top!.indexOf(Math.max(...top!)), bottom!.indexOf(Math.max(...bottom!))]).toEqual([0, 2]);
 	});
 
+	imageTest("fire and lava glow", async () => {
+		const { FireMaterial: fire, LavaMaterial: lava, CellMaterial: paint } = await call("spreadGlow");
+		expect(fire).toBeGreaterThan(1);
+		expect(lava).toBeGreaterThan(1);
+		expect(paint).toBe(0);
+	});
+
 	imageTest("the sun stands where its values say, and normal maps rotate with their mesh", async () => {
 		const [behind, left, right] = await call("findSun");
 		expect(left![0] - left![1]).toBeGreaterThan(5);

@@ -3,6 +3,7 @@
 import {
 	ClusteredLightContainer,
 	Color3,
+	DefaultRenderingPipeline,
 	DirectionalLight,
 	FreeCamera,
 	HemisphericLight,
@@ -295,6 +296,21 @@ export async function addClusteredLight(): Promise<number> {
 	const after = await testEngine.read(scene);
 	scene.dispose();
 	return compareImages(before, after);
+}
+
+/** By how much a "Glow Layer" changes the image of each kind. */
+export async function spreadGlow(): Promise<Partial<Record<Kind, number>>> {
+	const added: Partial<Record<Kind, number>> = {};
+	for (const kind of ["FireMaterial", "LavaMaterial", "CellMaterial"] as const) {
+		const scene = makeScene();
+		makeMaterial(kind, scene);
+		const pipeline = new DefaultRenderingPipeline("DefaultRenderingPipeline", true, scene, scene.cameras);
+		const before = await testEngine.read(scene);
+		pipeline.glowLayerEnabled = true;
+		added[kind] = compareImages(before, await testEngine.read(scene));
+		scene.dispose();
+	}
+	return added;
 }
 
 /** Average brightness of the left and the right half. */

@@ -10,6 +10,7 @@ const customShader: CustomShader = {
 		fogDensity: "number",
 	},
 	textures: { diffuseTexture: "color", noiseTexture: "numbers" },
+	glows: true,
 	color(context) {
 		const { vec2, vec3, vec4, mix, smoothstep, exp } = context.tsl;
 		const at = context.uv.add(vec2(context.value("drift"), 0)).toVar();

@@ -80,3 +80,9 @@ export const farPlane = range.y;
 export function viewDirectionTo(viewPosition: Value): Value {
 	return range.z.greaterThan(0.5).select(vec3(0, 0, -1), viewPosition.normalize());
 }
+
+/** For surfaces that are drawn again: leaves out what something in the frame hides. */
+export function discardHidden(): void {
+	// Depth has steps.
+	tsl.positionView.z.negate().mul(0.99).greaterThan(distanceAt(tsl.screenUV)).discard();
+}

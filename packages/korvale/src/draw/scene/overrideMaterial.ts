@@ -41,7 +41,7 @@ const holeSlots: readonly Slot[] = ["base", "opacity", "detail", "bump", "refrac
  * with "_" for the same reason as those of `SurfaceMaterial`.
  */
 export class OverrideMaterial extends NodeMaterial {
-	private readonly _surface: SurfaceMaterial;
+	protected readonly _surface: SurfaceMaterial;
 	private readonly _key: string;
 	private readonly _isGlass: boolean;
 

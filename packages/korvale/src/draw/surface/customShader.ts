@@ -28,6 +28,8 @@ export interface CustomShader {
 	output?(light: Value, context: ShaderContext, layers: readonly Value[]): Value;
 	/** Its colour leaves out pixels, even if the material is opaque. */
 	readonly discards?: boolean;
+	/** Its colour is light that it gives off by itself. */
+	readonly glows?: boolean;
 	/** Shadows follow the vertices that it moves. Those of water stay: a pond would have all of them drawn again in every frame. */
 	readonly movesShadows?: boolean;
 	/** It applies the scene's fog itself. */

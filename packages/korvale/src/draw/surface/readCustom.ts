@@ -41,6 +41,7 @@ export function readCustom(material: CustomMaterial, reader: SurfaceReader): voi
 	variant.set("physicalFalloff", isPhysical);
 	variant.set("alphaTest", material.transparencyMode === 1 || material.transparencyMode === 3);
 	reader.writeGlow(black, 0, 0.4, false);
+	variant.set("glowing", customShader.glows === true);
 	if (isLit) {
 		reader.writeColor("specular", isPhysical ? white : material.highlights, 1, 1, true);
 		reader.write("surface", 0, 1, 1, 64);

@@ -175,6 +175,16 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		return this._customShader ? this.customColor(this._customShader, textures, builder) : surfaceColor(this.variant, textures);
 	}
 
+	/** The light that it gives off by itself. `color` is its own, as `readColor` gives it. */
+	readGlow(textures: SurfaceTextures, color: Value): Value {
+		if (this._customShader) {
+			return color.rgb;
+		}
+		const texture = textures.read("emissive");
+		const glow = textures.row("emissive").rgb;
+		return texture ? glow.mul(texture.rgb).mul(textures.level("emissive")) : glow;
+	}
+
 	private shaderContext(builder: NodeBuilder): ShaderContext {
 		return new ShaderContext(this._customShader!, builder, this.variant); // only asked for with a custom shader
 	}
@@ -278,10 +288,10 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			light.addAssign(reflected.mul(textures.row("reflection").rgb).mul(textures.row("reflection").w));
 		}
 		if (variant.has("glowing")) {
-			const texture = textures.read("emissive");
-			const glow = textures.row("emissive").rgb;
-			const glowing = vec3(texture ? glow.mul(texture.rgb).mul(textures.level("emissive")) : glow).toVar();
-			light.addAssign(glowing);
+			const glowing = vec3(this.readGlow(textures, tsl.diffuseColor)).toVar();
+			if (!this._customShader) {
+				light.addAssign(glowing);
+			}
 			if (!variant.has("blended")) {
 				// An alpha above 1 tells effects how much of the colour is emissive; a screen doesn't show it.
 				const all = tsl.max(tsl.dot(light, brightness), 0.0001);

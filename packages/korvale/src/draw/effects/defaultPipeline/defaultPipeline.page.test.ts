@@ -55,6 +55,12 @@ describeImages<Page>("packages/korvale/src/draw/effects/defaultPipeline/defaultP
 		expect(glowLayer![1]).toBeLessThan(glowLayer![0]! / 3);
 	});
 
+	imageTest("see-through light has a halo, too, unless a wall or fog hides it", async () => {
+		const { none, alone, hidden, fogged } = await call("glowThrough");
+		expect(alone).toBeGreaterThan(20);
+		expect({ none, hidden, fogged }).toEqual({ none: 0, hidden: 0, fogged: 0 });
+	});
+
 	imageTest("an edge gains contrast; grains only move when they are animated", async () => {
 		const { plain, sharpened, still, noise, moving } = await call("sharpenAndGrain");
 		expect(sharpened).toBeGreaterThan(plain + 10);

@@ -271,6 +271,25 @@ export async function glow(): Promise<Record<string, number[]>> {
 	return results;
 }
 
+/** Brightness beside a see-through box that gives off light, alone, behind a wall, and in deep fog. */
+export async function glowThrough(): Promise<Record<string, number>> {
+	const { scene, shoot } = openSet();
+	const material = new StandardMaterial("neon", scene);
+	Object.assign(material, { diffuseColor: Color3.Black(), emissiveColor: Color3.White(), alpha: 0.8 });
+	MeshBuilder.CreateBox("neon", { size: 0.8 }, scene).material = material;
+	const layer = { glowLayerEnabled: true, "glowLayer.blurKernelSize": 64, "glowLayer.intensity": 2 };
+	const above = async (values?: object) => pixelAt(await shoot({ ...values }), 0.5, 0.36)[1];
+	const [none, alone] = [await above(), await above(layer)];
+	const wall = makeUnlit(MeshBuilder.CreatePlane("wall", { size: 1 }, scene), Color3.Black());
+	wall.position.z = -1;
+	const hidden = await above(layer);
+	wall.dispose();
+	Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogStart: 0, fogEnd: 1, fogColor: Color3.Black() });
+	const fogged = await above(layer);
+	end(scene);
+	return { none, alone, hidden, fogged };
+}
+
 /** A grey wall with a darker half: values beside the edge, and how many pixels differ between frames in a row. */
 export async function sharpenAndGrain() {
 	const { scene, shoot } = openSet();

@@ -1,11 +1,17 @@
 import type { RenderTarget } from "three/webgpu";
 import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
+import { drawToTarget } from "../../drawToTarget.ts";
+import type { RenderView } from "../../frame/renderView.ts";
+import type { MeshGroup } from "../../scene/meshGroup.ts";
+import { MeshList } from "../../scene/meshList.ts";
+import { OverrideMeshes } from "../../scene/overrideMeshes.ts";
 import { brightness } from "../../surface/surfaceColor.ts";
 import { tsl, type Value } from "../../tsl.ts";
 import { Blur } from "../blur.ts";
 import type { EffectComposer } from "../effectComposer.ts";
 import { FullScreenPass, inputTexture, passUv } from "../fullScreenPass.ts";
 import { srgbToLinear } from "../srgbToLinear.ts";
+import { GlowMaterial } from "./glowMaterial.ts";
 
 /** Kernels count pixels of a frame of this height, so that a screenshot glows as the view does. */
 const heightOfKernels = 512;
@@ -20,11 +26,16 @@ interface GlowTexture {
 
 const makeGlowTexture = (): GlowTexture => ({ strength: tsl.uniform(0, "float"), blur: new Blur(), blurred: inputTexture() });
 
+const isSeeThrough = ({ isShown, isTransparent, parts }: MeshGroup) => isShown && isTransparent && parts.surface.variant.has("glowing");
+
 /** Light that spreads beyond the outline of what it comes from: bloom, of all that is bright, and glow, of what is emissive. */
 export class Glow {
 	private readonly input = inputTexture();
 	private readonly threshold = tsl.uniform(0, "float");
 	private readonly glows = { bloom: makeGlowTexture(), layer: makeGlowTexture() };
+	/** The frame's alpha has nothing of these. */
+	private readonly seeThrough = new MeshList();
+	private readonly overrides = new OverrideMeshes((surface) => new GlowMaterial(surface));
 	private readonly lent: RenderTarget[] = [];
 	private readonly bright = new FullScreenPass("bright", () => {
 		const color = this.input.sample(passUv).toVar();
@@ -66,7 +77,19 @@ export class Glow {
 		}
 		if (glowLayer && layer.strength.value !== 0) {
 			this.input.value = composer.target.texture;
-			this.blurOut(layer, composer, composer.render(this.glowing, composer.lend(0.5)), 0.5, glowLayer.blurKernelSize);
+			const target = composer.render(this.glowing, composer.lend(0.5));
+			this.addSeeThrough(composer.view, target);
+			this.blurOut(layer, composer, target, 0.5, glowLayer.blurKernelSize);
+		}
+	}
+
+	private addSeeThrough({ context, drawnCamera }: RenderView, target: RenderTarget): void {
+		const { groups } = context.meshes;
+		this.seeThrough.set([...groups.byKey.values()].filter(isSeeThrough).flatMap(({ members }) => members.map(({ copy }) => copy.mesh)));
+		if (this.seeThrough.size > 0) {
+			const { renderer } = context.shared;
+			this.overrides.collect(groups, this.seeThrough, isSeeThrough);
+			drawToTarget(renderer, target, () => renderer.render(this.overrides.drawn, drawnCamera), { keeps: true });
 		}
 	}
 
@@ -83,7 +106,7 @@ export class Glow {
 	}
 
 	dispose(): void {
-		for (const part of [this.bright, this.glowing, this.glows.bloom.blur, this.glows.layer.blur]) {
+		for (const part of [this.bright, this.glowing, this.overrides, this.glows.bloom.blur, this.glows.layer.blur]) {
 			part.dispose();
 		}
 	}

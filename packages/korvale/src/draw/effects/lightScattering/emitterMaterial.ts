@@ -1,7 +1,7 @@
 import type { NodeBuilder, Texture } from "three/webgpu";
 import { OverrideMaterial } from "../../scene/overrideMaterial.ts";
 import { tsl } from "../../tsl.ts";
-import { distanceAt } from "../depth.ts";
+import { discardHidden } from "../depth.ts";
 import { inputTexture } from "../fullScreenPass.ts";
 
 const frame = inputTexture();
@@ -19,9 +19,7 @@ export class EmitterMaterial extends OverrideMaterial {
 
 	override setupDiffuseColor(builder: NodeBuilder): void {
 		super.setupDiffuseColor(builder);
-		const own = tsl.positionView.z.negate();
-		// Depth has steps.
-		own.mul(0.99).greaterThan(distanceAt(tsl.screenUV)).discard();
+		discardHidden();
 		tsl.diffuseColor.assign(tsl.vec4(frame.sample(tsl.screenUV).rgb, 1));
 	}
 }
