@@ -197,6 +197,12 @@ export const materials: Case[] = [
 		.filter(([name]) => name.startsWith("ALPHA_") && !/COMBINE|PREMULTIPLIED/.test(name))
 		.map(([name, mode]) => ({ name, build: blended(Constants.ALPHA_COMBINE), path: "alphaMode", to: mode })),
 	{
+		name: "without blending, a see-through surface is solid",
+		build: blended(Constants.ALPHA_DISABLE),
+		change: (material: StandardMaterial) => void (material.alpha = 0.9),
+		max: 0.01,
+	},
+	{
 		name: "shader material",
 		build: (scene) => {
 			const material = new ShaderMaterial("own", scene, {

@@ -6,7 +6,6 @@ import {
 	CustomBlending,
 	DstColorFactor,
 	type Material,
-	NoBlending,
 	NormalBlending,
 	OneFactor,
 	OneMinusConstantColorFactor,
@@ -21,6 +20,7 @@ type Factors = readonly [BlendingSrcFactor, BlendingDstFactor];
 
 /** How a transparent surface blends with what is behind it, by `alphaMode`. */
 const factors: Record<number, Factors> = {
+	[Constants.ALPHA_DISABLE]: [OneFactor, ZeroFactor],
 	[Constants.ALPHA_ADD]: [SrcAlphaFactor, OneFactor],
 	[Constants.ALPHA_COMBINE]: [SrcAlphaFactor, OneMinusSrcAlphaFactor],
 	[Constants.ALPHA_SUBTRACT]: [ZeroFactor, OneMinusSrcColorFactor],
@@ -55,16 +55,13 @@ export function isPremultiplied(alphaMode: number): boolean {
 }
 
 export function setBlending(drawn: Material, isBlended: boolean, alphaMode: number): void {
-	const pair = factors[alphaMode];
 	drawn.transparent = isBlended;
 	if (!isBlended) {
 		drawn.blending = NormalBlending;
-	} else if (!pair) {
-		drawn.blending = NoBlending;
 	} else {
 		drawn.blending = CustomBlending;
 		drawn.blendEquation = AddEquation;
-		[drawn.blendSrc, drawn.blendDst] = pair;
+		[drawn.blendSrc, drawn.blendDst] = factors[alphaMode] ?? factors[Constants.ALPHA_DISABLE]!;
 		// The canvas keeps its own alpha, so that the page behind it doesn't show through.
 		drawn.blendSrcAlpha = OneFactor;
 		drawn.blendDstAlpha = OneMinusSrcAlphaFactor;

@@ -155,6 +155,7 @@ export class SurfaceReader {
 			state.textures[index] = texture;
 			variant.setUse("reflection", 16 + source.coordinatesMode);
 			this.writeUvTransform("reflection", source);
+			this.write("environmentRotation", 1, 0, 1, 0);
 			return;
 		}
 		if (source.internalTexture?.data?.kind !== "panorama") {
