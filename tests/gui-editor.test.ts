@@ -277,7 +277,7 @@ test("quitting asks about unsaved edits first, and a file that can't be edited s
 	await editor.keys("Control+Q");
 	await window.click(answer(window, "Cancel"));
 	await editor.sees("Inspector");
-	await editor.keys("Control+Q");
+	await window.keys("Control+Q");
 	await window.click(answer(window, "Save"));
 	// The menus of the first test lie over the scene.
 	await editor.click(answer(editor, "Don't Save"));

@@ -137,7 +137,7 @@ test("a page that has died comes back with what was saved, and rests when the ne
 
 	await killPage(application);
 	editor = await look();
-	await editor.sees("This window has crashed twice within a minute");
+	await editor.sees("This window has crashed twice within five minutes");
 	await editor.screenshot("resting window");
 	await editor.click("Load Again", "Not now");
 	await editor.page.getByRole("treeitem", { name: "Ball", exact: true }).waitFor();

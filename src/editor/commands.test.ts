@@ -1,6 +1,7 @@
-import type { Menu as NativeMenu, Shell, ShellWindow } from "desktop-shell/main";
+import type { Menu as NativeMenu, ShellWindow } from "desktop-shell/main";
 import { application } from "desktop-shell/page";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { Application } from "../main-process/application.ts";
 import { setupEditorMenu } from "../main-process/editor-menu.ts";
 import { setActivity } from "../tools/activity.ts";
 import { getMenuItems, menus } from "../tools/commands.ts";
@@ -65,7 +66,7 @@ const findInWindow = () =>
 function readNativeMenu(): NativeMenu {
 	let shown: NativeMenu = [];
 	const shell = { setMenu: (menu: NativeMenu) => void (shown = menu) };
-	setupEditorMenu(shell as unknown as Shell, getNativeMenuOptions(editor));
+	setupEditorMenu({ shell, menuOptions: getNativeMenuOptions(editor) } as unknown as Application);
 	return shown;
 }
 

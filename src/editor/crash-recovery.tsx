@@ -23,7 +23,7 @@ function RestingPage() {
 	return (
 		<main className="flex h-screen flex-col bg-background text-foreground">
 			<ToolbarComponent />
-			<EmptyState icon={OctagonAlert} title="This window has crashed twice within a minute">
+			<EmptyState icon={OctagonAlert} title="This window has crashed twice within five minutes">
 				<p role="alert" className="max-w-prose">
 					What was saved is safe. The scene may need more memory than there is, or a script or the graphics driver may be at fault.
 				</p>

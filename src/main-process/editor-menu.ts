@@ -1,7 +1,8 @@
-import type { MenuItem, Shell, ShellWindow } from "desktop-shell/main";
+import type { MenuItem, ShellWindow } from "desktop-shell/main";
 import type { CommandItem, MenuHeading, SubMenu } from "../tools/commands/command-item.ts";
 import { isAddMenu, menus } from "../tools/commands.ts";
-import type { EditorMenuOptions } from "../tools/messages.ts";
+import type { Application } from "./application.ts";
+import { quitApplication } from "./quit.ts";
 
 const separator: MenuItem = { separator: true };
 
@@ -12,10 +13,13 @@ const separate = (groups: MenuItem[][]): MenuItem[] => groups.flatMap((group, in
  * Builds and installs the menu of editor windows. Its keys work in every window, even where the menu bar is hidden. The commands
  * run in the window that has the focus.
  */
-export function setupEditorMenu(shell: Shell, { checked, hidden, add }: EditorMenuOptions): void {
+export function setupEditorMenu(application: Application): void {
+	const { checked, hidden, add } = application.menuOptions;
 	const run = (id: string) => (window: ShellWindow | undefined) => {
 		if (id === "minimize-window") {
 			void window?.minimize();
+		} else if (id === "quit") {
+			void quitApplication(application);
 		} else {
 			window?.send("editor:command", id);
 		}
@@ -39,7 +43,7 @@ export function setupEditorMenu(shell: Shell, { checked, hidden, add }: EditorMe
 	};
 	const isNative = (line: CommandItem | SubMenu | MenuHeading) => !("id" in line) || line.only !== "window";
 
-	shell.setMenu(
+	application.shell.setMenu(
 		menus
 			.filter(({ only }) => only !== "window")
 			.map((menu) => ({

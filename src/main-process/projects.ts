@@ -26,7 +26,7 @@ export async function openProject(application: Application, filePath: string): P
 	}
 	openedProjects.push(filePath);
 	announceProjects(application);
-	setupEditorMenu(shell, application.menuOptions);
+	setupEditorMenu(application);
 
 	try {
 		const { isWebGPU } = await readProjectFile(filePath);
@@ -44,7 +44,7 @@ export async function openProject(application: Application, filePath: string): P
 			closeProject(application, filePath);
 			return;
 		}
-		window.on("focused", () => setupEditorMenu(shell, application.menuOptions));
+		window.on("focused", () => setupEditorMenu(application));
 		window.setTitle(basename(dirname(filePath)));
 		await window.maximize();
 

@@ -30,7 +30,7 @@ export function answerRequests(application: Application): void {
 	const answers: Answers = {
 		"main:menu-options": (_sender, options) => {
 			application.menuOptions = options;
-			setupEditorMenu(shell, options);
+			setupEditorMenu(application);
 		},
 		"main:quit": () => quitApplication(application),
 		"main:hears-closing": noteHearing,

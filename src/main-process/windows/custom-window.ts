@@ -42,7 +42,7 @@ export async function createCustomWindow(
 		shownProjects.set(window, project);
 	}
 	// The dashboard may have installed its own menu, in which "Save" would do nothing.
-	window.on("focused", () => setupEditorMenu(shell, application.menuOptions));
+	window.on("focused", () => setupEditorMenu(application));
 	forgetSavesOfLostPages(window);
 	reviveLostPages(window);
 	window.onCloseRequest(async () => {

@@ -1,8 +1,8 @@
 import type { ShellWindow } from "desktop-shell/main";
 import type { PageFate } from "../../tools/messages.ts";
 
-/** Milliseconds. If a page crashes sooner, it would probably go on crashing. */
-const minLifetime = 60_000;
+/** Milliseconds. If a page crashes sooner, it would probably go on crashing. A large scene can take minutes until it has used up the memory. */
+const minLifetime = 300_000;
 
 /** What the next page is to be told, for windows that are being reloaded after a crash. */
 const coming = new WeakMap<ShellWindow, PageFate>();
