@@ -580,7 +580,10 @@ test("a game is played, and its faults are told soon", async () => {
 			'export default class { frames = 0; onUpdate() { if (this.frames++ > 5) throw new Error("stumbled"); } }',
 			{ compiled: true, activeCamera: null, fps: 0, errors: [expect.stringContaining("stumbled (src/walk.ts:1)")] },
 		],
-		["export default class { onStart() { for (;;) {} } }", { errors: [expect.stringContaining("went on without an end")] }],
+		[
+			"export default class { onStart() { for (;;) {} } }",
+			{ errors: [expect.stringContaining('The script "walk.ts" of "Walker" went on without an end')] },
+		],
 	];
 	for (const [script, answer] of faults) {
 		write("src/walk.ts", script);

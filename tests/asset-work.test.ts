@@ -8,7 +8,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { TestApplication } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
 import { letterAsStl } from "./support/letter-f.ts";
-import { makeHdr } from "./support/panoramas.ts";
+import { makeExr, makeHdr } from "./support/panoramas.ts";
 import { readMiddle } from "./support/read-middle.ts";
 import { Viewport } from "./support/viewport.ts";
 
@@ -38,10 +38,12 @@ test("skies become environments, shared materials are taken over, menus find the
 	const projectFile = application.copyFixture("every-kind");
 	const assets = join(dirname(projectFile), "assets");
 	writeFileSync(join(assets, "a letter.stl"), letterAsStl(1));
-	writeFileSync(
-		join(assets, "a sky.hdr"),
-		makeHdr(32, 16, () => [1, 0.5, 0]),
-	);
+	for (const [name, make] of Object.entries({ "a sky.hdr": makeHdr, "a sky.exr": makeExr })) {
+		writeFileSync(
+			join(assets, name),
+			make(32, 16, () => [1, 0.5, 0]),
+		);
+	}
 	const image = { className: "Image", name: "picture", source: "assets/wood.png", width: "100%", height: "100%", stretch: "fill" };
 	const root = { className: "Container", name: "root", width: "100%", height: "100%", children: [image] };
 	writeFileSync(join(assets, "a menu.gui"), JSON.stringify({ name: "Menu", uniqueId: 4711, guiType: "fullscreen", content: { root } }));
@@ -68,8 +70,10 @@ test("skies become environments, shared materials are taken over, menus find the
 	await browser.cell("Velvet.material").waitFor();
 	expect(service.asked).toEqual(["/shared/A1%2F2"]);
 
-	await window.choose(browser.cell("a sky.hdr"), "Convert to .env");
-	await browser.cell("a sky.hdr.env").waitFor();
+	for (const name of ["a sky.hdr", "a sky.exr"]) {
+		await window.choose(browser.cell(name), "Convert to .env");
+		await browser.cell(`${name}.env`).waitFor();
+	}
 	await window.choose(browser.cell("a letter.stl"), "Convert to .korvale");
 	await browser.cell("a letter.stl.korvale").locator("img").waitFor({ timeout: 60_000 });
 
@@ -83,7 +87,11 @@ test("skies become environments, shared materials are taken over, menus find the
 		await window.click("Continue");
 		return color.map((value) => Math.round(value / 4));
 	};
-	expect(await readMirror("a sky.hdr.env")).toEqual(await readMirror("a sky.hdr"));
+	const colors = [];
+	for (const name of ["a sky.hdr", "a sky.hdr.env", "a sky.exr"]) {
+		colors.push(await readMirror(name));
+	}
+	expect(colors).toEqual(Array(3).fill(colors[0]));
 
 	// Closed at every moment of loading.
 	const session = await page.context().newCDPSession(page);

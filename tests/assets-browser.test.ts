@@ -88,13 +88,15 @@ test("folders are browsed by tree, breadcrumb and double click; searches find, h
 	for (let index = 0; index < 600; index++) {
 		writeFileSync(join(folder, `assets/textures/wood/leaf ${index}.txt`), "");
 	}
-	await window.click("Console");
-	await window.keys("Control+P");
-	await window.page.getByPlaceholder("Type a command or search...").fill("oak.png");
-	await window.page.getByRole("dialog").getByRole("option", { name: "oak.png" }).waitFor();
-	await window.keys("Enter");
-	await browser.cell("oak.png").waitFor();
-	expect(await browser.selected()).toEqual(["oak.png"]);
+	for (const name of ["editor-generated_b.png", "oak.png"]) {
+		await window.click("Console");
+		await window.keys("Control+P");
+		await window.page.getByPlaceholder("Type a command or search...").fill(name);
+		await window.page.getByRole("dialog").getByRole("option", { name }).waitFor();
+		await window.keys("Enter");
+		await browser.cell(name).waitFor();
+		expect(await browser.selected()).toEqual([name]);
+	}
 
 	rmSync(join(folder, "assets/textures"), { recursive: true });
 	await browser.panel.getByLabel("Refresh").click();

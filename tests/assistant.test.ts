@@ -141,8 +141,9 @@ test("a first request: the user sees their agent build, and it goes on in a hidd
 
 	const notices = await watchNotices();
 	await worksFor(2);
-	await assistant.toggle();
+	await editor.click(assistant.panel.getByTitle("Hide"));
 	await editor.page.locator("aside[inert]").waitFor({ state: "attached" });
+	await editor.page.waitForFunction(() => document.documentElement.hasAttribute("data-keys-mean-scene"));
 	await editor.screenshot("assistant-hidden");
 	await expect.poll(notices).toEqual(["AI Assistant is done | Show"]);
 	await editor.click("Show");

@@ -204,6 +204,7 @@ test("a decal is painted on a surface with Ctrl, and follows its width", async (
 	const [red, green] = await viewport.color([0, 0, 0]);
 	expect(red - green).toBeGreaterThan(150);
 	await editor.click("Entity");
+	await editor.doubleClick(position); // means the decal, and not what is below
 	const width = () =>
 		viewport.editor.evaluate(({ layout: { preview } }) => {
 			const { minimum, maximum } = (preview.scene!.getMeshByName("Sticker") as Mesh).getBoundingInfo().boundingBox;

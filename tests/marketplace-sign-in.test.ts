@@ -107,6 +107,7 @@ test("users who sign in may load models, and their token stays a secret", async 
 	await editor.keys("Escape");
 	await editor.click("Marketplace Settings");
 	await editor.sees("Logged in");
+	expect(await page.getByRole("alertdialog").textContent()).toContain("AuthenticationLogged in");
 	await editor.screenshot("marketplace-signed-in");
 	await editor.click("Close");
 

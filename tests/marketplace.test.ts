@@ -138,6 +138,10 @@ test("links that have expired are asked for anew; replaced files are in the tras
 	const trash = readdirSync(join(editor.application.folder, "home/data/Trash/files"));
 	expect(trash).toContain("Rock Floor_ao.jpg");
 	expect(trash).not.toContain("editor_preview.png");
+
+	services.spoil("/asset_img/thumbs/rock_floor.png", "a web page");
+	await importAsset("Import Asset", "Rock Floor");
+	expect(readFileSync(join(assetFolder("rock_floor"), "editor_preview.png"))).toEqual(services.files.get("bricks.png"));
 });
 
 test("a sky lights as its source does, and models stand dressed in the scene", async () => {
@@ -303,12 +307,14 @@ test("downloads go where the user says, and outside the project only after they 
 	const setRoot = async (root: string) => {
 		await editor.click("Marketplace Settings");
 		await page.getByLabel("Download Path").fill(root);
-		const hint = await page.getByText(/^Assets will be downloaded to/).textContent();
+		const text = await page.getByRole("alertdialog").textContent();
 		await editor.screenshot("marketplace-settings");
 		await editor.click("Close");
-		return hint;
+		return text;
 	};
-	expect(await setRoot("more/../textures")).toContain("[ProjectRoot]/more/../textures/[Provider]/[AssetID]");
+	const warning = 'Games only contain files from the folder "assets".';
+	expect(await setRoot("assets/bought")).not.toContain(warning);
+	expect(await setRoot("more/../textures")).toContain(`[ProjectRoot]/more/../textures/[Provider]/[AssetID]${warning}`);
 	await importAsset();
 	expect(existsSync(join(editor.projectFolder, "textures/polyhaven/rock_floor/Rock Floor.material"))).toBe(true);
 

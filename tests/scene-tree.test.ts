@@ -475,6 +475,13 @@ test("the clustered container takes the lights that it can hold, and gives them 
 	await expect.poll(objects).toEqual(["New Point Light", "New Directional Light", "New Box", "-*New Spot Light"]);
 	await drag("New Spot Light", row("Clustered Light Container"));
 	await expect.poll(objects).toEqual(["-*New Spot Light", "New Point Light", "New Directional Light", "New Box", "-*New Spot Light"]);
+	// Only one of them gets a field for the name.
+	await row("New Spot Light").first().click();
+	await editor.keys("F2");
+	await editor.page.keyboard.type("Moon");
+	await editor.keys("Enter");
+	await expect.poll(() => row("Moon").count()).toBe(2);
+	await editor.keys("Control+z");
 	await row("Clustered Light Container").getByRole("button", { name: "Collapse" }).click();
 	await expect.poll(objects).toEqual(["New Point Light", "New Directional Light", "New Box", "-*New Spot Light"]);
 });

@@ -85,6 +85,16 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	await page.keyboard.type("clear; printf '\\e[31mred \\e[42mgreen\\e[0m \\u65e5\\u672c|\\n'\n");
 	await editor.screenshot("terminal");
 
+	// The browser's own menu copies and pastes.
+	const isOffered = page.evaluate(
+		() =>
+			new Promise((resolve) => {
+				window.addEventListener("contextmenu", (event) => setTimeout(() => resolve(!event.defaultPrevented)), { once: true });
+			}),
+	);
+	await area.click({ button: "right" });
+	expect(await isOffered).toBe(true);
+
 	// The browser of the user opens links, not the editor's own.
 	const opened = join(application.folder, "opened");
 	writeFileSync(join(application.dialogs.programs, "xdg-open"), `#!/bin/sh\necho "$1" >> "${opened}"\n`, { mode: 0o755 });

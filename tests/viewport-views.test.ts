@@ -210,6 +210,8 @@ test("lights and cameras have icons to click on, which go with their objects", a
 	await expect.poll(getDistance).toBeLessThan(5);
 	await light.click();
 	expect(await viewport.field("Name")).toBe("New Point Light");
+	await light.dblclick();
+	await expectToSee([100, 100, 100]);
 	await editor.keys("Delete");
 	await light.waitFor({ state: "detached" });
 });
@@ -260,7 +262,11 @@ test("an icon goes with its object and leaves the gizmo's handles to the pointer
 	await editor.click(editor.page.getByRole("radio", { name: "Select mode" }));
 });
 
-test("in a new scene, the letters of the axes come with them", async () => {
+test("in a new scene, the letters of the axes come with them, and the gizmo keeps the chosen axes", async () => {
+	const space = editor.page.getByRole("combobox", { name: "Coordinate space" });
+	await editor.click(space, editor.page.getByRole("option", { name: "World" }));
+	await viewport.reset();
+	expect(await space.textContent()).toContain("World");
 	const letter = editor.page.getByTestId("preview").getByText("X", { exact: true });
 	await letter.waitFor();
 	const { x, y, height } = (await letter.boundingBox())!;

@@ -706,3 +706,10 @@ test("instances of something that falls fall, too", () => {
 	createInstance(window.editor, crate);
 	expect(clone).toHaveBeenCalledExactlyOnceWith(crate.instances[0]);
 });
+
+test("an instance of what faces the camera faces it, too", () => {
+	const sign = createBox("sign");
+	sign.billboardMode = Mesh.BILLBOARDMODE_ALL;
+	createInstance(window.editor, sign);
+	expect(sign.instances[0]!.billboardMode).toBe(Mesh.BILLBOARDMODE_ALL);
+});

@@ -330,7 +330,8 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 
 	private _renderLabel(row: GraphTreeNode) {
 		const { renaming } = this.state;
-		if (!renaming.includes(row.id)) {
+		// A lamp in the clustered container may have another row, and only one field can have the keyboard.
+		if (!renaming.includes(row.id) || listShown(this.nodes).rows.find(({ id }) => id === row.id) !== row) {
 			return <EditorGraphLabel editor={this.props.editor} row={row} />;
 		}
 		return (

@@ -5,6 +5,7 @@ import { Input } from "../../../ui/input.tsx";
 import { Label } from "../../../ui/label.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../ui/select.tsx";
 import { Switch } from "../../../ui/switch.tsx";
+import { leaveWithEnter } from "../../fields/leave-with-enter.ts";
 
 interface FiltersProps {
 	definitions: readonly MarketplaceSearchFilter[];
@@ -108,6 +109,7 @@ const TypedFilter = ({ text, onEnter, ...props }: TypedFilterProps) => (
 				onEnter(input.value);
 			}
 		}}
-		onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
+		onKeyDown={leaveWithEnter}
+		onKeyUp={leaveWithEnter}
 	/>
 );
