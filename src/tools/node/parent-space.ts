@@ -121,11 +121,11 @@ export function carry(node: Node, parent: Node | null): boolean {
 	return false;
 }
 
-/** Into the space to which the matrix leads. */
+/** Into the space to which the matrix leads. What it has ahead stays there, also where that space is mirrored. */
 function turn(rotation: Quaternion, matrix: Matrix): Quaternion {
-	const turned = new Quaternion();
-	Matrix.Compose(Vector3.One(), rotation, Vector3.Zero()).multiply(matrix).decompose(Vector3.One(), turned);
-	return turned;
+	const turned = Matrix.Compose(Vector3.One(), rotation, Vector3.Zero()).multiply(matrix);
+	const [ahead, up] = [Vector3.Forward(), Vector3.Up()].map((axis) => Vector3.TransformDirection(axis, turned)) as [Vector3, Vector3];
+	return Quaternion.FromRotationMatrix(Matrix.LookAt(Vector3.Zero(), ahead, up).inverse());
 }
 
 const worldOf = (node: Node | null): Matrix => node?.getWorldMatrix() ?? new Matrix();

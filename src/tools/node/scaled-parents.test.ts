@@ -15,14 +15,14 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { addLevels, removeLevel } from "../../editor/edits/levels-of-detail.ts";
 import { pasteTransform } from "../../editor/edits/paste-transform.ts";
-import { focusObject } from "../../editor/layout/preview/cameras.ts";
+import { focusObject, lookAlong } from "../../editor/layout/preview/cameras.ts";
 import type { DropPoint } from "../../editor/layout/preview/drops/drops.ts";
 import { dropRows } from "../../editor/layout/preview/drops/rows.ts";
 import { TransformDrag, writeValue } from "../../editor/layout/preview/gizmo/drag.ts";
 import { NodeParticleSystemSetMesh } from "../../kinds/particles/node-particle-system-set-mesh.ts";
 import { Tween } from "../animation/tween.ts";
 import { clearUndoRedo, undo } from "../undoredo.ts";
-import { keepSize, placeInWorld } from "./parent-space.ts";
+import { carry, keepSize, placeInWorld } from "./parent-space.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
@@ -69,13 +69,21 @@ test.each(parents)("cameras below %s go where others go, and see the same", (_, 
 		camera.parent = parent;
 		Object.assign(camera, placeInWorld(camera, { position: new Vector3(0, 100, -500), target: Vector3.Zero() }));
 		scene.activeCamera = camera;
-		focusObject(scene, goal);
-		for (let frame = 0; frame < 60; frame++) {
-			scene.render();
-		}
-		return [positionOf(camera), round(camera.getDirection(Vector3.Forward()))];
+		return [() => focusObject(scene, goal), () => lookAlong(scene, Vector3.Up())].map((move) => {
+			move();
+			for (let frame = 0; frame < 60; frame++) {
+				scene.render();
+			}
+			return [positionOf(camera), round(camera.getDirection(Vector3.Forward()))];
+		});
 	});
 	expect(views[1]).toEqual(views[0]);
+	const eye = new FreeCamera("eye", new Vector3(10, 20, 30), scene);
+	eye.rotation.set(0.3, 0.7, 0.2);
+	const sees = () => [positionOf(eye), ...[Vector3.Forward(), Vector3.Up()].map((axis) => round(eye.getDirection(axis)))];
+	const before = sees();
+	carry(eye, makeParent(scaling));
+	expect(sees()).toEqual(before);
 	const orbit = new ArcRotateCamera("orbit", 1, 1, 10, Vector3.Zero(), scene);
 	pasteTransform(goal, orbit);
 	expect(positionOf(orbit)).toEqual([0, 0, 900]);

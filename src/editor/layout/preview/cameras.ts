@@ -1,4 +1,13 @@
-import { type AbstractMesh, type Camera, listenFrom, type PlainRecord, type Scene, type TargetCamera, Vector3 } from "korvale";
+import {
+	type AbstractMesh,
+	ArcRotateCamera,
+	type Camera,
+	listenFrom,
+	type PlainRecord,
+	type Scene,
+	type TargetCamera,
+	Vector3,
+} from "korvale";
 import { getKind } from "../../../kinds/index.ts";
 import { isPlaying } from "../../../tools/activity.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
@@ -125,4 +134,39 @@ export function findPivot(scene: Scene, camera: TargetCamera): Vector3 {
 	const minimum = boxes.map(({ minimumWorld }) => minimumWorld).reduce((a, b) => Vector3.Minimize(a, b));
 	const maximum = boxes.map(({ maximumWorld }) => maximumWorld).reduce((a, b) => Vector3.Maximize(a, b));
 	return Vector3.Lerp(minimum, maximum, 0.5);
+}
+
+/** The angles of a camera that looks back from each end of the axes. */
+const lookBack: [axis: Vector3, rotation: Vector3][] = [
+	[new Vector3(0, 1, 0), new Vector3(Math.PI / 2, 0, 0)],
+	[new Vector3(0, -1, 0), new Vector3(-Math.PI / 2, 0, 0)],
+	[new Vector3(1, 0, 0), new Vector3(0, -Math.PI / 2, 0)],
+	[new Vector3(-1, 0, 0), new Vector3(0, Math.PI / 2, 0)],
+	[new Vector3(0, 0, 1), new Vector3(0, Math.PI, 0)],
+	[new Vector3(0, 0, -1), new Vector3(0, 0, 0)],
+];
+
+/** Moves the active camera to this end of an axis, from where it looks back at what it sees now. Orbiting cameras stay. */
+export function lookAlong(scene: Scene, axis: Vector3): void {
+	const camera = scene.activeCamera as TargetCamera;
+	if (camera instanceof ArcRotateCamera || isViewLocked(camera)) {
+		return;
+	}
+	const pivot = findPivot(scene, camera);
+	const distance = Math.max(Vector3.Distance(camera.globalPosition, pivot), 100);
+	const [, lookingBack] = lookBack.find(([direction]) => direction.equals(axis))!;
+	const pose = placeInWorld(camera, { position: pivot.add(axis.scale(distance)), rotation: lookingBack });
+	const { x, y, z } = pose.rotation!;
+	const present = camera.rotation;
+	const rotation = new Vector3(nearestAngle(x, present.x), nearestAngle(y, present.y), nearestAngle(z, present.z));
+	steerView(camera);
+	Tween.killTweensOf(camera);
+	const turn = camera.rotationQuaternion ? { rotationQuaternion: rotation.toQuaternion() } : { rotation };
+	void Tween.create(camera, 0.35, { position: pose.position, ...turn });
+}
+
+/** The equivalent angle closest to the present one, so that a camera doesn't rotate all the way back. */
+function nearestAngle(angle: number, present: number): number {
+	const round = 2 * Math.PI;
+	return angle + round * Math.round((present - angle) / round);
 }

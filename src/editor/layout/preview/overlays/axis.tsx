@@ -8,7 +8,6 @@ import {
 	Quaternion,
 	type Scene,
 	StandardMaterial,
-	type TargetCamera,
 	TransformNode,
 	Vector3,
 	Viewport,
@@ -16,12 +15,10 @@ import {
 import { Component, createRef } from "react";
 import { Tween } from "../../../../tools/animation/tween.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
-import { placeInWorld } from "../../../../tools/node/parent-space.ts";
 import { waitUntil } from "../../../../tools/tools.ts";
 import { cn } from "../../../../ui/class-names.ts";
-import { steerView } from "../../../edits/flight.ts";
 import type { Editor } from "../../../main.tsx";
-import { findPivot, isViewLocked } from "../cameras.ts";
+import { lookAlong } from "../cameras.ts";
 
 /** Side of the corner, in page pixels. */
 const cornerSize = 164;
@@ -30,16 +27,6 @@ const axes: { name: "X" | "Y" | "Z"; color: string; rotation: Vector3; direction
 	{ name: "X", color: "#ff4466", rotation: new Vector3(0, 0, -Math.PI / 2), direction: new Vector3(1, 0, 0) },
 	{ name: "Y", color: "#88ff44", rotation: new Vector3(0, 0, 0), direction: new Vector3(0, 1, 0) },
 	{ name: "Z", color: "#4488ff", rotation: new Vector3(Math.PI / 2, 0, 0), direction: new Vector3(0, 0, 1) },
-];
-
-/** The camera direction for each end of the axes. */
-const lookBack: [axis: Vector3, rotation: Vector3][] = [
-	[new Vector3(0, 1, 0), new Vector3(Math.PI / 2, 0, 0)],
-	[new Vector3(0, -1, 0), new Vector3(-Math.PI / 2, 0, 0)],
-	[new Vector3(1, 0, 0), new Vector3(0, -Math.PI / 2, 0)],
-	[new Vector3(-1, 0, 0), new Vector3(0, Math.PI / 2, 0)],
-	[new Vector3(0, 0, 1), new Vector3(0, Math.PI, 0)],
-	[new Vector3(0, 0, -1), new Vector3(0, 0, 0)],
 ];
 
 /** The small axes in the corner of the viewport; a click on one of their ends looks along that axis. */
@@ -219,38 +206,16 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 
 	private _tap(event: PointerEvent) {
 		const edited = this.props.editor.layout.preview.scene;
-		const camera = edited?.activeCamera as TargetCamera | null | undefined;
 		// Before they are drawn, the axes don't know yet where they stand.
 		if (this.scene && this._firstFrame !== null) {
 			// A fast second click arrives before the next frame.
 			this._hover(this.scene);
 		}
-		if (!this._hovered || !edited || !camera) {
-			return;
+		if (this._hovered && edited?.activeCamera) {
+			event.stopImmediatePropagation();
+			lookAlong(edited, this._hovered.metadata!["axis"]);
 		}
-		event.stopImmediatePropagation();
-		if (camera instanceof ArcRotateCamera || isViewLocked(camera)) {
-			return;
-		}
-		const axis = this._hovered.metadata!["axis"] as Vector3;
-		const pivot = findPivot(edited, camera);
-		const distance = Math.max(Vector3.Distance(camera.globalPosition, pivot), 100);
-		const [, lookingBack] = lookBack.find(([direction]) => direction.equals(axis))!;
-		const pose = placeInWorld(camera, { position: pivot.add(axis.scale(distance)), rotation: lookingBack });
-		const { x, y, z } = pose.rotation!;
-		const present = camera.rotation;
-		const rotation = new Vector3(nearestAngle(x, present.x), nearestAngle(y, present.y), nearestAngle(z, present.z));
-		steerView(camera);
-		Tween.killTweensOf(camera);
-		const turn = camera.rotationQuaternion ? { rotationQuaternion: rotation.toQuaternion() } : { rotation };
-		void Tween.create(camera, 0.35, { position: pose.position, ...turn });
 	}
-}
-
-/** The equivalent angle closest to the present one, so that a camera doesn't rotate all the way back. */
-function nearestAngle(angle: number, present: number): number {
-	const round = 2 * Math.PI;
-	return angle + round * Math.round((present - angle) / round);
 }
 
 function createMaterial(scene: Scene, color: Color3, alpha: number): StandardMaterial {
