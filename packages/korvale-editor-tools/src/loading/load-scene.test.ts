@@ -98,6 +98,31 @@ test("a box falls onto the ground, and the progress ends at 1", async () => {
 	expect(progress).toEqual(progress.toSorted((a, b) => a - b));
 });
 
+test("the progress goes on with each mesh whose file has come", async () => {
+	await exportScene((scene) => {
+		for (const name of ["wall", "roof"]) {
+			MeshBuilder.CreateBox(name, {}, scene);
+		}
+	});
+	const record = JSON.parse(files.get("/game/level.korvale")!);
+	for (const mesh of record.meshes.slice(-2)) {
+		Object.assign(mesh, { delayLoadingFile: `${mesh.name}.bin`, _binaryInfo: {} });
+	}
+	files.set("/game/level.korvale", JSON.stringify(record));
+	const arrive = new Map<string, () => void>();
+	const { read } = FileReading;
+	FileReading.read = (url) =>
+		url.endsWith(".bin") ? new Promise((resolve) => arrive.set(url, () => resolve(new ArrayBuffer(0)))) : read!(url);
+	const onProgress = vi.fn();
+	const loading = loadScene("/game/", "level.korvale", new Scene(new NullEngine()), {}, { onProgress });
+	for (const [file, progress] of Object.entries({ wall: 0.6, roof: 0.8 })) {
+		await vi.waitFor(() => expect(onProgress).toHaveBeenLastCalledWith(expect.closeTo(progress)));
+		arrive.get(`/game/${file}.bin`)!();
+	}
+	await loading;
+	expect(onProgress).toHaveBeenLastCalledWith(1);
+});
+
 test("a game's time begins when its first frame is seen", async () => {
 	await exportScene((scene) => {
 		scene.getMeshByName("ground")!.metadata!.scripts = [{ key: "count.ts", enabled: true }];

@@ -1,6 +1,6 @@
 import { FileReading } from "korvale";
 import { type Button, type Column, type Container, Control, type Image, type Text } from "korvale-gui";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { editField, listShownFields } from "../../../../tests/support/fields.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { clearUndoRedo, onEditedObservable, redo, stack, undo } from "../../../tools/undoredo.ts";
@@ -354,6 +354,22 @@ function nudgeOnce(control: Control): void {
 	move.move(50, 0);
 	move.finish(true);
 }
+
+test("an arrow key that is held down makes one step, though systems wait before they repeat it", async () => {
+	vi.stubGlobal("window", new EventTarget());
+	const { nudge } = await import("./nudge.ts");
+	vi.useFakeTimers();
+	onTestFinished(() => void vi.useRealTimers());
+	const button = add(design.root, { className: "Button", left: 5 });
+	design.select([button]);
+	nudge(design, 1, 0);
+	vi.advanceTimersByTime(660);
+	nudge(design, 1, 0);
+	window.dispatchEvent(new Event("keyup"));
+	expect(button.left).toBe(7);
+	undo();
+	expect(button.left).toBe(5);
+});
 
 test("a rectangle over a background picture selects what lies on it", () => {
 	const picture = add<Image>(design.root, { className: "Image", width: "100%", height: "100%" });

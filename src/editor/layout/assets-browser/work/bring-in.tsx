@@ -135,27 +135,30 @@ async function showArrived(browser: EditorAssetsBrowser, arrived: ReadonlyMap<st
 	}
 }
 
-/** Who sees nothing happen imports the same again. */
-const running = new Map<string, Promise<PromiseSettledResult<void>[]>>();
-
-function copyOnce(newcomers: AssetCopier, copies: readonly Copy[]): Promise<PromiseSettledResult<void>[]> {
-	const key = JSON.stringify(copies);
-	const copy = running.get(key) ?? newcomers.copyAll(copies).finally(() => running.delete(key));
-	running.set(key, copy);
-	return copy;
-}
-
 /** In milliseconds. Most copies are done by then. */
 const noticeDelay = 1000;
 
-function tellCopying(sources: readonly string[]): () => void {
+/** Tells what is being copied if that takes a while. */
+async function copyWithNotice(newcomers: AssetCopier, copies: readonly Copy[]): Promise<PromiseSettledResult<void>[]> {
 	const notice = crypto.randomUUID();
-	const text = `Copying ${sources.length === 1 ? `"${paths.basename(sources[0]!)}"` : `${sources.length} items`}...`;
+	const text = `Copying ${copies.length === 1 ? `"${paths.basename(copies[0]!.from)}"` : `${copies.length} items`}...`;
 	const timer = setTimeout(() => toast.loading(text, { id: notice }), noticeDelay);
-	return () => {
+	try {
+		return await newcomers.copyAll(copies);
+	} finally {
 		clearTimeout(timer);
 		toast.dismiss(notice);
-	};
+	}
+}
+
+const running = new Map<string, Promise<PromiseSettledResult<void>[]>>();
+
+/** Who sees nothing happen imports the same again, and joins the running copy. */
+function copyOnce(newcomers: AssetCopier, copies: readonly Copy[]): Promise<PromiseSettledResult<void>[]> {
+	const key = JSON.stringify(copies);
+	const copy = running.get(key) ?? copyWithNotice(newcomers, copies).finally(() => running.delete(key));
+	running.set(key, copy);
+	return copy;
 }
 
 /**
@@ -169,9 +172,7 @@ export async function bringIn(browser: EditorAssetsBrowser, copies: readonly Cop
 		copies.map(({ to }) => paths.relative(projectFolder, to)),
 	);
 	const newcomers = new AssetCopier(projectFolder);
-	const endNotice = tellCopying(copies.map(({ from }) => from));
 	const results = await copyOnce(newcomers, copies);
-	endNotice();
 	await showArrived(browser, newcomers.arrived);
 	const failures = results.flatMap((result, index) =>
 		result.status === "rejected" ? [[copies[index]!.from, result.reason] as const] : [],
