@@ -1,11 +1,13 @@
-import { copyFile, mkdir, readFile } from "node:fs/promises";
+import { copyFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { FileReading, NullEngine, Scene, Texture } from "korvale";
 import { AdvancedDynamicTexture, Image } from "korvale-gui";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { files } from "../../../tests/support/file-shell.ts";
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import { SpriteManagerNode } from "../../kinds/sprites/sprite-manager-node.ts";
-import { showReturnedImages } from "./changed-images.ts";
+import { consolePanel } from "../../tools/console-lines.ts";
+import { reloadChangedImages, showReturnedImages } from "./changed-images.ts";
 import { reloadImage } from "./textures.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -45,6 +47,26 @@ test.each(["wood.png", "100% #1.png", "what?.png", "why?/wood.png"])("%s shows w
 	await vi.waitFor(() => expect(textures.every((texture) => texture.isReady())).toBe(true));
 	const images = new Set(textures.map(({ internalTexture }) => internalTexture));
 	expect([images.size, images.has(former)]).toEqual([1, false]);
+});
+
+test("an image that another program is still writing shows once it is complete, without an error", async () => {
+	const path = join(project(), "assets/wood.png");
+	const write = () => copyFile("tests/fixtures/every-kind/assets/wood.png", path);
+	await write();
+	const texture = new Texture(path, new Scene(new NullEngine()));
+	const scene = texture.getScene()!;
+	await reloadImage(scene, path);
+	await vi.waitFor(() => expect(texture.internalTexture!.tag).not.toBeNull());
+	const former = texture.internalTexture;
+	await writeFile(path, "half of it");
+	vi.spyOn(files, "read").mockImplementationOnce(async () => {
+		await write();
+		return Buffer.from("half of it");
+	});
+	const error = vi.spyOn(consolePanel, "error");
+	await reloadChangedImages(scene);
+	await vi.waitFor(() => expect(texture.isReady()).toBe(true));
+	expect([texture.internalTexture === former, error.mock.calls]).toEqual([false, []]);
 });
 
 test("with the picture of an atlas, its frames are read again", async () => {

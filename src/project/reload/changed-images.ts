@@ -4,6 +4,7 @@ import { consolePanel } from "../../tools/console-lines.ts";
 import { forEachPooled } from "../../tools/pool.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listShown } from "../../tools/scene/contents.ts";
+import { wait } from "../../tools/tools.ts";
 import { loadFrom, reloadImage } from "./textures.ts";
 
 const imagesAtOnce = 4;
@@ -21,15 +22,30 @@ async function findChanged(scene: Scene, isConcerned: (image: InternalTexture) =
 	return new Map(changed.map(({ texture, url }) => [texture, url]));
 }
 
+/** If it can't be read, another program may still be writing it: then it is read again until its file rests. */
+async function reloadWritten(scene: Scene, path: string): Promise<void> {
+	const [before] = await files.getTags([path]);
+	try {
+		await reloadImage(scene, path);
+	} catch (error) {
+		await wait(500);
+		const [now] = await files.getTags([path]);
+		if (now === before) {
+			throw error;
+		}
+		await reloadWritten(scene, path);
+	}
+}
+
 /**
- * Updates textures whose image files have changed since they were loaded, or only those of one file. If a file is still being
- * written, the previous version stays visible until the next check. Returns the number of changed files.
+ * Updates textures whose image files have changed since they were loaded, or only those of one file. The previous version stays
+ * visible until the new one can be read. Returns the number of changed files.
  */
 export async function reloadChangedImages(scene: Scene, path?: string): Promise<number> {
 	const changed = new Set((await findChanged(scene, ({ url, tag }) => tag && (path ?? url) === url)).values());
 	await forEachPooled(changed, imagesAtOnce, async (path) => {
 		try {
-			await reloadImage(scene, path);
+			await reloadWritten(scene, path);
 		} catch (error) {
 			consolePanel.error(`"${path}" has changed, but can't be read, so its previous version is still shown: ${reasonOf(error)}`);
 		}
