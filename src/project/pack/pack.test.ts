@@ -400,6 +400,16 @@ test("merged geometries lie in one file and draw the same meshes", async () => {
 	expect(await countVertices("main")).toEqual(single);
 });
 
+test("who makes a game with hundreds of vertex files hears how they become one", async () => {
+	const { editor, scene, lines } = openEmptyProject();
+	for (let size = 1; size <= 501; size++) {
+		MeshBuilder.CreateBox(`part ${size}`, { size }, scene);
+	}
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	await packProject(editor, project());
+	expect(lines).toEqual([expect.stringMatching(/^warn: "assets\/main\.scene" .* 501 files, .*"Merge geometries"/)]);
+});
+
 test("a canceled run ends before the next scene", async () => {
 	const { pack } = await openProject();
 	const cancellationToken = new CancellationToken();

@@ -10,6 +10,7 @@ import { FileStates } from "../export/file-states.ts";
 import { findOutdatedGames, noteGame, removeGoneGames } from "../export/outdated-games.ts";
 import { handleExportScripts } from "../export/scripts.ts";
 import { findScenes } from "../find-scenes.ts";
+import { listFiles } from "../list-files.ts";
 import { fillScene } from "../load/scene.ts";
 import { SceneReader } from "../load/scene-reader.ts";
 import { findPresent } from "../moves/asset-moves.ts";
@@ -70,6 +71,7 @@ export async function packProject(
 				lacking.scenes.push(reason);
 			}
 		}
+		await tellManyFiles(editor, projectFolder, scenePath);
 		onProgress(((index + 1) / scenes.length) * scenesShare);
 	}
 	token.check();
@@ -105,6 +107,18 @@ export async function packProject(
 	onProgress(100);
 	onStepChanged("assets", { message: "Assets copied", success: true });
 	return failures;
+}
+
+/** Web servers send a few files at a time, so that players would wait for half a minute and more. */
+const manyFiles = 500;
+
+async function tellManyFiles({ layout }: EditorWindow, projectFolder: string, scenePath: string): Promise<void> {
+	const { size } = await listFiles(paths.join(getExportFolder(projectFolder), getExportedName(scenePath)));
+	if (size > manyFiles) {
+		layout.console.warn(
+			`"${paths.relative(projectFolder, scenePath)}" has its vertices in ${size} files, which take long to load from a web server. "Merge geometries" makes one of them.`,
+		);
+	}
 }
 
 /** The assets that the games of these scenes name, each with one scene that does. */
