@@ -67,6 +67,12 @@ test("a stone floor comes from the web into the scene, and stays there", async (
 	await editor.sees("Worn stones.");
 	await choose("Quality", "2K");
 	await editor.screenshot("marketplace");
+	// For the credits of a game, the author's name can be selected. That is no click on it.
+	const author = (await editor.page.getByRole("link", { name: "Stone Studio" }).boundingBox())!;
+	const y = author.y + author.height / 2;
+	await editor.drag({ x: author.x + 1, y }, { x: author.x + author.width - 1, y });
+	expect(await editor.page.evaluate(() => String(getSelection()))).toBe("Stone Studio");
+	expect(await editor.page.getByLabel("Search the marketplace").inputValue()).toBe("rock");
 	await importAsset("Import Asset", "Rock Floor");
 	await editor.click("Open Folder");
 	await editor.sees("Rock Floor.material");

@@ -167,7 +167,9 @@ const Description = ({ details: { author, license, description, tags = [] }, onA
 							draggable={false}
 							onClick={(event) => {
 								event.preventDefault();
-								onAuthor(author);
+								if (getSelection()?.isCollapsed) {
+									onAuthor(author);
+								}
 							}}
 						>
 							{author}
