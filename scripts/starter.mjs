@@ -79,7 +79,8 @@ export function endWithStarter() {
 
 /** Only one start at a time installs and builds. The next one waits, and finds everything done. Returns a function that ends the turn. */
 export async function takeTurn(file) {
-	for (let isTold = false; ; isTold = true) {
+	let isTold = false;
+	for (;;) {
 		try {
 			mkdirSync(dirname(file), { recursive: true });
 			writeFileSync(file, String(process.pid), { flag: "wx" });
@@ -89,10 +90,11 @@ export async function takeTurn(file) {
 				return () => {}; // where nothing can be written, everything is installed
 			}
 		}
-		if (!isTold) {
-			console.log("Another start is installing or building. Waiting for it…");
-		}
 		while (isHeld(file)) {
+			if (!isTold) {
+				isTold = true;
+				console.log("Another start is installing or building. Waiting for it…");
+			}
 			await setTimeout(200);
 		}
 	}

@@ -40,7 +40,7 @@ test("a second start waits for the first, and not for one that was killed", asyn
 		turns.push("second");
 		end();
 	});
-	await vi.waitFor(() => expect(log).toHaveBeenCalledTimes(2));
+	await vi.waitFor(() => expect(log).toHaveBeenCalledOnce());
 	turns.push("first ends");
 	endFirst();
 	await second;
