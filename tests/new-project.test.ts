@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync, copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { chromium, type Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { hasPrograms, TestDisplay } from "../packages/desktop-shell/src/testing/display.ts";
@@ -130,6 +131,9 @@ test("a new project is made in an empty folder, runs from its card and opens wit
 	expect(game.errors).toEqual([]);
 	if (hasPrograms("Xvfb", "openbox", "firefox-esr")) {
 		await playInFirefox(folder);
+		// As somebody does who got the built game by mail.
+		const file = await openGame(pathToFileURL(join(folder, "dist/index.html")).href);
+		await file.page.getByText("This game needs a web server").waitFor();
 	} else {
 		console.warn("The game wasn't tried in Firefox, which isn't installed.");
 	}
