@@ -112,15 +112,16 @@ export async function keepLooks(editor: EditorWindow, scene: Scene, projectPath:
 	}
 }
 
-/** Writes edited materials of the scene to their files. False if one could not be written. */
-export const refreshMaterialFiles = (editor: EditorWindow, scene: Scene, projectPath: string): Promise<boolean> =>
-	whileNumberedFilesRest(projectPath, () => writeEditedMaterials(editor, scene, projectPath));
+/** Writes edited materials of the scene to their files. False if one could not be written. If `check` fails, none was. */
+export const refreshMaterialFiles = (editor: EditorWindow, scene: Scene, projectPath: string, check = async () => {}): Promise<boolean> =>
+	whileNumberedFilesRest(projectPath, () => writeEditedMaterials(editor, scene, projectPath, check));
 
-async function writeEditedMaterials(editor: EditorWindow, scene: Scene, projectPath: string): Promise<boolean> {
+async function writeEditedMaterials(editor: EditorWindow, scene: Scene, projectPath: string, check: () => Promise<void>): Promise<boolean> {
 	const { console } = editor.layout;
 	const { materials: known, assetCopies, newLooks } = getSceneFiles(scene);
 	const materials = new Map(listMaterials(scene).map((material) => [material.uniqueId, material]));
 	let isComplete = true;
+	let checked: Promise<void> | undefined;
 	const contested: FileNews[] = [];
 	// This doesn't count as a failure of the save: the scene's files contain its materials as well.
 	const tellUnread = (path: string, error: unknown) =>
@@ -134,6 +135,8 @@ async function writeEditedMaterials(editor: EditorWindow, scene: Scene, projectP
 		if (!ours || isSame(before, ours)) {
 			continue; // it wasn't edited here
 		}
+		checked ??= check();
+		await checked;
 		const { path } = file;
 		const name = paths.relative(projectPath, path);
 		try {

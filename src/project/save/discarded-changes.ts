@@ -38,8 +38,11 @@ interface Discarded {
 /** The files of the scene that git has taken back. Null if there are none: other changes are by others. */
 export async function findDiscarded(scene: Scene, projectFolder: string, scenePath: string): Promise<Discarded | null> {
 	const known = getSceneFiles(scene);
+	if (!known.commit) {
+		return null;
+	}
 	const { changed, gone, present } = await detectExternalChanges(scenePath, { ...known, theirs: new Map(known.theirs) });
-	if (changed.length + gone.length === 0 || !known.commit || known.commit !== (await readTips(projectFolder))) {
+	if (changed.length + gone.length === 0 || known.commit !== (await readTips(projectFolder))) {
 		return null;
 	}
 	const isCommitted = await findCommitted(projectFolder);

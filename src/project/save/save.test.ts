@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { digests } from "desktop-shell/page";
+import { digests, files } from "desktop-shell/page";
 import { Animation, AnimationGroup, MeshBuilder, PBRMaterial, Texture, TransformNode } from "korvale";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
@@ -73,6 +73,17 @@ test("a save waits for the images of a model that has just arrived, which would 
 	await saveProject(editor);
 	const holds = Object.values(await readFolder()).map((text) => [text.includes("editor-generated_slow.png"), text.includes("AQID")]);
 	expect([holds.some(([name]) => name), holds.some(([, image]) => image)]).toEqual([true, false]);
+});
+
+test("a save of one edit lists the files of its scene when it begins and before it writes, and no third time", async () => {
+	await createScene();
+	const { editor, scene } = createSceneEditor();
+	await loadScene(editor, project(), scenePath());
+	scene.getMeshById("sphere")!.position.x = 7;
+	const list = vi.spyOn(files, "listTree");
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	expect(list.mock.calls.filter(([folder]) => folder === scenePath())).toHaveLength(2);
+	list.mockRestore();
 });
 
 test("a recording is turned into text again only when it has changed", async () => {

@@ -260,8 +260,17 @@ export class SceneWriter implements SceneSaving {
 	/** A pull that began during the last step may have replaced what was written, as it had looked at the former files. */
 	private async _findReplaced(written: Map<string, FileInfo>): Promise<string[]> {
 		await waitForGit(this._projectPath, savePatience);
-		const { rewritten, gone } = compareFileInfo(written, written.size > 0 ? await listSceneFiles(this.scenePath) : written);
+		const { rewritten, gone } = compareFileInfo(written, await this._look([...written.keys()]));
 		return [...rewritten, ...gone];
+	}
+
+	/** How these files are now. Most saves write one of thousands. */
+	private async _look(names: string[]): Promise<Map<string, FileInfo>> {
+		if (names.length > writesAtOnce) {
+			return listSceneFiles(this.scenePath);
+		}
+		const found = await Promise.all(names.map((name) => files.stat(paths.join(this.scenePath, name))));
+		return new Map(names.flatMap((name, index) => (found[index] ? [[name, found[index]]] : [])));
 	}
 
 	/** Waits for all writes that were started. Throws when nothing can be written. */

@@ -119,9 +119,8 @@ async function writeSceneFolder(
 			throw new Error("The scene was closed while it was saved. Its folder stays as it was.");
 		}
 		await writer.settle();
-		await writer.checkIsCurrent();
 		// Before the folder changes: what a load takes from a material's file must never be older than the scene.
-		const areMaterialsSaved = await refreshMaterialFiles(editor, scene, projectPath);
+		const areMaterialsSaved = await refreshMaterialFiles(editor, scene, projectPath, () => writer.checkIsCurrent());
 		await writer.finish();
 		return areMaterialsSaved && !writer.hasFailures;
 	} finally {
