@@ -1,10 +1,8 @@
-import { files, paths } from "desktop-shell/page";
-import type { PlainRecord } from "korvale";
 import { useState } from "react";
 import { type AssetName, getFirstExtension } from "../../../assets/index.ts";
 import type { AssetWindowName } from "../../../assets/kind.ts";
 import { openAssetWindow } from "../../../assets/open.ts";
-import { normalizedGlob } from "../../../tools/fs.ts";
+import { readNumberedFiles } from "../../../project/numbered-files.ts";
 import { getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
 import { Button } from "../../../ui/button.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
@@ -15,9 +13,8 @@ interface GraphFile {
 	kind: AssetName;
 	window: AssetWindowName;
 	customType: string;
-	isOf(record: PlainRecord): boolean;
-	/** Where several files can be of it, as after a copy by hand: the one that counts. */
-	findOriginal?(projectFolder: string): Promise<string | undefined>;
+	/** By which scenes know it. Copies that were made by hand have the same. */
+	number: number | string | undefined;
 }
 
 /** Opens a graph in its window. */
@@ -46,15 +43,9 @@ export function GraphButton({ file, onMissing }: { file: GraphFile; onMissing?: 
 	);
 }
 
-export async function findFile({ kind, customType, isOf, findOriginal }: GraphFile): Promise<string | null> {
+export async function findFile({ kind, customType, number }: GraphFile): Promise<string | null> {
 	const root = getProjectAssetsRootUrl();
-	const original = root && (await findOriginal?.(root));
-	const others = root ? await normalizedGlob(paths.join(root, `assets/**/*${getFirstExtension(kind)}`)) : [];
-	for (const path of original ? [original, ...others] : others) {
-		const record = await files.readJson<PlainRecord | null>(path).catch(() => null);
-		if (record?.["customType"] === customType && isOf(record)) {
-			return path;
-		}
-	}
-	return null;
+	const copies = root ? await readNumberedFiles(root, getFirstExtension(kind), []) : null;
+	const [original] = copies?.get(number)?.filter(({ record }) => record["customType"] === customType) ?? [];
+	return original?.path ?? null;
 }

@@ -1,6 +1,5 @@
 import type { Material, NodeMaterial } from "korvale";
 import { useEffect } from "react";
-import { findMaterialFile } from "../../../../project/material-files.ts";
 import { listen } from "../../../../tools/listen.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
@@ -12,11 +11,9 @@ export function NodeMaterialButton({ object }: { editor: EditorWindow; object: M
 	const material = object as NodeMaterial; // only its table shows this
 	const redraw = useRowsRedraw();
 	useEffect(() => listen(material.onBuildObservable, redraw), [material, redraw]);
-	const isOf = ({ uniqueId }: Record<string, unknown>) => uniqueId === material.uniqueId;
-	const findOriginal = (projectFolder: string) => findMaterialFile(projectFolder, material.uniqueId);
 	return (
 		<GraphButton
-			file={{ kind: "material", window: "nodeMaterial", customType: "KORVALE.NodeMaterial", isOf, findOriginal }}
+			file={{ kind: "material", window: "nodeMaterial", customType: "KORVALE.NodeMaterial", number: material.uniqueId }}
 			onMissing={() => toast.error("This material has no file yet. Export it first.")}
 		/>
 	);
