@@ -593,17 +593,24 @@ test("the curves leave the timelines where one has scrolled them", async () => {
 
 test("a click on a key selects its track, which the curves name; in a narrow tab, the fields of a key can be closed", async () => {
 	const node = await cinematic.idOf("Sphere");
-	const keyFrameAnimations = [0, 60].map((frame) => ({ type: "key", frame, value: frame }));
+	const keyFrameAnimations = [0, 60].map((frame) => ({ type: "key", frame, value: 0 }));
 	const tracks = ["position.y", "rotation.y"].map((propertyPath) => ({ node, propertyPath, keyFrameAnimations }));
 	await cinematic.openCinematic("turn", tracks);
 	await tab.getByRole("grid").getByRole("button", { name: "rotation.y, frame 60" }).click();
 	await tab.getByRole("button", { name: "Curves" }).click();
-	await tab.getByTestId("curves").getByText("Sphere.rotation.y", { exact: true }).waitFor();
+	const curves = tab.getByTestId("curves");
+	await curves.getByText("Sphere.rotation.y", { exact: true }).waitFor();
+	await tab.getByRole("button", { name: "Keys" }).click();
+	const fields = tab.getByRole("complementary", { name: "Key" });
+	// All values were 0. The next time, there is room for those that they have by then.
+	await editor.type(fields.getByLabel("Value", { exact: true }), "720");
+	await tab.getByRole("button", { name: "Curves" }).click();
+	const [{ y, height }, point] = [(await curves.boundingBox())!, await centerOf(curves.getByRole("button", { name: "value, frame 60" }))];
+	expect((point.y - y) / height).toBeCloseTo(0.25, 1);
 	await tab.getByRole("button", { name: "Keys" }).click();
 
 	const size = await editor.page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
 	await editor.page.setViewportSize({ ...size, width: 960 });
-	const fields = tab.getByRole("complementary", { name: "Key" });
 	await fields.getByRole("button", { name: "Close" }).click();
 	await fields.waitFor({ state: "hidden" });
 	await editor.page.setViewportSize({ ...size, width: 1440 });

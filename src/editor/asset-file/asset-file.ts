@@ -44,9 +44,10 @@ export interface AssetFileOptions<C extends object> {
 	format: AssetFormat<C>;
 	/**
 	 * Shows a content in place of the previous one: at the start, and when others have changed the file while nothing is unsaved.
-	 * Throws if the content can't be edited, and keeps the previous one.
+	 * Throws if the content can't be edited, and keeps the previous one. True: the same objects only have other values, so that earlier
+	 * edits can still be undone.
 	 */
-	show(content: C): void | Promise<void>;
+	show(content: C): void | boolean | Promise<void>;
 	/** The content that a save would write now. There are unsaved edits as long as it differs from the last one that was shown or saved. */
 	collect(): C;
 	/** Adds data to a save that is derived from the content, such as a thumbnail. */

@@ -62,9 +62,11 @@ export function AssetWindow<C extends object>({
 		return {
 			...options,
 			async show(content) {
-				await options.show(content);
-				// These edits belong to a content that has been replaced.
-				clearUndoRedo();
+				const isSame = await options.show(content);
+				if (!isSame) {
+					// These edits belong to a content that has been replaced.
+					clearUndoRedo();
+				}
 			},
 			followMoves(moves) {
 				options.followMoves?.(moves);

@@ -1,16 +1,7 @@
 import type { GraphBlock, GraphRisk } from "korvale";
-import type { Graph } from "./graph.ts";
+import { describeForm, type Graph } from "./graph.ts";
 
 const getContent = (graph: Graph<GraphBlock>): string => JSON.stringify(graph.blocks.map((block) => block.serialize()));
-
-/** Everything about a graph except for its values. */
-const getForm = (graph: Graph<GraphBlock>): string =>
-	JSON.stringify(
-		graph.blocks.map((block) => {
-			const { value: _value, name: _name, comments: _comments, ...record } = block.serialize();
-			return record;
-		}),
-	);
 
 /**
  * Keeps a preview up to date with a graph: `build` creates it again when the structure has changed, `setValues` runs after each
@@ -33,7 +24,7 @@ export function followGraph<B extends GraphBlock>(
 		}
 	};
 	const look = async () => {
-		const now = getForm(seen);
+		const now = describeForm(seen.blocks);
 		if (now === form) {
 			showValues(); // or a block was only selected or moved
 			return;

@@ -164,6 +164,42 @@ test("pasting only an output that is there already selects that one", () => {
 	expect(stack).toEqual([]);
 });
 
+test("instead of a second output, the one that is there is selected, and takes the wire that was pulled to it", () => {
+	const { pixel, sum } = blocks;
+	const output = graph.listNewBlocks(null).find(({ block }) => block.make().getClassName() === pixel.getClassName())!.block;
+	graph.add(output, { x: 0, y: 0 });
+	expect([graph.blocks.length, graph.selected]).toEqual([4, [pixel]]);
+	graph.add(output, { x: 0, y: 0 }, { block: sum, plug: "output", isInput: false });
+	const isWired = () => [...pixel.connections.values()].some(({ block }) => block === sum);
+	expect(isWired()).toBe(true);
+	undo();
+	expect(isWired()).toBe(false);
+});
+
+test("values that another window has saved leave blocks, selection and undo steps as they are", () => {
+	const { color, pixel } = blocks;
+	Object.assign(color, { type: BlockValueTypes.Color4, value: new Color4(1, 1, 1, 1) });
+	graph.move(new Map([[color, { x: 900, y: 0 }]]));
+	graph.select([color]);
+	const record = structuredClone(graph.collect());
+	const change = (className: string, values: object) =>
+		Object.assign(
+			record["blocks"].find(({ customType }: PlainRecord) => customType.endsWith(className)),
+			values,
+		);
+	change("InputBlock", { value: [0.5, 0, 0, 1], comments: "red" });
+	const { value } = color;
+	expect(graph.show(record)).toBe(true);
+	expect([graph.blocks.includes(pixel), graph.selected, color.value === value, color.comments]).toEqual([true, [color], true, "red"]);
+	expect([value, graph.collect()]).toEqual([new Color4(0.5, 0, 0, 1), record]);
+	undo();
+	expect(graph.getPosition(color).x).not.toBe(900);
+
+	change("AddBlock", { inputs: [] });
+	expect(graph.show(record)).toBe(false);
+	expect([graph.blocks.includes(pixel), graph.selected]).toEqual([false, []]);
+});
+
 test("a preview is told of new values, and not of a block that was selected", async () => {
 	const setValues = vi.fn();
 	const stop = followGraph(graph, async () => null, setValues);

@@ -1,4 +1,4 @@
-import { type GraphBlock, GraphError, GraphRisk, Observable, type PlainRecord, readBlocks } from "korvale";
+import { type Color3, type GraphBlock, GraphError, GraphRisk, Observable, type PlainRecord, readBlocks } from "korvale";
 import { reasonOf } from "../../../tools/reason.ts";
 import { runEdit } from "../../edits/edit.ts";
 import { arrange, type BlockPosition, blockWidth, getBlockHeight } from "./arrange.ts";
@@ -64,6 +64,15 @@ export const getWireKey = ({ to, input }: Pick<Wire<GraphBlock>, "to" | "input">
 const isExact = <B extends GraphBlock>({ from, output, to, input }: Wire<B>): boolean =>
 	from.getOutputTypes(output)[0] === to.kind.types[input]?.[0];
 
+/** Everything about blocks except for their values. */
+export const describeForm = (blocks: readonly GraphBlock[]): string =>
+	JSON.stringify(
+		blocks.map((block) => {
+			const { value: _value, name: _name, comments: _comments, ...record } = block.serialize();
+			return record;
+		}),
+	);
+
 const marker = "korvale-blocks";
 
 const areSame = <T>(one: readonly T[], other: readonly T[]) => one.length === other.length && one.every((item) => other.includes(item));
@@ -91,8 +100,11 @@ export class Graph<B extends GraphBlock> {
 
 	// ── The file ──
 
-	/** Blocks without a position are arranged below the others. That doesn't count as an edit. Fails for files without such a graph. */
-	show(record: PlainRecord): void {
+	/**
+	 * Blocks without a position are arranged below the others. That doesn't count as an edit. Fails for files without such a graph.
+	 * True: the blocks that were there only have other values.
+	 */
+	show(record: PlainRecord): boolean {
 		const { customType, requiredName, read } = this.kind;
 		if (record.customType !== customType) {
 			const found = record.customType ? `something of the class "${record.customType}"` : "something without a class";
@@ -103,6 +115,11 @@ export class Graph<B extends GraphBlock> {
 			throw new Error(`Its graph has no block "${toKindTitle(requiredName)}".`);
 		}
 		const { editorData } = record;
+		if (JSON.stringify(editorData) === JSON.stringify(this.collect().editorData) && describeForm(blocks) === describeForm(this.blocks)) {
+			this._record = { ...record, editorData: this._record.editorData };
+			this._takeValues(blocks);
+			return true;
+		}
 		this._record = record;
 		this.blocks = blocks;
 		this.selected = [];
@@ -119,6 +136,21 @@ export class Graph<B extends GraphBlock> {
 		const others = arrange(blocks.filter((block) => !hasPosition(block)));
 		for (const [block, position] of others) {
 			this._positions.set(block, { x: x + position.x, y: y + position.y });
+		}
+		this.onChanged.notify();
+		return false;
+	}
+
+	/** From the same blocks. Undo steps know the objects that hold the present values. */
+	private _takeValues(blocks: readonly B[]): void {
+		for (const [index, { name, comments, value }] of blocks.entries()) {
+			const block = this.blocks[index]!;
+			Object.assign(block, { name, comments });
+			if (typeof value === "number") {
+				block.value = value;
+			} else {
+				(block.value as Color3).copyFrom(value as Color3); // of one type
+			}
 		}
 		this.onChanged.notify();
 	}
@@ -304,11 +336,22 @@ export class Graph<B extends GraphBlock> {
 		this._isArranged = true;
 	}
 
-	/** With a wire to the loose end, if there is one. */
+	/** The block of this kind that is there, if only one counts. */
+	private _findSingle(name: string, others: Iterable<B> = []): B | undefined {
+		return this.kind.singleNames?.includes(name) ? [...this.blocks, ...others].find((block) => block.getClassName() === name) : undefined;
+	}
+
+	/** With a wire to the loose end, if there is one. Of a kind of which only one block counts, the one that is there gets it. */
 	add({ title, make }: NewBlock<B>, position: BlockPosition, end: LooseEnd<B> | null = null): void {
 		const block = make();
 		block.name = title;
-		const wire = end && this.findWire(end, block);
+		const single = this._findSingle(block.getClassName());
+		const wire = end && this.findWire(end, single ?? block);
+		if (single) {
+			wire && this.connect(wire);
+			this.select([single]);
+			return;
+		}
 		this._edit(() => {
 			this.blocks.push(block);
 			this._setPosition(block, position);
@@ -393,9 +436,7 @@ export class Graph<B extends GraphBlock> {
 			for (const { record } of records) {
 				const { id, ...rest } = record;
 				const block = this.kind.read(rest);
-				const name = block.getClassName();
-				const isSingle = this.kind.singleNames?.includes(name);
-				made.set(id, (isSingle && [...this.blocks, ...made.values()].find((other) => other.getClassName() === name)) || block);
+				made.set(id, this._findSingle(block.getClassName(), made.values()) ?? block);
 			}
 		} catch {
 			return false; // of the other kind of graph

@@ -32,7 +32,7 @@ import type { Zoomed } from "../zoom-menu.ts";
 import { type BlockPosition, blockWidth, getBlockHeight } from "./arrange.ts";
 import { type BlockData, BlockNode } from "./block.tsx";
 import { BlockSearch } from "./block-search.tsx";
-import { type Graph, getWireKey, type LooseEnd, type NewBlock, type Wire } from "./graph.ts";
+import { type Area, type Graph, getWireKey, type LooseEnd, type NewBlock, type Wire } from "./graph.ts";
 import { toKindTitle } from "./titles.ts";
 
 const toKey = (block: GraphBlock) => String(block.id);
@@ -220,6 +220,8 @@ function Distance({ surface }: { surface: RefObject<HTMLElement | null> }) {
 	return null;
 }
 
+const isIn = ({ from, to }: Area, { x, y }: BlockPosition) => x >= from.x && y >= from.y && x < to.x && y < to.y;
+
 /** What the window's commands need from the view. */
 export interface GraphViewHandle<B extends GraphBlock> extends Zoomed {
 	/** Where the user looks. */
@@ -289,20 +291,18 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 			showActualSize: () => flow?.zoomTo(1),
 			fit: () => flow?.fitView(fitViewOptions),
 			add(block) {
-				const room = graph.findRoom(getArea(), getBlockHeight(block.make()));
+				const area = getArea();
+				const room = graph.findRoom(area, getBlockHeight(block.make()));
 				graph.add(block, room ?? graph.findPositionBelow(graph.blocks));
-				if (!room) {
-					showBlock(graph.selected[0]!); // just added
+				const [added] = graph.selected as [B]; // or the one that was there
+				if (!room || !isIn(area, graph.getPosition(added))) {
+					showBlock(added);
 				}
 			},
 			paste(text) {
-				const { from, to } = getArea();
-				const isPasted = graph.paste(text, { from, to });
-				const isSeen = (block: B) => {
-					const { x, y } = graph.getPosition(block);
-					return x >= from.x && y >= from.y && x < to.x && y < to.y;
-				};
-				if (isPasted && !graph.selected.every(isSeen)) {
+				const area = getArea();
+				const isPasted = graph.paste(text, area);
+				if (isPasted && !graph.selected.every((block) => isIn(area, graph.getPosition(block)))) {
 					// Once the blocks have been drawn.
 					requestAnimationFrame(
 						() => void flow?.fitView({ ...fitViewOptions, nodes: graph.selected.map((block) => ({ id: toKey(block) })) }),
