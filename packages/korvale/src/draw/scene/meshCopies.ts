@@ -23,6 +23,7 @@ import { MeshGroups } from "./meshGroups.ts";
 import type { MeshLook } from "./meshLook.ts";
 import { traitsOf } from "./meshTraits.ts";
 import { MeshValues } from "./meshValues.ts";
+import type { WorldSphere } from "./viewFrustum.ts";
 
 /** The number of new meshes that are added at once while a scene is loading. */
 const maxNewMeshes = 400;
@@ -38,6 +39,9 @@ export class MeshCopies implements Renderable {
 	readonly known = new Map<AbstractMesh, MeshCopy>();
 	/** Changes when shadow maps must be drawn again. */
 	revision = 0;
+	/** As of the last update: what `revision` was before, and how much of the difference came of mere movements. */
+	private formerRevision = 0;
+	private movements = 0;
 	/** Changes whenever anything but the transforms and colours of meshes has changed. */
 	arrangement = 0;
 	/** All meshes are drawn as from near, whatever levels of detail they have. */
@@ -82,6 +86,8 @@ export class MeshCopies implements Renderable {
 	update(view: RenderView, isSceneLookKnown = false, isViewKnown = false): void {
 		this.frame++;
 		this.changedBounds.begin();
+		this.formerRevision = this.revision;
+		this.movements = 0;
 		this.groups.begin(isViewKnown);
 		this.look(view);
 		if (!isSceneLookKnown) {
@@ -106,6 +112,12 @@ export class MeshCopies implements Renderable {
 			// Not only where meshes have moved that hang on a joint.
 			noteChange();
 		}
+	}
+
+	/** Where shadow maps of this revision are outdated. Null: perhaps anywhere. */
+	movedSince(revision: number): readonly WorldSphere[] | null {
+		const isAll = revision === this.formerRevision && revision + this.movements === this.revision;
+		return isAll ? this.changedBounds.spheres : null;
 	}
 
 	/** True when all meshes of the scene are known. */
@@ -207,11 +219,12 @@ export class MeshCopies implements Renderable {
 			copy.isMirrored = isMirrored(mesh.worldMatrix.m);
 		}
 		const shown = findShownMesh(mesh, this.showsFinest ? mesh.boundingInfo.boundingSphere.centerWorld : eye);
-		const { revision } = this;
+		const { revision, movements } = this;
 		this.show(copy, shown, hasMoved);
 		if (copy.level !== shown) {
 			if (copy.level !== undefined && !hasMoved) {
 				this.revision = revision;
+				this.movements = movements;
 				this.noteLevel(copy, shown);
 			}
 			copy.level = shown;
@@ -309,6 +322,7 @@ export class MeshCopies implements Renderable {
 
 	private updateTransform(copy: MeshCopy): void {
 		this.revision++;
+		this.movements++;
 		const before = countChanges();
 		this.changedBounds.add(copy);
 		copy.acquireTransforms(this.transforms);

@@ -11,7 +11,7 @@ test("of a forest, a lamp's shadow maps draw only the trees around it", async ()
 	await page.close();
 });
 
-test("other levels of detail have shadow maps drawn again four times a second at most, and movements at once", async () => {
+test("other levels of detail have shadow maps drawn again four times a second at most, and movements within reach at once", async () => {
 	const page = await openTestPage<typeof import("./drawnCasters.page.ts")>(path);
 	expect(await page.call("changeLevels")).toEqual({
 		"another level": true,
@@ -23,7 +23,9 @@ test("other levels of detail have shadow maps drawn again four times a second at
 		"the first camera": true,
 		"the other camera again": false,
 		"the first camera again": false,
-		"a movement": true,
+		"a car out of reach": false,
+		"one that comes": true,
+		"one that leaves": true,
 	});
 	await page.close();
 });

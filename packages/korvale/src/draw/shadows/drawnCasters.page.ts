@@ -72,6 +72,9 @@ export async function changeLevels(): Promise<Record<string, boolean>> {
 	ball.position.y = 1;
 	ball.addLODLevel(15, far).addLODLevel(30, null);
 	generator.addShadowCaster(ball);
+	const car = MeshBuilder.CreateBox("car", { size: 1 }, scene);
+	car.position.set(30, 1, 0);
+	generator.addShadowCaster(car);
 	const other = new FreeCamera("other", new Vector3(0, 20, -1), scene);
 	other.setTarget(Vector3.Zero());
 	await read(scene);
@@ -93,6 +96,11 @@ export async function changeLevels(): Promise<Record<string, boolean>> {
 		"the other camera again": await draw(1000, 20, other),
 		"the first camera again": await draw(1000, 10),
 	};
-	ball.position.x++;
-	return { ...results, "a movement": await draw(10, 10) };
+	car.position.x++;
+	const isFarCarDrawn = await draw(10, 10);
+	car.position.x = 2;
+	const isNearCarDrawn = await draw(10, 10);
+	car.position.x = 30;
+	const isLeavingCarDrawn = await draw(10, 10);
+	return { ...results, "a car out of reach": isFarCarDrawn, "one that comes": isNearCarDrawn, "one that leaves": isLeavingCarDrawn };
 }

@@ -32,7 +32,8 @@ export function countMaps(generator: ShadowGenerator): number {
 
 /** Points the shadow cameras of a light at all that casts its shadows, or at the part of that in the view frustum. */
 export function fitShadowCameras(shadow: LightShadow, camera: DrawnCamera): void {
-	const { tiles, views, generator, extent } = shadow;
+	const { tiles, views, generator } = shadow;
+	const { extent } = shadow.casters;
 	const light = generator.getLight();
 	while (views.length < tiles.length) {
 		views.push(new ShadowCamera());
@@ -72,7 +73,8 @@ const noLimit = 10_000;
 
 /** Each cascade covers a slice of the view frustum. */
 function fitCascades(generator: CascadedShadowGenerator, shadow: LightShadow, camera: PerspectiveCamera | OrthographicCamera): void {
-	const { views, tiles, extent } = shadow;
+	const { views, tiles } = shadow;
+	const { extent } = shadow.casters;
 	const { autoCalcDepthBounds, shadowMaxZ } = generator;
 	const end = autoCalcDepthBounds ? Math.max(camera.near * 2, findDepth(extent, camera)) : Number.POSITIVE_INFINITY;
 	const limit = autoCalcDepthBounds && shadowMaxZ === noLimit ? Number.POSITIVE_INFINITY : shadowMaxZ;

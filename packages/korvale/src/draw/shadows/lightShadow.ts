@@ -7,6 +7,19 @@ import { canCast } from "./casters.ts";
 import type { Tile } from "./shadowAtlas.ts";
 import { Extent, type ShadowCamera } from "./shadowCamera.ts";
 
+/** Lights of which the same meshes cast shadows share this: listing and measuring thousands for each would take longer than all else. */
+class Casters {
+	readonly list = new MeshList();
+	readonly extent = new Extent();
+	/** The version of the scene's meshes with which `extent` was measured. */
+	measured = -1;
+
+	/** In the order of their generator's list. */
+	constructor(readonly meshes: readonly AbstractMesh[]) {
+		this.list.set(meshes);
+	}
+}
+
 /** The shadow maps of one light, as they were drawn last. */
 export class LightShadow {
 	readonly generator: ShadowGenerator;
@@ -15,13 +28,9 @@ export class LightShadow {
 	drawnViews: ShadowCamera[] | null = null;
 	tiles: Tile[] = [];
 	firstMap = 0;
-	/** The casters, in the order of the generator's list. */
-	private listed: AbstractMesh[] = [];
-	readonly casters = new MeshList();
-	extent = new Extent();
+	casters = new Casters([]);
+	/** The version of the scene's meshes up to which its cameras know whether they are outdated. */
 	revision = -1;
-	/** The version of the scene's meshes with which `extent` was measured. */
-	measured = -1;
 	refreshVersion = -1;
 	/** The transparency settings with which the maps were drawn. */
 	transparency = -1;
@@ -42,20 +51,18 @@ export class LightShadow {
 
 	/** There is something to draw, and room for it. */
 	get hasMaps(): boolean {
-		return !this.extent.isEmpty && this.tiles.length > 0;
+		return !this.casters.extent.isEmpty && this.tiles.length > 0;
 	}
 
 	/** Updates the list of casters. */
-	list(meshes: readonly AbstractMesh[]): void {
+	list(meshes: readonly AbstractMesh[], all: Iterable<LightShadow>): void {
 		const map = this.generator.getShadowMap()!; // generators without one have no shadow here
 		const { renderListPredicate } = map;
 		const list = (map.renderList ?? meshes).filter((mesh) => canCast(mesh) && (renderListPredicate?.(mesh) ?? true));
-		if (!isSameList(list, this.listed)) {
-			this.listed = list;
-			if (this.casters.set(list)) {
-				this.isDrawn = false;
-				this.measured = -1;
-			}
+		if (!isSameList(list, this.casters.meshes)) {
+			const known = [...all].find(({ casters }) => isSameList(list, casters.meshes));
+			this.casters = known?.casters ?? new Casters(list);
+			this.isDrawn = false;
 		}
 	}
 

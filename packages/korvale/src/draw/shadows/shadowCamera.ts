@@ -49,6 +49,8 @@ export class ShadowCamera {
 	pixelSize = 0;
 	/** It has moved since its shadow map was drawn. */
 	hasMoved = false;
+	/** Something in its view has changed since then. */
+	isOutdated = false;
 	private readonly seen = new Matrix4();
 
 	/** For a point or spot light; everything within `angle` radians. */

@@ -8,6 +8,7 @@ import type { SceneLights } from "../lights/sceneLights.ts";
 import type { MeshCopies } from "../scene/meshCopies.ts";
 import { overrideRows } from "../scene/overrideMaterial.ts";
 import { OverrideMeshes } from "../scene/overrideMeshes.ts";
+import { ViewFrustum } from "../scene/viewFrustum.ts";
 import type { SeenValues } from "../seenValues.ts";
 import type { ShaderVariant } from "../surface/shaderVariant.ts";
 import { asNode, tsl } from "../tsl.ts";
@@ -42,6 +43,7 @@ export class ShadowMaps implements RenderStep {
 	private readonly values = new ValueTable(overrideRows);
 	private readonly overrides = new OverrideMeshes(makeCaster);
 	private readonly eraser = makeEraser();
+	private readonly frustum = new ViewFrustum();
 	private shadows = new Map<ShadowGenerator, LightShadow>();
 	private atlas: RenderTarget | null = null;
 	private layout = "";
@@ -81,7 +83,7 @@ export class ShadowMaps implements RenderStep {
 		this.layOutAtlas();
 		this.meshes.showsFinest = false;
 		for (const shadow of shadows.values()) {
-			shadow.list(scene.meshes);
+			shadow.list(scene.meshes, shadows.values());
 			// Nobody knows yet from how near this one will be seen.
 			this.meshes.showsFinest ||= scene.renderTargetsEnabled && shadow.hasMaps && refreshRateOf(shadow) === 0 && !isUpToDate(shadow);
 		}
@@ -165,7 +167,7 @@ export class ShadowMaps implements RenderStep {
 			if (shadow.isDue) {
 				this.drawMaps(shadow);
 			}
-			if (shadow.isDrawn && !shadow.extent.isEmpty) {
+			if (shadow.isDrawn && !shadow.casters.extent.isEmpty) {
 				this.describeFilter(shadow);
 				const isCascaded = asCascaded(shadow.generator) !== null;
 				table.setMaps(
@@ -187,24 +189,22 @@ export class ShadowMaps implements RenderStep {
 		setShadowAtlas(null);
 	}
 
-	private measure(shadow: LightShadow): void {
+	private measure({ casters }: LightShadow): void {
 		const { known, revision } = this.meshes;
-		if (shadow.measured === revision) {
+		if (casters.measured === revision) {
 			return;
 		}
-		shadow.measured = revision;
-		shadow.extent.clear();
-		for (const mesh of shadow.casters) {
+		casters.measured = revision;
+		casters.extent.clear();
+		for (const mesh of casters.meshes) {
 			if ((known.get(mesh)?.parts.length ?? 0) > 0) {
-				includeMesh(shadow.extent, mesh);
+				includeMesh(casters.extent, mesh);
 			}
 		}
 	}
 
 	private isDue(shadow: LightShadow): boolean {
-		for (const view of shadow.views) {
-			view.notice();
-		}
+		this.findOutdated(shadow);
 		shadow.framesSinceDrawn++;
 		if (!isUpToDate(shadow)) {
 			return true;
@@ -216,8 +216,22 @@ export class ShadowMaps implements RenderStep {
 		// Cascades are drawn around the camera, and there are no shadows where it was not.
 		return (
 			(haveViewsMoved && (isScheduled || asCascaded(shadow.generator) !== null)) ||
-			(isScheduled && shadow.revision !== this.meshes.revision)
+			(isScheduled && shadow.views.some(({ isOutdated }) => isOutdated))
 		);
+	}
+
+	/** A car doesn't change the shadows of lamps that it is far from. */
+	private findOutdated(shadow: LightShadow): void {
+		const { revision } = this.meshes;
+		const moved = revision === shadow.revision ? [] : this.meshes.movedSince(shadow.revision);
+		shadow.revision = revision;
+		for (const view of shadow.views) {
+			view.notice();
+			if (moved?.length !== 0) {
+				this.frustum.update(view.camera);
+				view.isOutdated ||= moved?.some((sphere) => this.frustum.sees(sphere)) ?? true;
+			}
+		}
 	}
 
 	private drawMaps(shadow: LightShadow): void {
@@ -226,22 +240,24 @@ export class ShadowMaps implements RenderStep {
 		const { generator } = shadow;
 		const map = generator.getShadowMap()!; // asked in `prepare`
 		const { transparencyShadow } = generator;
-		this.overrides.collect(this.meshes.groups, shadow.casters, ({ parts }) => transparencyShadow || !isTransparent(parts.surface));
+		this.overrides.collect(this.meshes.groups, shadow.casters.list, ({ parts }) => transparencyShadow || !isTransparent(parts.surface));
 		this.values.write(0, "dithering", generator.enableSoftTransparentShadow ? 1 : 0, 0, 0, 0);
 		this.values.bind();
+		const isWhole = shadow.drawnViews !== shadow.views || !isUpToDate(shadow);
 		const drawTiles = () => {
 			for (const [index, tile] of shadow.tiles.entries()) {
+				const view = shadow.views[index]!;
+				if (!isWhole && !view.hasMoved && !view.isOutdated) {
+					continue;
+				}
+				view.hasMoved = view.isOutdated = false;
 				atlas.viewport.set(tile.x, tile.y, tile.size, tile.size);
 				atlas.scissor.copy(atlas.viewport);
-				this.overrides.drawSeen(renderer, shadow.views[index]!.camera, shadow.firstMap + index);
+				this.overrides.drawSeen(renderer, view.camera, shadow.firstMap + index);
 			}
 		};
 		drawToTarget(renderer, atlas, drawTiles, { keeps: true });
-		for (const view of shadow.views) {
-			view.hasMoved = false;
-		}
 		shadow.isDrawn = true;
-		shadow.revision = this.meshes.revision;
 		shadow.refreshVersion = map.refreshVersion;
 		shadow.transparency = transparencyOf(generator);
 		shadow.framesSinceDrawn = 0;
@@ -250,7 +266,7 @@ export class ShadowMaps implements RenderStep {
 	}
 
 	/** Writes how a position is projected onto each map. */
-	private describeMaps({ views, tiles, firstMap, generator, ends, extent }: LightShadow): void {
+	private describeMaps({ views, tiles, firstMap, generator, ends, casters: { extent } }: LightShadow): void {
 		const isInexact = this.isSoftware && extent.low.distanceTo(extent.high) > maxExactSize;
 		for (const [index, tile] of tiles.entries()) {
 			const { camera, perspective, pixelSize } = views[index]!;
