@@ -22,8 +22,8 @@ function makeDrawn(depth: number): Mesh<InstancedBufferGeometry> {
 }
 
 /**
- * All Gaussian splats of a scene as one mesh, drawn from back to front whatever part they belong to. Then the dense ones are drawn
- * into the depth, where others compare themselves with it.
+ * All Gaussian splats of a scene as one mesh, drawn from back to front whatever part they belong to. Where something reads the
+ * depth, they are then drawn into that, too.
  */
 export class SplatCopies implements Renderable {
 	readonly drawn = makeDrawn(Number.MAX_VALUE / 2);

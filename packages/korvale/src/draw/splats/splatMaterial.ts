@@ -35,7 +35,7 @@ export interface SplatLook {
 /** Draws each splat as an ellipse on the screen: its covariance, projected by the camera. */
 export class SplatMaterial {
 	readonly material = new PlainMaterial();
-	/** Writes how far away dense splats are, and leaves the colours. */
+	/** Writes how far away splats are where they cover enough, and leaves the colours. */
 	readonly depthMaterial = new PlainMaterial();
 	readonly splats = textureInput(makeTable(new Float32Array(splatsInLine * texelsPerSplat * 4), splatsInLine * texelsPerSplat));
 	readonly parts = textureInput(makeTable(new Float32Array(texelsPerPart * 4), texelsPerPart));
@@ -131,7 +131,8 @@ export class SplatMaterial {
 		};
 		this.material.fragmentNode = asNode(tsl.Fn(() => vec4(shown, coverPixel(0.004)))());
 		const leaveColor = tsl.Fn(() => {
-			coverPixel(0.5);
+			// Several overlap nearly everywhere: what each covers a little, they hide together.
+			coverPixel(0.2);
 			return vec4(0, 0, 0, 0);
 		});
 		this.depthMaterial.fragmentNode = asNode(leaveColor());
