@@ -7,6 +7,7 @@ import { clearUndoRedo, onEditedObservable, redo, stack, undo } from "../../../t
 import type { Row } from "../../fields/row-kinds.ts";
 import { overlap } from "./control-layout.ts";
 import { Design } from "./design.ts";
+import { DesignCanvas } from "./design-canvas.ts";
 import { type Handle, isBackground, pick, startMove, startResizing, startSelecting } from "./drags.ts";
 import { getControlRows } from "./inspector.tsx";
 import { newControls } from "./new-controls.ts";
@@ -399,4 +400,28 @@ test("in the outline, a drop is before, in, behind or at the first place, and a 
 	const shift = { shiftKey: true, ctrlKey: false, metaKey: false };
 	expect(selectRow([buttons[0]!], buttons[2]!, shift, () => rows)).toEqual(buttons);
 	expect(selectRow([buttons[0]!], buttons[2]!, { ...shift, shiftKey: false, ctrlKey: true }, () => rows)).toEqual([buttons[0], buttons[2]]);
+});
+
+test("the canvas has a pixel for each of the screen's, also after its window has moved to a screen of another scale", () => {
+	const moves: (() => void)[] = [];
+	// Browsers tell of another scale only those who observe the screen's pixels.
+	vi.stubGlobal(
+		"ResizeObserver",
+		class {
+			constructor(private readonly tell: () => void) {}
+			observe(_: unknown, { box }: ResizeObserverOptions = {}) {
+				box === "device-pixel-content-box" && moves.push(this.tell);
+			}
+		},
+	);
+	const canvas = { parentElement: { clientWidth: 400, clientHeight: 300 }, addEventListener() {}, getContext: () => null };
+	new DesignCanvas(design).mount({ canvas } as never); // it paints nothing
+	vi.stubGlobal("cancelAnimationFrame", () => {});
+	for (const scale of [1, 2]) {
+		vi.stubGlobal("devicePixelRatio", scale);
+		for (const tell of moves) {
+			tell();
+		}
+		expect(canvas).toMatchObject({ width: 400 * scale, height: 300 * scale });
+	}
 });
