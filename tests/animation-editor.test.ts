@@ -133,6 +133,11 @@ test("a box rises and sinks within a second; stopped, box and time are back, and
 	await editor.page.mouse.move(x - 31, y - 20);
 	expect(await read()).toEqual({ y: 100, time: 30, playing: false });
 	await editor.page.mouse.up();
+	// The keyboard has come along.
+	await editor.keys("Space");
+	expect(await read()).toMatchObject({ playing: true });
+	await editor.keys("Space");
+	expect(await read()).toEqual({ y: 100, time: 30, playing: false });
 
 	// Behind the last key it begins anew.
 	await setTime(100);

@@ -68,8 +68,11 @@ test("folders are browsed by tree, breadcrumb and double click; searches find, h
 
 	await browser.panel.getByLabel("Search assets").fill("LE");
 	await expect.poll(() => browser.names()).toEqual(["level.scene"]);
-	await window.click(browser.panel.getByLabel("Options"), "Show Generated Files");
+	const toggleGenerated = () => window.click(browser.panel.getByLabel("Options"), "Show Generated Files");
+	await toggleGenerated();
 	await expect.poll(() => browser.names()).toContain("editor-generated_a.png");
+	await toggleGenerated();
+	await expect.poll(() => browser.names()).not.toContain("editor-generated_a.png");
 
 	await browser.panel.getByLabel("Search folders").fill("tex");
 	await browser.folder("textures").waitFor();
