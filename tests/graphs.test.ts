@@ -62,9 +62,9 @@ test("the graph of a material gets a block, a wire and a value, and is saved", a
 	await blocks.filter({ hasText: "Fract" }).waitFor({ state: "detached" });
 	// Another window writes the file, too. What was done in this one can still be undone.
 	const saved = editor.readJson<PlainRecord>("assets/wall.material");
-	saved["blocks"].find(({ customType }: PlainRecord) => customType === "KORVALE.FragmentOutputBlock").name = "Pixel";
+	saved["blocks"].find(({ customType }: PlainRecord) => customType === "KORVALE.FragmentOutputBlock").name = "Result";
 	writeFileSync(join(editor.projectFolder, "assets/wall.material"), JSON.stringify(saved));
-	await blocks.filter({ hasText: "Pixel" }).waitFor();
+	await blocks.filter({ hasText: "Result" }).waitFor();
 	await window.page.locator(".react-flow__edge").first().click();
 	await window.keys("Delete");
 	await expect.poll(() => window.page.locator(".react-flow__edge").count()).toBe(2);
