@@ -6,6 +6,7 @@ import { chromium, type Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { hasPrograms, TestDisplay } from "../packages/desktop-shell/src/testing/display.ts";
 import { openDashboard } from "./support/application.ts";
+import { checkArticle, makeArticle } from "./support/article.ts";
 import { findChromium, testBrowserFlags } from "./support/chromium.ts";
 import { openFirefox } from "./support/firefox.ts";
 import { gitIn } from "./support/git.ts";
@@ -145,6 +146,11 @@ test("a new project is made in an empty folder, runs from its card and opens wit
 	await game.page.screenshot({ path: join("tests/results", "new-project-without-scene.png") });
 	await dashboard.click("Stop");
 	await expect.poll(() => fetch(url).then(String, () => "gone")).toBe("gone");
+
+	writeFileSync(main, code);
+	makeArticle(folder);
+	execFileSync("npm", ["run", "build"], { cwd: folder, stdio: "ignore" });
+	await checkArticle(game.page.context().browser()!, await serveFiles(join(folder, "dist"), "/"));
 
 	await dashboard.doubleClick("my game");
 	const editor = await application.window("editor");

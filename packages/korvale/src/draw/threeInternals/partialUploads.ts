@@ -33,12 +33,12 @@ export function sendPart(texture: DataTexture, from: number, to: number): void {
 	newest.set(texture, { from, to, version: texture.version });
 }
 
-/** Textures that were uploaded in full: a part alone would leave the rest of a new texture empty. */
-const whole = new WeakMap<Texture, WebGLTexture>();
+/** What was uploaded in full: a part alone would leave the rest of a new texture empty. */
+const whole = new WeakSet<WebGLTexture>();
 
 /** Tells whether a part of the texture is all that waits for its upload. */
 export function needsPart(texture: Texture, { textureGPU }: GpuTexture): boolean {
-	return texture.updateRanges.length > 0 && textureGPU !== undefined && whole.get(texture) === textureGPU;
+	return texture.updateRanges.length > 0 && textureGPU !== undefined && whole.has(textureGPU);
 }
 
 /** The texture must be bound to the active unit. */
@@ -70,7 +70,7 @@ export function patchPartialUploads(renderer: WebGPURenderer): void {
 		const textureGPU = known.textureGPU!; // three.js makes it first
 		if (!needsPart(texture, known)) {
 			sendAll.call(textureUtils, texture, options);
-			whole.set(texture, textureGPU);
+			whole.add(textureGPU);
 			return;
 		}
 		// Mostly it is still bound where the last frame read it. Bound elsewhere, it would replace another one.
