@@ -17,7 +17,7 @@ describeImages<Effects>("packages/korvale/src/draw/effects/screenEffects.page.ts
 			expect(Math.abs(loss.floor)).toBeLessThan(4);
 			expect(Math.abs(loss.behindPane)).toBeLessThan(4);
 			expect(loss.sky).toBe(0);
-			expect(loss.beyond).toBe(0);
+			expect([loss.beyond, loss.fogged]).toEqual([0, 0]);
 			expect(await call("darkenWideFloor", look)).toEqual([]);
 		});
 	}

@@ -140,7 +140,7 @@ function addSkybox(scene: Scene, hasLogarithmicDepth = false): Mesh {
 
 /**
  * How much darker the effect makes the foot of a box, the open floor, the floor behind a clear pane and the darkest part of
- * the sky, and the foot when it is too far away.
+ * the sky, the foot when it is too far away, and the foot in deep fog.
  */
 export async function darkenCorners(view: View) {
 	const { scene, camera } = openScene(view);
@@ -155,6 +155,9 @@ export async function darkenCorners(view: View) {
 	const after = await draw(scene);
 	effect.maxZ = 100;
 	const beyond = await draw(scene);
+	effect.maxZ = 10_000;
+	Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogStart: 0, fogEnd: 1 });
+	const fogged = await draw(scene);
 	const parts = {
 		foot: around(camera, new Vector3(0, 0, -45)),
 		floor: around(camera, new Vector3(0, 0, -130)),
@@ -167,6 +170,7 @@ export async function darkenCorners(view: View) {
 		behindPane: loss(after, parts.behindPane),
 		sky: Math.max(...Array.from({ length: width }, (_, x) => loss(after, [x, 2, x + 1, 8]))),
 		beyond: loss(beyond, parts.foot),
+		fogged: gray(fogged, parts.floor) - gray(fogged, parts.foot),
 	};
 	scene.dispose();
 	return result;

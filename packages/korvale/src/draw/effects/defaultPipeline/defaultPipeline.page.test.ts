@@ -55,10 +55,12 @@ describeImages<Page>("packages/korvale/src/draw/effects/defaultPipeline/defaultP
 		expect(glowLayer![1]).toBeLessThan(glowLayer![0]! / 3);
 	});
 
-	imageTest("see-through light has a halo, too, unless a wall or fog hides it", async () => {
-		const { none, alone, hidden, fogged } = await call("glowThrough");
-		expect(alone).toBeGreaterThan(20);
-		expect({ none, hidden, fogged }).toEqual({ none: 0, hidden: 0, fogged: 0 });
+	imageTest("light has a halo, see-through or not, unless a wall or fog hides it", async () => {
+		for (const alpha of [0.8, 1]) {
+			const { none, alone, hidden, fogged } = await call("hideGlow", alpha);
+			expect(alone).toBeGreaterThan(20);
+			expect({ none, hidden, fogged }).toEqual({ none: 0, hidden: 0, fogged: 0 });
+		}
 	});
 
 	imageTest("an edge gains contrast; grains only move when they are animated", async () => {

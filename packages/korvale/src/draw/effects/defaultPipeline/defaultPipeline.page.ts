@@ -271,11 +271,11 @@ export async function glow(): Promise<Record<string, number[]>> {
 	return results;
 }
 
-/** Brightness beside a see-through box that gives off light, alone, behind a wall, and in deep fog. */
-export async function glowThrough(): Promise<Record<string, number>> {
+/** Brightness beside a box that gives off light: alone, behind a wall, and in deep fog. */
+export async function hideGlow(alpha: number): Promise<Record<string, number>> {
 	const { scene, shoot } = openSet();
 	const material = new StandardMaterial("neon", scene);
-	Object.assign(material, { diffuseColor: Color3.Black(), emissiveColor: Color3.White(), alpha: 0.8 });
+	Object.assign(material, { diffuseColor: Color3.Black(), emissiveColor: Color3.White(), alpha });
 	MeshBuilder.CreateBox("neon", { size: 0.8 }, scene).material = material;
 	const layer = { glowLayerEnabled: true, "glowLayer.blurKernelSize": 64, "glowLayer.intensity": 2 };
 	const above = async (values?: object) => pixelAt(await shoot({ ...values }), 0.5, 0.36)[1];
