@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { isDomTextInputFocused } from "../tools/dom.ts";
 import type { StepDirection, UndoRedoConfiguration } from "../tools/undoredo.ts";
-import { areShortcutsPaused, isStrayPaste } from "./paused-shortcuts.ts";
+import { areShortcutsPaused, isForSelection } from "./paused-shortcuts.ts";
 
 /*
  * Which part of the window the keyboard commands apply to. By default that is the scene: Delete, cut, copy and paste affect what
@@ -113,11 +113,7 @@ function takeKeys(getRoot: GetRoot, getOwn: () => KeyboardScope): () => void {
 	// Its release already belongs to what it has led to.
 	window.addEventListener("keyup", (event) => event.key === "Tab" && moveFocus(event), options);
 	for (const name of ["copy", "cut", "paste"] as const) {
-		window.addEventListener(
-			name,
-			(event) => holders.has(getOwn) && !isDomTextInputFocused() && !areShortcutsPaused() && !isStrayPaste(event) && getOwn()[name]?.(),
-			options,
-		);
+		window.addEventListener(name, (event) => holders.has(getOwn) && isForSelection(event) && getOwn()[name]?.(), options);
 	}
 	window.addEventListener(
 		"keydown",

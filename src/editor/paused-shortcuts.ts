@@ -1,3 +1,4 @@
+import { isDomTextInputFocused } from "../tools/dom.ts";
 import { areKeysResting } from "../tools/resting-keys.ts";
 import { isPressedForGame } from "./game-keys.ts";
 
@@ -22,12 +23,6 @@ for (const type of ["pointerdown", "pointerup", "keydown"] as const) {
 	);
 }
 
-/**
- * On Linux, the browser pastes when the middle button is released, which here ends a pan. And while Ctrl+V is held down a little too
- * long, it pastes again and again.
- */
-export const isStrayPaste = ({ type }: Event): boolean => type === "paste" && isPasteUnmeant;
-
 /** Dialogs and menus disable pointer events on the page behind them. */
 const isLayerOpen = () => document.body.style.pointerEvents === "none";
 
@@ -36,3 +31,10 @@ const isLayerOpen = () => document.body.style.pointerEvents === "none";
  * then record an undo step based on a state that no longer exists.
  */
 export const areShortcutsPaused = (): boolean => isPressing || isLayerOpen() || areKeysResting() || isPressedForGame();
+
+/**
+ * Whether a copy, cut or paste is meant for what is selected, and not for a text. On Linux, the browser pastes when the middle button
+ * is released, which here ends a pan. And while Ctrl+V is held down a little too long, it pastes again and again.
+ */
+export const isForSelection = ({ type }: Event): boolean =>
+	!isDomTextInputFocused() && !areShortcutsPaused() && !(type === "paste" && isPasteUnmeant);

@@ -30,7 +30,7 @@ import { keepSelectionTogether, showCameraView } from "../../edits/select-object
 import type { GraphObject } from "../../graph-object.ts";
 import { isSceneInScope } from "../../keyboard-scope.ts";
 import type { Editor } from "../../main.tsx";
-import { areShortcutsPaused, isStrayPaste } from "../../paused-shortcuts.ts";
+import { areShortcutsPaused, isForSelection } from "../../paused-shortcuts.ts";
 import { NodeClipboard } from "./clipboard.ts";
 import { EditorGraphContextMenu } from "./context-menu.tsx";
 import { GraphEmptyArea } from "./empty-area.tsx";
@@ -115,8 +115,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			paste: () => this.pasteSelectedNodes(),
 		};
 		for (const [name, run] of Object.entries(clipboardEvents)) {
-			const isMeant = (event: Event) => !isDomTextInputFocused() && !areShortcutsPaused() && !isStrayPaste(event) && isSceneInScope();
-			document.addEventListener(name, (event) => isMeant(event) && run(), { signal });
+			document.addEventListener(name, (event) => isForSelection(event) && isSceneInScope() && run(), { signal });
 		}
 
 		if (this.props.editor.layout?.preview?.scene) {
