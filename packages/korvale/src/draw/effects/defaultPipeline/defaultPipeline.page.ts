@@ -284,7 +284,7 @@ export async function hideGlow(alpha: number): Promise<Record<string, number>> {
 	wall.position.z = -1;
 	const hidden = await above(layer);
 	wall.dispose();
-	Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogStart: 0, fogEnd: 1, fogColor: Color3.Black() });
+	Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogStart: 0, fogEnd: 1, fogColor: Color3.White() });
 	const fogged = await above(layer);
 	end(scene);
 	return { none, alone, hidden, fogged };
