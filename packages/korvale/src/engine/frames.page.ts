@@ -467,6 +467,10 @@ export async function countFrames({ webgpu, hasInset }: { webgpu: boolean; hasIn
 		const other = new FreeCamera("inset", new Vector3(-10, 1, -10), scene);
 		other.rotation.y = 0.3;
 		engine.registerView(inset, other);
+		// It is nearer to this one, and shows it another level of detail.
+		const tree = paint("tree", new Color3(0, 1, 0), -10);
+		tree.position.set(-10, 10, -10);
+		tree.addLODLevel(9.5, paint("far tree", new Color3(0, 0, 1), -10));
 		// Its splats are sorted for one camera after the other.
 		new GaussianSplattingMesh("capture", scene).updateData(new Uint8Array(64));
 		// Its shadows are finer near the camera.
