@@ -143,6 +143,17 @@ test("what is said of several selected objects isn't said of a file", async () =
 	await expect.poll(text).toBe("");
 });
 
+test.each([
+	["file", false],
+	["asset of the marketplace", false],
+	["box", true],
+] as const)("after a click into the inspector of a %s, keys mean what is selected in the scene: %s", async (name, meanScene) => {
+	await parts.call("show", "inspector");
+	await parts.call("inspect", name);
+	await parts.page.getByTestId("inspector").click({ position: { x: 2, y: 2 } });
+	expect(await parts.page.evaluate(() => document.documentElement.hasAttribute("data-keys-mean-scene"))).toBe(meanScene);
+});
+
 test("a picture that is dropped on a row of a menu's outline moves no control", async () => {
 	await parts.call("show", "menu");
 	const drop = (type: string) =>

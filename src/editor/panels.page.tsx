@@ -16,6 +16,7 @@ import { TrackControls } from "./layout/cinematic/track-controls.tsx";
 import { EditorConsole } from "./layout/console/console.tsx";
 import { startDrag } from "./layout/graph/label.tsx";
 import { positionRow } from "./layout/inspector/common-rows.ts";
+import { EditorInspector } from "./layout/inspector/inspector.tsx";
 import { MaterialSlot } from "./layout/inspector/material-slot.tsx";
 import { EditorSceneAnimationGroupsInspector } from "./layout/inspector/scene/animation-groups/animation-groups.tsx";
 import { makePropertyRows } from "./layout/inspector/script/property-rows.tsx";
@@ -90,6 +91,10 @@ function makeMenu(): ReactNode {
 const messages = createRef<EditorConsole>();
 export const log = (text: string): void => messages.current!.log(text);
 
+const inspector = createRef<EditorInspector>();
+const inspected = { box, file: { isFileInspectorObject: true }, "asset of the marketplace": { isMarketplaceAssetInspectorObject: true } };
+export const inspect = (name: keyof typeof inspected): void => inspector.current!.setState({ editedObject: inspected[name] });
+
 function makeScript(): ReactNode {
 	const script: ScriptAttachment = { _id: "door", key: "door.ts", enabled: true, debugOnly: false };
 	const rows = makePropertyRows(script, [{ propertyKey: "opening", configuration: { type: "entity", entityType: "animationGroup" } }]);
@@ -117,6 +122,7 @@ const parts = {
 	),
 	"place of a model": () => <Rows rows={[positionRow]} object={model} editor={editor} />,
 	"place of its wheel": () => <Rows rows={[positionRow]} object={wheel} editor={editor} />,
+	inspector: () => <EditorInspector ref={inspector} editor={editor} />,
 	"notice for an object"() {
 		select(ball, box);
 		return <SelectionNotice editor={editor} object={box} />;

@@ -1,5 +1,5 @@
 import { Box, SearchX, SprayCan } from "lucide-react";
-import { Component, createRef, type DragEvent } from "react";
+import { Component, type ComponentProps, createRef, type DragEvent } from "react";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isCamera } from "../../../tools/guards/nodes.ts";
 import { onGizmoNodeChangedObservable } from "../../../tools/observables.ts";
@@ -13,17 +13,25 @@ import { on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { hiddenWithFields, IsSearched, inspectorSearch, setInspectorSearch } from "../../fields/search.ts";
 import type { GraphObject } from "../../graph-object.ts";
+import { useKeyboardScope } from "../../keyboard-scope.ts";
 import type { Editor } from "../../main.tsx";
 import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
 import { PanelBoundary } from "../panel-boundary.tsx";
 import { followFlights } from "./camera/flight.ts";
 import { EditorDecalsInspector } from "./decals/decals.tsx";
+import { isShownFile } from "./file/file.rows.tsx";
 import { isMarketplaceAsset } from "./marketplace-asset.rows.tsx";
 import { findInspectors } from "./object-inspector.ts";
 import { SelectionNotice } from "./selection-notice.tsx";
 
 /** What has opened a list, a menu or a palette. Sections are expanded, too, but have no popup. */
 const openMenus = ":is([role=combobox], [aria-haspopup])[aria-expanded=true]";
+
+/** Something else may be selected in the scene while a file or an asset is shown. From here, no key must remove that. */
+function Panel({ object, ...props }: ComponentProps<"div"> & { object: unknown }) {
+	const ownKeys = useKeyboardScope();
+	return <div ref={isShownFile(object) || isMarketplaceAsset(object) ? ownKeys : undefined} {...props} />;
+}
 
 /** Shows the properties of one object. It is refreshed after every edit that was made elsewhere. */
 export class EditorInspector extends Component<{ editor: Editor }, { editedObject: unknown; search: string; tab: string }> {
@@ -145,7 +153,8 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 			this._mountedFor = editedObject;
 		}
 		return (
-			<div
+			<Panel
+				object={editedObject}
 				className="flex h-full w-full flex-col gap-2 p-2"
 				data-testid="inspector"
 				data-shows-selection
@@ -188,7 +197,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 						<EditorDecalsInspector editor={this.props.editor} />
 					</TabsContent>
 				</Tabs>
-			</div>
+			</Panel>
 		);
 	}
 

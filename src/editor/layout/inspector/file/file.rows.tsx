@@ -9,8 +9,11 @@ function EditorFileInspector({ object }: { object: FileInspectorObject }) {
 	return Preview ? <Preview key={getObjectKey(object)} object={object} /> : null;
 }
 
+/** Plug-ins may bring objects of their own. */
+export const isShownFile = (object: unknown): object is FileInspectorObject =>
+	(object as Partial<FileInspectorObject> | null)?.isFileInspectorObject === true;
+
 export const inspector: ObjectInspector<FileInspectorObject> = {
-	// Plug-ins may bring objects of their own.
-	accepts: (object): object is FileInspectorObject => (object as Partial<FileInspectorObject> | null)?.isFileInspectorObject === true,
+	accepts: isShownFile,
 	rows: [{ kind: "component", component: EditorFileInspector }],
 };
