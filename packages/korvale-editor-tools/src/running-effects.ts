@@ -24,7 +24,9 @@ interface RunningEffects {
 	TAARenderingPipeline: TAARenderingPipeline;
 }
 
-let listEffects: () => readonly CameraEffect[] = () => [];
+/** Made here, it holds no scene. */
+const listNone = (): readonly CameraEffect[] => [];
+let listEffects = listNone;
 /** Takes precedence, until others are shared. */
 let registered: Partial<Record<keyof RunningEffects, CameraEffect | null>> = {};
 
@@ -42,7 +44,10 @@ export const shareEffects = (effects: readonly CameraEffect[]): void => share(()
  */
 export function shareEffectsOf(scene: Scene): void {
 	const first = scene.activeCamera;
-	share(() => [scene.activeCamera, first, ...scene.cameras].flatMap((camera) => camera?.postProcesses ?? []));
+	const list = () => [scene.activeCamera, first, ...scene.cameras].flatMap((camera) => camera?.postProcesses ?? []);
+	share(list);
+	// A page that goes on without the game would otherwise keep all of its scene.
+	scene.onDisposeObservable.addOnce(() => listEffects === list && share(listNone));
 }
 
 const getter =

@@ -141,12 +141,19 @@ test("scenes that come and go beside another one leave nothing on the page", asy
 	await session.send("Performance.enable");
 	await game.call("openArticle", ["top", "end"]);
 	await game.call("mount", "top", "title");
+	const removed = await game.page.evaluateHandle(() => [] as WeakRef<Element>[]);
 	const measured: Awaited<ReturnType<typeof measure>>[] = [];
 	for (let round = 0; round < 20; round++) {
 		await game.call("mount", "end", "second");
+		await removed.evaluate((removed) => removed.push(new WeakRef(document.querySelector("#end canvas")!)));
 		await game.call("unmount", "end");
 		measured.push(await measure(session));
 	}
+	const countRemoved = async () => {
+		await session.send("HeapProfiler.collectGarbage");
+		return removed.evaluate((removed) => removed.filter((canvas) => canvas.deref()).length);
+	};
+	await expect.poll(countRemoved).toBe(0);
 	expect(measured.at(-1)!.listeners).toBe(measured[0]!.listeners);
 	// The first rounds fill caches of the browser.
 	expect(measured.at(-1)!.memory - measured[11]!.memory).toBeLessThan(500_000);
