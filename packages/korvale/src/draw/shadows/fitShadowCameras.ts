@@ -38,6 +38,8 @@ export function fitShadowCameras(shadow: LightShadow, camera: DrawnCamera): void
 	while (views.length < tiles.length) {
 		views.push(new ShadowCamera());
 	}
+	// Of fewer cascades than before, the last ones would remain outdated, since nothing draws them.
+	views.length = tiles.length;
 	const { m } = light.worldMatrix;
 	position.set(m[12]!, m[13]!, -m[14]!);
 	const size = tiles[0]!.size;
