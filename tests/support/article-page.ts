@@ -17,7 +17,8 @@ export function showArticle(first: HTMLCanvasElement, start: Start): () => void 
 		<canvas style="width: 200px; height: 100px"></canvas>
 		<p><button>Next product</button></p>
 	`;
-	first.after(article);
+	// The framework looks after what is around its canvas.
+	document.body.append(article);
 	const ends = [first, ...article.querySelectorAll("canvas")].map(start);
 
 	let leave = () => {};

@@ -59,6 +59,7 @@ export class CanvasNotice {
 	remove(): void {
 		this._placing.disconnect();
 		this._box.replaceChildren();
-		this._box.remove();
+		// Frameworks that take the canvas away may be about to put the next page in front of what follows it.
+		queueMicrotask(() => this._box.childElementCount === 0 && this._box.remove());
 	}
 }

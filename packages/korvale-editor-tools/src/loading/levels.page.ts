@@ -94,15 +94,20 @@ export async function openArticle(places: string[]): Promise<void> {
 	document.body.innerHTML = places.map((place) => `<p style="height: 400px">About it</p><div id="${place}"></div>`).join("");
 }
 
-/** As some frameworks do with each component while a page is developed. Tells whether the canvas still has something of the game. */
+/**
+ * As some frameworks do with each component while a page is developed, and others when the next page takes its place. Tells whether
+ * there still is something of the game.
+ */
 export async function leaveAtOnce(): Promise<boolean> {
 	document.body.innerHTML = "<canvas></canvas>";
 	const canvas = document.querySelector("canvas")!;
 	engine = new Engine(canvas);
 	const showing = showScene(engine, "/scene/", "title", {});
+	const { nextSibling } = canvas;
 	engine.dispose();
+	document.body.insertBefore(document.createElement("main"), nextSibling);
 	await showing;
-	return canvas.hasAttribute("tabindex") || document.body.children.length > 1;
+	return canvas.hasAttribute("tabindex") || document.body.children.length > 2;
 }
 
 export const read = () => ({
