@@ -77,7 +77,10 @@ test("a dropped picture is worn, has a thumbnail, and its settings act", async (
 	const size = slot().getByLabel("Size", { exact: true });
 	await editor.type(size, "3");
 	expect(await read()).toMatchObject({ scales: [3, 3] });
-	await editor.keys("Control+Z");
+	// A better picture lies as the former one did.
+	await drop("green.png");
+	await expect.poll(read).toMatchObject({ url: "assets/green.png", scales: [3, 3] });
+	await editor.keys("Control+Z", "Control+Z");
 	expect(await read()).toMatchObject({ scales: [1, 1] });
 	// The panel is made anew, and the thumbnail is there at once.
 	await expect.poll(() => size.inputValue()).toBe("1");

@@ -60,9 +60,12 @@ test("each kind of material gets a file of its own, two at once get two names", 
 	const wear = (texturePath: string) =>
 		call("assign_texture_to_material", { materialId: made[0]!["id"], texturePath, channel: "bumpTexture" });
 	await wear("assets/bumps.exr");
-	expect((window.scene.getMaterialById(made[0]!["id"]) as PBRMaterial).bumpTexture!.isCube).toBe(false);
+	const bumpy = window.scene.getMaterialById(made[0]!["id"]) as PBRMaterial;
+	expect(bumpy.bumpTexture!.isCube).toBe(false);
+	Object.assign(bumpy.bumpTexture!, { uScale: 3 });
 	write("assets/bumps.tga");
 	await wear("assets/bumps.tga");
+	expect(bumpy.bumpTexture).toMatchObject({ name: "assets/bumps.tga", uScale: 3 });
 	write("assets/lamp.png");
 	await call("assign_texture_to_material", { materialId: made[0]!["id"], texturePath: "assets/lamp.png", channel: "emissiveTexture" });
 	expect((window.scene.getMaterialById(made[0]!["id"]) as PBRMaterial).emissiveColor.asArray()).toEqual([1, 1, 1]);

@@ -7,7 +7,7 @@ import {
 	NodeMaterial,
 	NodeMaterialBlock,
 	PBRMaterial,
-	type PointLight,
+	PointLight,
 	type Scene,
 	ShadowGenerator,
 	type SpotLight,
@@ -81,6 +81,24 @@ export const shadows: Case[] = [
 		},
 		path: "alphaCutOff",
 		to: 0.2,
+	},
+	{
+		name: "a lamp in a room, however far its level goes",
+		build(scene) {
+			const generator = shadow((scene) => new PointLight("lamp", new Vector3(50, 400, 0), scene))(scene);
+			for (const mesh of scene.meshes) {
+				mesh.scaling.set(100, 100, 100);
+				mesh.position.scaleInPlace(100);
+			}
+			scene.activeCamera!.position.scaleInPlace(100);
+			return generator;
+		},
+		change(generator: ShadowGenerator, scene) {
+			const far = MeshBuilder.CreateBox("far", {}, scene);
+			far.position.x = 1e6;
+			generator.addShadowCaster(far);
+		},
+		max: 0.5,
 	},
 	{
 		name: "cascades that are drawn once, where the camera goes",
