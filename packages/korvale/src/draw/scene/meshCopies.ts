@@ -321,14 +321,20 @@ export class MeshCopies implements Renderable {
 	}
 
 	private updateTransform(copy: MeshCopy): void {
-		this.revision++;
-		this.movements++;
 		const before = countChanges();
-		this.changedBounds.add(copy);
+		// A sky moves with the camera, and casts no shadows.
+		const { isSky } = copy.look;
+		if (!isSky) {
+			this.revision++;
+			this.movements++;
+			this.changedBounds.add(copy);
+		}
 		copy.acquireTransforms(this.transforms);
 		copy.writeTransforms(this.angles);
-		this.changedBounds.add(copy);
-		this.changedBounds.changes += countChanges() - before;
+		if (!isSky) {
+			this.changedBounds.add(copy);
+			this.changedBounds.changes += countChanges() - before;
+		}
 		this.groups.move(copy);
 		if (copy.look.hasInstances) {
 			for (const { group } of copy.parts) {

@@ -75,6 +75,7 @@ export async function changeLevels(): Promise<Record<string, boolean>> {
 	const car = MeshBuilder.CreateBox("car", { size: 1 }, scene);
 	car.position.set(30, 1, 0);
 	generator.addShadowCaster(car);
+	MeshBuilder.CreateBox("sky that comes with the camera", { size: 1000 }, scene).infiniteDistance = true;
 	const other = new FreeCamera("other", new Vector3(0, 20, -1), scene);
 	other.setTarget(Vector3.Zero());
 	await read(scene);
