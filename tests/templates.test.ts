@@ -1,6 +1,7 @@
 import { execFileSync, spawn } from "node:child_process";
 import {
 	chmodSync,
+	cpSync,
 	existsSync,
 	mkdirSync,
 	readdirSync,
@@ -17,6 +18,7 @@ import { type Browser, chromium, type Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { ServerOutput } from "../src/tools/server-output.ts";
 import { openDashboard } from "./support/application.ts";
+import { checkArticle, makeArticle } from "./support/article.ts";
 import { findChromium, testBrowserFlags } from "./support/chromium.ts";
 import { serveFiles } from "./support/serve-files.ts";
 
@@ -77,9 +79,10 @@ function serve({ manager, serve }: Case, cwd: string, env: NodeJS.ProcessEnv): P
 
 /** Until the box has turned, as its script makes it do. */
 async function seeTurning(game: Page): Promise<void> {
-	await game.locator("canvas").waitFor({ timeout: patience });
-	await game.getByRole("progressbar").waitFor({ state: "detached", timeout: patience });
-	const look = async () => (await game.locator("canvas").screenshot()).toString("base64");
+	const canvas = game.locator("canvas").first();
+	await canvas.waitFor({ timeout: patience });
+	await game.getByRole("progressbar").first().waitFor({ state: "detached", timeout: patience });
+	const look = async () => (await canvas.screenshot()).toString("base64");
 	for (const _ of ["shown", "turned"]) {
 		const before = await look();
 		await expect.poll(look, { timeout: patience }).not.toBe(before);
@@ -147,7 +150,7 @@ async function replaceExample(browser: Browser, folder: string, serve: () => Pro
 	return server;
 }
 
-/** In place of the program that its package would fetch from elsewhere: notes what its window is to show. */
+/** In place of the program that its package would fetch from elsewhere: notes what its window is to show, until somebody closes it. */
 function provideElectron(folder: string) {
 	const place = join(folder, "node_modules/electron");
 	// It may be a link to where pnpm keeps the packages of all projects.
@@ -156,7 +159,8 @@ function provideElectron(folder: string) {
 	writeFileSync(join(place, "package.json"), '{ "name": "electron", "version": "39.5.0", "main": "index.js" }');
 	writeFileSync(join(place, "index.js"), 'module.exports = require("path").join(__dirname, "window.js");');
 	const show = `require("fs").writeFileSync(${JSON.stringify(join(folder, "shown"))}, process.env.GAME_ADDRESS);`;
-	writeFileSync(join(place, "window.js"), `#!/usr/bin/env node\n${show}\nprocess.send("shown");\nsetInterval(() => {}, 1000);\n`);
+	const close = `require("fs").watchFile(${JSON.stringify(join(folder, "closed"))}, { interval: 100 }, ({ mtimeMs }) => mtimeMs > 0 && process.exit());`;
+	writeFileSync(join(place, "window.js"), `#!/usr/bin/env node\n${show}\n${close}\nprocess.send("shown");\n`);
 	chmodSync(join(place, "window.js"), 0o755);
 }
 
@@ -215,14 +219,21 @@ test.skipIf(!process.env.CI && !isThorough)("every template runs, with every pac
 				stop();
 				return;
 			}
-			await watchGame(browser, url);
-			stop();
+			// As a phone does, which knows this computer by its address.
+			await watchGame(browser, one.template === "nextjs" ? url.replace("localhost", "127.0.0.1") : url);
 			if (one.template === "electron") {
 				expect(readFileSync(join(folder, "shown"), "utf8")).toContain(url);
+				writeFileSync(join(folder, "closed"), "");
+				await expect.poll(() => fetch(url).then(String, () => "ended")).toBe("ended");
 			}
+			stop();
+			const edit = (name: string, text: string | RegExp, by: string) =>
+				writeFileSync(join(folder, name), readFileSync(join(folder, name), "utf8").replace(text, by));
 			if (one.template === "nextjs") {
-				const settings = join(folder, "next.config.mjs");
-				writeFileSync(settings, readFileSync(settings, "utf8").replace('const folder = ""', 'const folder = "/games/first"'));
+				edit("next.config.mjs", 'const folder = ""', 'const folder = "/games/first"');
+			}
+			if (one.template === "solidjs") {
+				edit("index.html", /<!-- .*<base .* -->/, '<base href="/games/first/" />');
 			}
 			await run(one.manager, ["run", "build"], folder, env);
 			const built = ["dist", "out", ".output/public"]
@@ -231,15 +242,22 @@ test.skipIf(!process.env.CI && !isThorough)("every template runs, with every pac
 			// The window of a desktop game has its files for itself.
 			const site = await serveFiles(built, one.template === "electron" ? "/" : "/games/first/");
 			await watchGame(browser, site);
+			if (one.template === "solidjs") {
+				// Servers show the first page for all routes.
+				cpSync(join(built, "index.html"), join(built, "level/2/index.html"));
+				await watchGame(browser, `${site}level/2/`);
+			}
 			if (one.template !== "electron") {
 				const file = await browser.newPage();
 				await file.goto(pathToFileURL(join(built, "index.html")).href);
 				await file.getByText("This game needs a web server").waitFor();
 				await file.close();
 			}
+			makeArticle(folder);
 			const page = moveGame(one.template, folder);
 			await run(one.manager, ["run", "build"], folder, env);
 			await watchGame(browser, site + page, site);
+			await checkArticle(browser, site + page, one.template !== "nextjs");
 		}),
 	);
 	const failures = results.flatMap((result, index) =>
