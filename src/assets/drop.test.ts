@@ -62,7 +62,8 @@ test.each([
 	["warm.3dl", /"Color Grading"/],
 	["notes.txt", /can't be part of a scene/],
 ])("who drops %s on the viewport reads where it belongs", (name, hint) => {
-	const tell = vi.spyOn(toast, "info");
+	const tell = vi.spyOn(toast, "info").mockReturnValue("");
+	onTestFinished(() => tell.mockRestore());
 	dropAssets(createSelectingEditor().editor as Editor, [join(folder, name)], null, { point: null, isRemote: false });
 	expect(tell.mock.lastCall).toEqual([expect.stringMatching(hint), expect.anything()]);
 });
