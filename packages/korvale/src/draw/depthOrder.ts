@@ -28,7 +28,7 @@ export class DepthOrder {
 		return new DataTexture(this.order, this.width, this.order.length / this.width, RedFormat, FloatType);
 	}
 
-	/** Makes room for so many. */
+	/** Makes room for so many. They must all be sorted then. */
 	reserve(count: number): void {
 		if (count > this.order.length) {
 			const size = Math.ceil(count / this.width) * this.width;

@@ -30,7 +30,6 @@ export class SortedQuads {
 	/** Makes room for so many quads. */
 	reserve(count: number): void {
 		this.table.reserve(Math.ceil(count / quadsInLine));
-		this.order.reserve(count);
 	}
 
 	/** Takes over one quad. Values are compared with those drawn last: while nothing moves, no new frame is needed. */
@@ -68,6 +67,7 @@ export class SortedQuads {
 		const { count, order, sortedAlong } = this;
 		if (areOthers || x !== sortedAlong[0] || y !== sortedAlong[1] || z !== sortedAlong[2]) {
 			this.sortedAlong = [x, y, z];
+			order.reserve(count);
 			order.measure(this.table.numbers, numbersPerQuad, 0, count, [x, y, z, 0]);
 			order.sort(count);
 		}

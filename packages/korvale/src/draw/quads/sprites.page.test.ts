@@ -47,6 +47,10 @@ describeImages<Sprites>("packages/korvale/src/draw/quads/sprites.page.ts", ({ ca
 		});
 	});
 
+	imageTest("those that are seen stay while hidden ones come", async () => {
+		expect(await call("addUnseen")).toBe(0);
+	});
+
 	test.skipIf(webgpu)("two cameras that see them in another order each draw nothing while all is at rest", async () => {
 		expect(await call("countFramesAtRest")).toBe(0);
 	});

@@ -292,3 +292,20 @@ export async function tryDepth() {
 	scene.dispose();
 	return { seen, beside, moved };
 }
+
+/** How much the image changes while ever more sprites come that nobody sees. */
+export async function addUnseen(): Promise<number> {
+	const { scene, manager } = await makeScene();
+	manager.capacity = 2000;
+	Object.assign(new Sprite("second", manager), { size: 40, position: new Vector3(60, 60, 0) });
+	const before = await testEngine.read(scene);
+	let change = 0;
+	for (const count of [1300, 1600, 1900]) {
+		while (manager.sprites.length < count) {
+			new Sprite("unseen", manager).isVisible = false;
+		}
+		change = Math.max(change, compareImages(before, await testEngine.read(scene)));
+	}
+	scene.dispose();
+	return change;
+}
